@@ -1,0 +1,150 @@
+import type { Readable, Writable } from 'node:stream'
+import { CommandError, type Session } from './session.ts'
+
+interface Waiting {
+  readonly session: string
+  readonly method: string
+  settle(result: never): void
+  fail(error: Error): void
+}
+
+interface Message {
+  id?: number
+  method?: string
+  params?: object
+  result?: never
+  error?: { message: string; code: number }
+  sessionId?: string
+}
+
+/** Speaks the engine's protocol over a pipe: JSON messages, each ended by a zero byte. */
+export function connectEngine({
+  input,
+  output,
+  log,
+}: {
+  input: Writable
+  output: Readable
+  log: (line: string) => void
+}): Session {
+  const waiting = new Map<number, Waiting>()
+  const sessions = new Map<string, Ears>()
+  const root = open('')
+  let lastId = 0
+  let pieces: Buffer[] = []
+
+  input.on('error', () => endAll())
+  output.on('error', () => endAll())
+  output.on('close', () => endAll())
+  output.on('data', (chunk: Buffer) => {
+    let from = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+      pieces.push(chunk.subarray(from, end))
+      const text = pieces.length === 1 ? pieces[0]!.toString() : Buffer.concat(pieces).toString()
+      pieces = []
+      from = end + 1
+      receive(JSON.parse(text))
+    }
+    if (from < chunk.length) pieces.push(chunk.subarray(from))
+  })
+
+  return root.session
+
+  function receive(message: Message) {
+    if (message.id !== undefined) return answer(message.id, message)
+    const ears = sessions.get(message.sessionId ?? '')
+    if (!ears || !message.method) return
+    ears.hear(message.method, message.params ?? {})
+    if (message.method === 'Target.detachedFromTarget') end((message.params as { sessionId: string }).sessionId)
+  }
+
+  function answer(id: number, { result, error }: Message) {
+    const call = waiting.get(id)
+    waiting.delete(id)
+    if (error) call?.fail(new CommandError(error.message, error.code))
+    else call?.settle(result as never)
+  }
+
+  function end(id: string) {
+    const ears = sessions.get(id)
+    if (!ears) return
+    sessions.delete(id)
+    for (const [number, call] of waiting) {
+      if (call.session !== id) continue
+      waiting.delete(number)
+      call.fail(new CommandError(`${call.method}: the page is gone`, -32001))
+    }
+    ears.end()
+  }
+
+  function endAll() {
+    for (const id of [...sessions.keys()].reverse()) end(id)
+  }
+
+  function open(id: string): Ears {
+    const known = sessions.get(id)
+    if (known) return known
+    const ears = createEars(log)
+    const session = {
+      id,
+      send: (method: string, params: object = {}) => {
+        const answered = new Promise((settle, fail) => {
+          if (sessions.get(id) !== opened) return fail(new CommandError(`${method}: the page is gone`, -32001))
+          lastId += 1
+          waiting.set(lastId, { session: id, method, settle, fail })
+          input.write(
+            `${JSON.stringify(id ? { id: lastId, sessionId: id, method, params } : { id: lastId, method, params })}\0`,
+          )
+        })
+        answered.catch(() => {})
+        return answered
+      },
+      on: ears.on,
+      onAny: ears.onAny,
+      below: (child: string) => open(child).session,
+      ended: () => sessions.get(id) !== opened,
+      onEnd: ears.onEnd,
+    }
+    const opened: Ears = { ...ears, session: session as unknown as Session }
+    sessions.set(id, opened)
+    return opened
+  }
+}
+
+interface Ears extends ReturnType<typeof createEars> {
+  readonly session: Session
+}
+
+function createEars(log: (line: string) => void) {
+  const byMethod = new Map<string, Set<(params: object) => void>>()
+  const any = new Set<(method: string, params: object) => void>()
+  const atEnd = new Set<() => void>()
+
+  const guarded = (what: string, run: () => void) => {
+    try {
+      run()
+    } catch (error) {
+      log(`engine ${what}: ${error instanceof Error ? error.stack : error}`)
+    }
+  }
+
+  return {
+    hear(method: string, params: object) {
+      for (const run of any) guarded(method, () => run(method, params))
+      for (const run of byMethod.get(method) ?? []) guarded(method, () => run(params))
+    },
+    end() {
+      for (const run of atEnd) guarded('end', run)
+      byMethod.clear()
+      any.clear()
+      atEnd.clear()
+    },
+    on(method: string, run: (params: object) => void) {
+      const runs = byMethod.get(method) ?? new Set()
+      byMethod.set(method, runs.add(run))
+      return () => void runs.delete(run)
+    },
+    onAny: (run: (method: string, params: object) => void) => (any.add(run), () => void any.delete(run)),
+    onEnd: (run: () => void) => (atEnd.add(run), () => void atEnd.delete(run)),
+  }
+}

@@ -1,0 +1,18 @@
+import type { Off } from '../../events.ts'
+import type { Session } from './session.ts'
+
+/** The engine's one process, started again when it dies. */
+export interface Engine {
+  /** Starts it with its first page. `flags` name that page and its profile. */
+  start(flags: readonly string[]): Promise<Session>
+  /** Opens a further page in the running engine, by a second start on the same folder that hands over and ends. */
+  openWith(flags: readonly string[]): void
+  /** The engine as a whole; waits while it is being started. */
+  root(): Promise<Session>
+  /** Such as "156.0.8078.159"; empty before its first start. */
+  version(): string
+  onUp(run: (root: Session) => void): Off
+  onDown(run: (exit: { code: number | null; signal: string | null }) => void): Off
+  /** Ends it and settles when nothing of it is left. */
+  stop(): Promise<void>
+}

@@ -1,0 +1,162 @@
+import type { Off, On } from './events.ts'
+import type { Picture } from './pictures.ts'
+import type { Box, Point } from './windows.ts'
+
+export interface PageOptions {
+  /** Whose cookies and storage: "persist:name" on disk, another name in memory only, none for the app's own session. */
+  readonly partition?: string
+  readonly bridge?: Bridge
+  /** False for a page that may run no script of its own. */
+  readonly scripts?: boolean
+  /** A page that another page opened, to be shown here as it is. */
+  readonly adopt?: Page
+}
+
+/** A script of the app's that runs before a page's own, where the page can't reach it. */
+export interface Bridge {
+  /** Plain JavaScript, run as the body of a function with one parameter, `shell`: see `BridgeWorld`. */
+  readonly script: string
+  /** Facts for the script, asked for anew at each document. */
+  switches?(): readonly string[]
+}
+
+/** A page, wherever it is shown. Once it is gone, everything but `id`, `alive` and `on` throws. */
+export interface Page {
+  readonly id: number
+  /** The page's own frame: the same object for the page's whole life. */
+  readonly main: Frame
+  alive(): boolean
+  /** The address on screen: empty until something was loaded. */
+  url(): string
+  title(): string
+  /** True from the call of `load`, or the start of a navigation, until "stopped". */
+  loading(): boolean
+  focused(): boolean
+  focus(): void
+  /** Fails with a `LoadError` when the load fails, or a newer one takes its place. Guards are not asked. */
+  load(url: string): Promise<void>
+  reload(how?: 'past-cache'): void
+  /** Runs a script in the page's own world; answers what it answers, once settled. */
+  run(script: string): Promise<unknown>
+  /** To the page's bridge. Lost when nobody there listens. */
+  send(channel: string, ...values: unknown[]): void
+  /** Hears what this page's bridge tells on a channel; the hub doesn't hear it. */
+  hear(channel: string, run: (...values: unknown[]) => void): Off
+  /** Asked about each navigation that a page starts and each redirect; one "no" keeps the old page. */
+  guard(allows: (navigation: Navigation) => boolean): Off
+  /** Asked when the page wants a new window. Without a rule nothing opens. */
+  opening(rule: (request: Opening) => OpeningAnswer): void
+  /** Downloads with the page's own sign-in; the profile's download rule takes it from there. */
+  download(url: string): void
+  /** What the page shows, also while it is hidden. In CSS pixels; the whole view without a box. */
+  capture(box?: Box): Promise<Picture>
+  /** Copies the picture that is drawn at this point. */
+  copyPictureAt(point: Point): void
+  setUserAgent(value: string): void
+  edit(action: EditAction): void
+  replaceMisspelling(word: string): void
+  zoom(): number
+  setZoom(factor: number): void
+  /** The engine's debugging protocol, for this page and the pages inside it. */
+  readonly debug: Debugger
+  /** Ends the page; its own unload handlers are not asked. */
+  close(): void
+  readonly on: On<PageEvents>
+}
+
+export type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll'
+
+/** One frame of a page, read live: a frame that is gone answers an empty address. */
+export interface Frame {
+  readonly id: string
+  /** Whether this is the page's own frame. */
+  readonly main: boolean
+  /** Can be empty for a moment while the frame navigates. */
+  url(): string
+  /** The frame's origin; "null" for an opaque one. */
+  origin(): string
+  parent(): Frame | undefined
+}
+
+export interface Navigation {
+  readonly url: string
+  readonly frame: Frame
+  /** A hop that a server sent, also while the app's own load is under way. */
+  readonly redirect: boolean
+  /** The frame whose script or link asked for it, when the engine tells. */
+  readonly initiator?: Frame
+}
+
+export interface Opening {
+  readonly url: string
+  readonly frame: Frame
+}
+/** "refuse", or a taker for the new page, which keeps its link to the page that opened it. */
+export type OpeningAnswer = 'refuse' | ((page: Page) => void)
+
+/** A load that didn't succeed. Number and text are the engine's. */
+export interface LoadFailure {
+  readonly url: string
+  /** -3: replaced or stopped, which is nobody's fault. */
+  readonly code: number
+  readonly text: string
+  readonly main: boolean
+}
+
+export interface PageEvents {
+  /** A navigation begins in some frame; `inPlace` ones load no document. */
+  started: { readonly url: string; readonly frame: Frame; readonly inPlace: boolean }
+  /** The main frame shows a new document. */
+  navigated: { readonly url: string }
+  /** The main frame's address changed within its document. */
+  'navigated-in-page': { readonly url: string }
+  /** The main frame's document is read; pictures may still come. */
+  'document-ready': undefined
+  /** The main frame and all it asked for is loaded; an error page finishes too. */
+  finished: undefined
+  /** No frame loads any more. Always after "finished". */
+  stopped: undefined
+  failed: LoadFailure
+  title: string
+  /** The page's process ended. The page stays, and can load again. */
+  gone: { readonly reason: string; readonly exitCode: number }
+  hung: undefined
+  'back-again': undefined
+  destroyed: undefined
+  focus: undefined
+  blur: undefined
+  /** Every key, click, move and wheel turn that the person gives the page. */
+  input: InputReport
+  /** A right click that the page left to the app. */
+  'context-menu': ContextMenu
+}
+
+export interface InputReport extends Point {
+  readonly type: 'keyDown' | 'keyUp' | 'mouseDown' | 'mouseUp' | 'mouseMove' | 'wheel'
+}
+
+export interface ContextMenu extends Point {
+  readonly frame: Frame
+  readonly link: string
+  readonly linkText: string
+  readonly media: 'none' | 'image' | 'video' | 'audio' | 'canvas'
+  readonly source: string
+  readonly hasPicture: boolean
+  readonly selection: string
+  readonly editable: boolean
+  readonly misspelled: string
+  readonly suggestions: readonly string[]
+  readonly can: { readonly [Action in EditAction]: boolean }
+}
+
+export interface Debugger {
+  attach(): Promise<void>
+  detach(): void
+  /** Fails with the engine's own message and a numeric `code`. `session` names a page inside this one. */
+  command(method: string, params?: object, session?: string): Promise<object>
+  on: On<{
+    message: { readonly method: string; readonly params: object; readonly session: string }
+    /** The page is gone, or its process was replaced. */
+    detached: { readonly reason: string }
+  }>
+}

@@ -1,0 +1,18 @@
+import type { On } from './events.ts'
+
+export interface Power {
+  /** Seconds since the person last touched this computer; undefined when it can't tell. */
+  idle(): number | undefined
+  screenLocked(): boolean
+  onBattery(): boolean
+  online(): boolean
+  /** Keeps the computer from falling asleep until ended. Holds add up. */
+  keepAwake(reason: string): AwakeHold
+  readonly on: On<Record<'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery', undefined>>
+}
+
+export interface AwakeHold {
+  /** False when the system didn't grant it. */
+  held(): Promise<boolean>
+  end(): void
+}

@@ -1,0 +1,116 @@
+import type { Off } from './events.ts'
+import type { Frame, Page } from './pages.ts'
+
+export interface Profiles {
+  /** The session of a partition, made on first use; the app's own without a name. */
+  get(partition?: string): Profile
+  /** Tells of each session as it is made, before it loads anything. The app's own is told too. */
+  onMade(run: (profile: Profile) => void): Off
+}
+
+/** One session: its cookies, storage, network rules and permissions. */
+export interface Profile {
+  /** Undefined for the app's own. */
+  readonly partition: string | undefined
+  /** With the session's cookies, which the answer may change. Its `redirect`, `signal` and `origin` header count. */
+  fetch(url: string, init?: RequestInit): Promise<Response>
+  readonly cookies: Cookies
+  /** One origin's data by kind, or everything the session keeps. */
+  clear(what?: { readonly origin: string; readonly kinds: readonly StoredKind[] }): Promise<void>
+  clearCache(): Promise<void>
+  /** Forgets the addresses of host names, so that the next request looks them up again. */
+  clearHostCache(): Promise<void>
+  /** Such as "socks5://127.0.0.1:1080"; undefined for the system's own. "<-loopback>" in `bypass` sends this computer's addresses there too. */
+  setProxy(server: string | undefined, bypass?: string): Promise<void>
+  setUserAgent(value: string): void
+  userAgent(): string
+  setSpellcheck(on: boolean): void
+  /**
+   * Asked before each request to this computer (loopback addresses in any spelling, WebSockets included).
+   * Refuse it, or give the headers to add; a page can neither see nor send them.
+   */
+  localRequests(rule: (request: LocalRequest) => 'refuse' | Readonly<Record<string, string>> | undefined): Off
+  /** Tells of each answered request whose address starts with `https:` and whose path starts so. */
+  onAnswered(
+    path: string,
+    run: (answer: { readonly url: string; readonly status: number; readonly page: Page | undefined }) => void,
+  ): Off
+  /** Without rules every permission is refused. `ask` may wait for the person; `check` answers at once. */
+  setPermissions(rules: {
+    ask(request: PermissionRequest): boolean | Promise<boolean>
+    check(request: PermissionRequest): boolean
+  }): void
+  /** Who may see the screen. No rule, or no answer: nobody. */
+  setDisplayCapture(rule: (request: CaptureRequest) => Promise<CaptureAnswer | undefined>): void
+  /** Told of each download before anything is written. */
+  onDownload(run: (download: Download) => void): Off
+}
+
+export type StoredKind = 'cookies' | 'local-storage' | 'indexed-db' | 'cache-storage' | 'service-workers'
+
+export interface Cookie {
+  readonly name: string
+  readonly value: string
+  readonly domain: string
+  readonly path: string
+  readonly secure: boolean
+  readonly httpOnly: boolean
+  readonly sameSite?: 'strict' | 'lax' | 'none'
+  /** Seconds since 1970; a cookie of the session without it. */
+  readonly expires?: number
+}
+
+export interface Cookies {
+  /** All that a request to this address would send; every one without an address. */
+  list(url?: string): Promise<Cookie[]>
+  /** Fails when the engine refuses the cookie. */
+  set(url: string, cookie: Partial<Cookie> & Pick<Cookie, 'name' | 'value'>): Promise<void>
+  remove(url: string, name: string): Promise<void>
+  onRemoved(run: (cookie: Pick<Cookie, 'name' | 'domain'>) => void): Off
+}
+
+export interface LocalRequest {
+  readonly url: string
+  /** Lower-case names. The engine's own `origin` and `sec-fetch-…` tell who asks; a page can't forge them. */
+  readonly headers: Readonly<Record<string, string | undefined>>
+}
+
+export interface PermissionRequest {
+  readonly page: Page | undefined
+  /** "media", "notifications", "clipboard-read", "clipboard-sanitized-write", "fullscreen", "pointerLock", … */
+  readonly name: string
+  /** The asking frame's address. */
+  readonly url: string
+  readonly isMainFrame: boolean
+  /** For "media": "audio", "video". None before a screen capture. */
+  readonly mediaTypes?: readonly string[]
+}
+
+export interface CaptureRequest {
+  readonly frame: Frame | undefined
+  readonly origin: string
+  readonly gesture: boolean
+  readonly audio: boolean
+  readonly video: boolean
+}
+export interface CaptureAnswer {
+  /** The id of a screen from `Desk.screens`. */
+  readonly screen?: string
+  /** What the computer plays, as sound. */
+  readonly sound?: boolean
+}
+
+export interface Download {
+  readonly page: Page | undefined
+  /** The address asked for and each one it led to. */
+  readonly urls: readonly string[]
+  readonly type: string
+  readonly name: string
+  /** Saves there without a question. Without it, or a proposal, the download is cancelled. */
+  saveTo(path: string): void
+  /** Asks the person where, proposing this path. */
+  proposeTo(path: string): void
+  cancel(): void
+  onProgress(run: (got: { readonly received: number; readonly total: number }) => void): Off
+  readonly ended: Promise<{ readonly state: 'completed' | 'cancelled' | 'interrupted'; readonly path: string }>
+}

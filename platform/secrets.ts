@@ -1,0 +1,10 @@
+/** Encrypts with a key that this user's session keeps. */
+export interface Secrets {
+  /** Asked afresh each time: a keyring can be locked or gone. */
+  available(): Promise<boolean>
+  /** "basic_text" means that the key lies in a file beside the data, for want of a keyring. */
+  backend(): Promise<'secret_service' | 'basic_text'>
+  encrypt(text: string): Promise<Uint8Array>
+  /** Fails when the bytes were made with another key, or changed. */
+  decrypt(bytes: Uint8Array): Promise<string>
+}

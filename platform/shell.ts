@@ -1,0 +1,25 @@
+import type { StartChild } from './children.ts'
+import type { Desk } from './desk.ts'
+import type { Hub } from './hub.ts'
+import type { Life } from './life.ts'
+import type { Pictures } from './pictures.ts'
+import type { Power } from './power.ts'
+import type { Profiles } from './profiles.ts'
+import type { Secrets } from './secrets.ts'
+import type { UpdateClient } from './updates.ts'
+import type { Windows } from './windows.ts'
+
+/** The desktop as the app sees it: everything native goes through here, on every system. */
+export interface Shell {
+  readonly life: Life
+  readonly windows: Windows
+  readonly hub: Hub
+  readonly profiles: Profiles
+  readonly desk: Desk
+  readonly power: Power
+  readonly secrets: Secrets
+  readonly pictures: Pictures
+  readonly startChild: StartChild
+  /** Fails with "updater unavailable" where this kind of package doesn't update itself. */
+  updates(): Promise<UpdateClient>
+}
