@@ -40,7 +40,7 @@ export function connectEngine({
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
       pieces.push(chunk.subarray(from, end))
-      const text = pieces.length === 1 ? pieces[0]!.toString() : Buffer.concat(pieces).toString()
+      const text = Buffer.concat(pieces).toString()
       pieces = []
       from = end + 1
       receive(JSON.parse(text))
@@ -144,7 +144,13 @@ function createEars(log: (line: string) => void) {
       byMethod.set(method, runs.add(run))
       return () => void runs.delete(run)
     },
-    onAny: (run: (method: string, params: object) => void) => (any.add(run), () => void any.delete(run)),
-    onEnd: (run: () => void) => (atEnd.add(run), () => void atEnd.delete(run)),
+    onAny(run: (method: string, params: object) => void) {
+      any.add(run)
+      return () => void any.delete(run)
+    },
+    onEnd(run: () => void) {
+      atEnd.add(run)
+      return () => void atEnd.delete(run)
+    },
   }
 }

@@ -1,0 +1,60 @@
+export const TOKEN_RETRY_MS = [60_000, 120_000, 300_000]
+export const ASK_RETRY_MS = [60_000, 120_000, 300_000, 600_000, 1_800_000]
+const RETRY_AFTER_MAX_MS = 3_600_000
+const SPREAD = 0.2
+
+type Random = () => number
+
+/** Waits are spread, so that many desktops don't ask at the same moment. */
+export const jittered = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => 2 * draw - 1)
+export const jitteredAbove = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => draw)
+
+function spread(ms: number, random: Random, share: (draw: number) => number): number {
+  const draw = random()
+  if (!Number.isFinite(draw)) return ms
+  return Math.max(1, Math.round(ms * (1 + SPREAD * share(Math.min(1, Math.max(0, draw))))))
+}
+
+interface RetryOptions {
+  readonly steps?: readonly number[]
+  /** Seconds that the service itself asked for. */
+  readonly retryAfter?: unknown
+  readonly random?: Random
+}
+
+/** How long to wait after so many failures in a row; never less than the service asked for. */
+export function retryWait(failures: number, { steps = ASK_RETRY_MS, retryAfter, random }: RetryOptions = {}): number {
+  const count = Math.min(Math.max(1, Math.trunc(failures) || 1), steps.length)
+  const step = steps[count - 1] ?? 0
+  const asked = typeof retryAfter === 'number' && Number.isFinite(retryAfter) && retryAfter > 0 ? retryAfter : 0
+  const floor = asked && jitteredAbove(Math.min(asked * 1000, RETRY_AFTER_MAX_MS), random)
+  return Math.max(jittered(step, random), floor)
+}
+
+/** Keeps count of one background ask's failures in a row, and until when to leave it alone. */
+export function createBackoff({
+  steps,
+  now = Date.now,
+  random,
+}: {
+  steps?: readonly number[]
+  now?: () => number
+  random?: Random
+} = {}) {
+  let failures = 0
+  let until = 0
+
+  return {
+    failed(error?: unknown) {
+      failures += 1
+      const retryAfter = (error as { retryAfter?: unknown } | undefined)?.retryAfter
+      until = now() + retryWait(failures, { steps, retryAfter, random })
+      return until
+    },
+    ok() {
+      failures = until = 0
+    },
+    waiting: () => until > now(),
+    until: () => until,
+  }
+}

@@ -1,0 +1,58 @@
+import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+
+export const MAIN_COMPILE_CACHE = 'main-compile-cache'
+export const STALE_AFTER_MS = 24 * 60 * 60 * 1000
+const VERSION_FOLDER = /^v\d+\.\d+\.\d+-/
+
+/** The runtime keys its entries by full path: an app whose path changes at every launch would never find them again. */
+export function pathChangesEachLaunch(resourcesPath: string, env: NodeJS.ProcessEnv): boolean {
+  return Boolean(env.APPIMAGE) || resourcesPath.includes('/AppTranslocation/')
+}
+
+/** Where the main process keeps its compiled modules, if that pays. */
+export function mainCompileCacheDir({
+  packaged,
+  userData,
+  resourcesPath,
+  env,
+}: {
+  packaged: boolean
+  userData: string | undefined
+  resourcesPath: string
+  env: NodeJS.ProcessEnv
+}): string | undefined {
+  if (!packaged || !userData || pathChangesEachLaunch(resourcesPath, env)) return undefined
+  return join(userData, MAIN_COMPILE_CACHE)
+}
+
+const files = { lstatSync, readdirSync, rmSync, utimesSync }
+
+/** Writes what this launch compiled, and drops the folders of runtimes that nobody has used for a day. */
+export function settleCompileCache({
+  module,
+  root,
+  now = Date.now,
+  fsImpl = files,
+}: {
+  module: { flushCompileCache(): void; getCompileCacheDir(): string | undefined }
+  root: string
+  now?: () => number
+  fsImpl?: typeof files
+}) {
+  try {
+    module.flushCompileCache()
+    const current = module.getCompileCacheDir()
+    if (!current || dirname(resolve(current)) !== resolve(root)) return
+    const today = now()
+    fsImpl.utimesSync(current, today / 1000, today / 1000)
+    for (const name of fsImpl.readdirSync(root)) {
+      const folder = join(root, name)
+      if (folder === resolve(current) || !VERSION_FOLDER.test(name)) continue
+      const status = fsImpl.lstatSync(folder)
+      if (status.isDirectory() && today - status.mtimeMs > STALE_AFTER_MS) fsImpl.rmSync(folder, { recursive: true })
+    }
+  } catch {
+    // Without a cache the next launch is slower, and that is all.
+  }
+}

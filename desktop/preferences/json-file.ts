@@ -1,0 +1,47 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+
+export interface JsonFile {
+  /** Fails when the file is missing, unreadable or no JSON: what that means is the reader's to say. */
+  read(): unknown
+  /** Replaces the file whole, or leaves the old one as it was and fails. */
+  write(value: unknown): void
+}
+
+interface Files {
+  readText(path: string): string
+  writeText(path: string, text: string, mode: number): void
+  rename(from: string, to: string): void
+  remove(path: string): void
+}
+
+const realFiles: Files = {
+  readText: (path) => readFileSync(path, 'utf8'),
+  writeText: (path, text, mode) => writeFileSync(path, text, { mode, flush: true }),
+  rename: renameSync,
+  remove: (path) => rmSync(path, { force: true }),
+}
+
+/** A small file of state that only its owner may read. */
+export function jsonFile(path: string, files: Files = realFiles): JsonFile {
+  return {
+    read: () => JSON.parse(files.readText(path).replace(/^\uFEFF/, '')),
+    write(value) {
+      const temporary = `${path}.${process.pid}.tmp`
+      try {
+        files.writeText(temporary, JSON.stringify(value), 0o600)
+        files.rename(temporary, path)
+      } catch (error) {
+        removeQuietly(files, temporary)
+        throw error
+      }
+    },
+  }
+}
+
+function removeQuietly(files: Files, path: string) {
+  try {
+    files.remove(path)
+  } catch {
+    // The first error is the one to tell.
+  }
+}

@@ -1,0 +1,84 @@
+import { subscribe } from 'node:diagnostics_channel'
+import type { Server } from 'node:net'
+import type { Child } from '../../platform/children.ts'
+import type { LocalRequest, Profiles } from '../../platform/profiles.ts'
+import { DESKTOP_MUTATION_HEADER } from './desktop-server-auth.ts'
+
+const SCHEMES = ['http:', 'https:', 'ws:', 'wss:']
+const THIS_COMPUTER = /^(localhost|.*\.localhost|0\.0\.0\.0|127\..*|::|::1|::ffff:7f[0-9a-f]{2}:.*)$/
+
+/** Whether an address reaches the server's port on this computer, however it is written. */
+export function targetsServer(url: string, serverPort: number): boolean {
+  const parsed = URL.parse(url)
+  if (!parsed || !SCHEMES.includes(parsed.protocol)) return false
+  const host = parsed.hostname.replace(/^\[|\]$|\.$/g, '').toLowerCase()
+  const secure = parsed.protocol === 'https:' || parsed.protocol === 'wss:'
+  return THIS_COMPUTER.test(host) && Number(parsed.port || (secure ? 443 : 80)) === serverPort
+}
+
+/**
+ * The window is signed in to its own server by a header that is added beneath its pages; all other sessions are kept
+ * off the server's port. Remote places' pages live in the window's session too, so a request must also come from a
+ * page of the server itself, or from a load that the app began.
+ */
+export function installServerSessions({
+  profiles,
+  serverPort,
+  ownerToken,
+}: {
+  profiles: Profiles
+  serverPort: () => number
+  ownerToken: () => string | undefined
+}) {
+  const own = profiles.get()
+  own.localRequests((request) => {
+    const token = ownerToken()
+    if (!token || !isForServer(request.url, serverPort()) || !isOwnPage(request, serverPort())) return undefined
+    return { [DESKTOP_MUTATION_HEADER]: token }
+  })
+  profiles.onMade((profile) => {
+    if (profile === own) return
+    profile.localRequests(({ url }) => (targetsServer(url, serverPort()) ? 'refuse' : undefined))
+  })
+}
+
+function isForServer(url: string, port: number): boolean {
+  const parsed = URL.parse(url)
+  if (!parsed || (parsed.protocol !== 'http:' && parsed.protocol !== 'ws:')) return false
+  return parsed.hostname === '127.0.0.1' && Number(parsed.port || 80) === port
+}
+
+function isOwnPage({ headers }: LocalRequest, port: number): boolean {
+  const site = headers['sec-fetch-site']
+  if (headers.origin) return headers.origin === `http://127.0.0.1:${port}`
+  return site === 'same-origin' || site === 'none'
+}
+
+/** Tells the server which ports this app listens on, so that it keeps its bots' browsers away from them. */
+export function createOwnListeners() {
+  const ports = new Set<number>()
+  let target: Child | undefined
+
+  subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
+    const address = (notice as { server: Server }).server.address()
+    if (!address || typeof address === 'string' || ports.has(address.port)) return
+    ports.add(address.port)
+    report()
+  })
+
+  return {
+    reportOwnListeners(child: Child, more: readonly number[] = []) {
+      for (const port of more) ports.add(port)
+      target = child
+      report()
+    },
+  }
+
+  function report() {
+    try {
+      target?.post({ type: 'marlzelk:own-listeners', ports: [...ports] })
+    } catch {
+      // The next child gets the whole list.
+    }
+  }
+}

@@ -1,0 +1,22 @@
+/** One step of an order that matters. */
+export interface Step<Given extends unknown[] = []> {
+  readonly name: string
+  run(...given: Given): unknown
+}
+
+/** Runs all steps in their order, waiting for none. One that fails is logged and keeps no other from running. */
+export function runSteps<Given extends unknown[]>(
+  steps: readonly Step<Given>[],
+  log: (line: string) => void,
+  ...given: Given
+) {
+  for (const { name, run } of steps) {
+    const failed = (error: unknown) => log(`${name}: ${error instanceof Error ? error.message : error}`)
+    try {
+      const result = run(...given)
+      if (result instanceof Promise) result.catch(failed)
+    } catch (error) {
+      failed(error)
+    }
+  }
+}

@@ -1,0 +1,49 @@
+import { execFileSync } from 'node:child_process'
+import { homedir, tmpdir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+import type { Folder } from '../../life.ts'
+
+/** Where this user's things lie, by the desktop's own conventions. */
+export function createFolders({ name, app, resources, env }: FolderNeeds): (folder: Folder) => string {
+  const home = env.HOME || homedir()
+  const config = absolute(env.XDG_CONFIG_HOME) ?? join(home, '.config')
+  const data = join(config, name)
+  const known: { [Name in Folder]?: string } = {
+    home,
+    data,
+    logs: join(data, 'logs'),
+    temp: tmpdir(),
+    app,
+    resources,
+  }
+
+  return (folder) => {
+    known[folder] ??= personal(folder.toUpperCase(), home, env)
+    return known[folder]
+  }
+}
+
+interface FolderNeeds {
+  readonly name: string
+  readonly app: string
+  readonly resources: string
+  readonly env: NodeJS.ProcessEnv
+}
+
+const absolute = (path: string | undefined) => (path && isAbsolute(path) ? path : undefined)
+
+/** "Documents" and its kin have names in the person's own language, which this tool knows. */
+function personal(name: string, home: string, env: NodeJS.ProcessEnv): string {
+  try {
+    const named = execFileSync('xdg-user-dir', [name === 'DOWNLOADS' ? 'DOWNLOAD' : name], {
+      env,
+      encoding: 'utf8',
+      timeout: 1000,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).trim()
+    if (absolute(named) && named !== home) return named
+  } catch {
+    // Not installed: the usual English names.
+  }
+  return join(home, name.charAt(0) + name.slice(1).toLowerCase())
+}

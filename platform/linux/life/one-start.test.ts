@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { test } from 'node:test'
+
+const module = new URL('one-start.ts', import.meta.url).href
+const script = `
+  import { createOneStart } from ${JSON.stringify(module)}
+  const [folder, name] = process.argv.slice(1)
+  const start = createOneStart({ folder, log: console.log })
+  const took = start.take(['app', name])
+  console.log(took ? 'holds' : 'refused')
+  if (took) {
+    start.onOther((line) => console.log('heard ' + line.join(' ')))
+    process.stdin.resume()
+  }`
+
+test('one process holds the start, hears the refused ones, and loses it with its end', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const start = (name: string) => {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script, folder, name], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+    })
+    t.after(() => child.kill('SIGKILL'))
+    const lines = createInterface(child.stdout)[Symbol.asyncIterator]()
+    return { child, said: async () => (await lines.next()).value }
+  }
+
+  const first = start('first')
+  assert.equal(await first.said(), 'holds')
+  for (const name of ['marlzelk://thread/1', '--kiv-hidden']) {
+    assert.equal(await start(name).said(), 'refused')
+    assert.equal(await first.said(), `heard app ${name}`)
+  }
+
+  first.child.kill('SIGSTOP')
+  const unheard = start('unheard')
+  assert.equal(await unheard.said(), 'refused')
+  await once(unheard.child, 'exit')
+  first.child.kill('SIGKILL')
+  await once(first.child, 'exit')
+
+  const next = start('next')
+  assert.equal(await next.said(), 'holds')
+  await start('after').said()
+  assert.equal(await next.said(), 'heard app after', 'what was left for the dead holder is not repeated')
+})

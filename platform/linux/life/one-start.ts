@@ -1,0 +1,82 @@
+import { type FSWatcher, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+/**
+ * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
+ * the process ends, however that ends. A start that comes second leaves its command line in a folder that the holder
+ * watches.
+ */
+export function createOneStart({ folder, log }: { folder: string; log: (line: string) => void }) {
+  const starts = join(folder, 'starts')
+  let held: DatabaseSync | undefined
+  let watcher: FSWatcher | undefined
+
+  return {
+    take(commandLine: readonly string[]): boolean {
+      if (held) return true
+      mkdirSync(starts, { recursive: true, mode: 0o700 })
+      const unread = readdirSync(starts)
+      held = lockFile(join(folder, 'running'))
+      if (!held) {
+        leave(commandLine)
+        return false
+      }
+      // Left for a holder that ended before it could read them: nobody waits for those any more.
+      for (const name of unread) rmSync(join(starts, name), { force: true })
+      return true
+    },
+    giveBack() {
+      watcher?.close()
+      held?.close()
+      held = watcher = undefined
+    },
+    /** Reads the command lines of refused starts, those from before the call too. */
+    onOther(run: (commandLine: readonly string[]) => void) {
+      const collect = () => {
+        for (const name of readdirSync(starts)
+          .filter((name) => name.endsWith('.json'))
+          .sort()) {
+          const commandLine = takeStart(join(starts, name))
+          if (commandLine) run(commandLine)
+        }
+      }
+      watcher = watch(starts, { persistent: false }, collect)
+      watcher.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
+      collect()
+    },
+  }
+
+  /** Renamed into place whole, since the holder reads it at once. */
+  function leave(commandLine: readonly string[]) {
+    const name = `${Date.now()}-${process.pid}`
+    writeFileSync(join(starts, name), JSON.stringify(commandLine), { mode: 0o600 })
+    renameSync(join(starts, name), join(starts, `${name}.json`))
+  }
+
+  function takeStart(file: string): string[] | undefined {
+    try {
+      const commandLine: unknown = JSON.parse(readFileSync(file, 'utf8'))
+      if (Array.isArray(commandLine) && commandLine.every((part) => typeof part === 'string')) return commandLine
+      log('a start left something that is no command line')
+    } catch (error) {
+      log(`a start was not read: ${(error as Error).message}`)
+    } finally {
+      rmSync(file, { force: true })
+    }
+  }
+}
+
+function lockFile(path: string): DatabaseSync | undefined {
+  const file = new DatabaseSync(path)
+  try {
+    file.exec('BEGIN EXCLUSIVE')
+    return file
+  } catch (error) {
+    file.close()
+    if ((error as { errcode?: number }).errcode === BUSY) return undefined
+    throw error
+  }
+}
+
+const BUSY = 5
