@@ -11,6 +11,8 @@ export interface LocalServer {
   proc: Child | undefined
   /** Whether every port was taken by somebody else at the last launch-time start. */
   conflictOnly: boolean
+  /** Whether a child that was told to stop still lives: nothing may start beside it. */
+  stuck: boolean
 }
 
 export const createLocalServer = ({ packaged }: { packaged: boolean }): LocalServer => ({
@@ -18,4 +20,5 @@ export const createLocalServer = ({ packaged }: { packaged: boolean }): LocalSer
   ready: !packaged,
   proc: undefined,
   conflictOnly: false,
+  stuck: false,
 })

@@ -93,6 +93,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     log(bootFailureMessage(port, identity))
     const stopped = await stopUtilityServer(child)
     if (!stopped) log(`child on port ${port} did not exit after termination; refusing to start a sibling server`)
+    server.stuck = !stopped
     const reason = stopped ? identity.outcome : 'stuck-child'
     analytics.serverFailed(reason)
     return { proc: null, reason, abort: !stopped }

@@ -1,0 +1,80 @@
+import type { NativeText } from '../words/native-text.ts'
+import type { BootPlaces } from './boot-places.ts'
+import type { HeldLease } from './data-folders.ts'
+import type { Log } from './launch-log.ts'
+
+interface Needs {
+  readonly places: BootPlaces
+  readonly lease: HeldLease
+  readonly defaultDir: string
+  readonly startServer: () => Promise<boolean>
+  /** A child that would not stop: nothing may start beside it. */
+  readonly hasStuckServer: () => boolean
+  readonly isQuitting: () => boolean
+  readonly errorBox: (title: string, body: string) => Promise<unknown>
+  readonly quit: () => void
+  readonly t: NativeText
+  readonly log: Log
+}
+
+/** Which folder the local server starts on, and what becomes of the launch when a place's folder won't do. */
+export function createBootFolder(needs: Needs) {
+  const { places, lease, defaultDir, isQuitting, errorBox, t, log } = needs
+
+  return {
+    /** False when the launch ends here. */
+    async lease(): Promise<boolean> {
+      const { dataDir, missingDir } = places.bootFolder(defaultDir)
+      if (missingDir) {
+        log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
+        stayHere()
+        void errorBox(t('native.boot.folderMissing.title'), t('native.boot.folderMissing.body', { folder: missingDir }))
+      }
+      return takeLease(dataDir)
+    },
+
+    /** After a first start that failed: tries once more on this computer's own folder. False when the launch ends here. */
+    async fallBack(): Promise<boolean> {
+      const folder = lease.dir()
+      if (isQuitting() || folder === defaultDir) return true
+      log(`boot environment ${folder} did not start; falling back to the default data dir`)
+      stayHere()
+      let started = false
+      if (!needs.hasStuckServer()) {
+        lease.release('boot fallback lease release failed')
+        if (!(await takeLease(defaultDir))) return false
+        started = await needs.startServer()
+      }
+      if (isQuitting()) return true
+      const outcome = started ? 'unhealthy' : 'failed'
+      const shown = errorBox(t(`native.boot.${outcome}.title`), t(`native.boot.${outcome}.body`, { folder }))
+      if (started) return true
+      await shown
+      needs.quit()
+      return false
+    },
+  }
+
+  /** A choice that can't be saved still holds for this launch. */
+  function stayHere() {
+    try {
+      places.stayHere()
+    } catch (error) {
+      log(`boot place not saved: ${(error as Error).message}`)
+    }
+  }
+
+  async function takeLease(dir: string): Promise<boolean> {
+    try {
+      lease.take(dir)
+      return true
+    } catch (error) {
+      await errorBox(
+        t('native.boot.unsafe.title'),
+        error instanceof Error && error.message ? error.message : t('native.boot.unsafe.fallback'),
+      )
+      needs.quit()
+      return false
+    }
+  }
+}

@@ -1,0 +1,45 @@
+import {
+  chatLinkFrom,
+  chatLinkFromCommandLine,
+  packageUrlFromCommandLine,
+  packageUrlFromDeepLink,
+} from './chat-links.ts'
+
+/** The links that only a page can open wait here until the window shows one that may have them. */
+export function createPendingLinks({
+  reveal,
+  sendToPage,
+}: {
+  /** Brings the app forward. */
+  reveal: () => void
+  /** False when the page on screen can't take it now. */
+  sendToPage: (channel: string, value: string) => boolean
+}) {
+  const waiting = new Map<string, string>()
+
+  const queue = (channel: string, value: string | null) => {
+    if (!value) return false
+    waiting.set(channel, value)
+    reveal()
+    deliver()
+    return true
+  }
+
+  return {
+    /** Keeps the first link of each kind from a start's arguments, until `deliver`. */
+    keepFrom(commandLine: readonly string[]) {
+      const packageUrl = packageUrlFromCommandLine(commandLine)
+      const chatLink = chatLinkFromCommandLine(commandLine)
+      if (packageUrl) waiting.set('package:install', packageUrl)
+      if (chatLink) waiting.set('chat:open', chatLink)
+    },
+    queuePackageInstall: (link: unknown) => queue('package:install', packageUrlFromDeepLink(link)),
+    queueChatLink: (link: unknown) => queue('chat:open', chatLinkFrom(link)),
+    deliver,
+  }
+
+  function deliver() {
+    for (const [channel, value] of waiting) if (sendToPage(channel, value)) waiting.delete(channel)
+  }
+}
+export type PendingLinks = ReturnType<typeof createPendingLinks>

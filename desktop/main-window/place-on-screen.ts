@@ -1,0 +1,31 @@
+export interface RemotePlace {
+  readonly origin: string
+  readonly name: string
+}
+
+/** What the main window asks of the saved places. */
+export interface PlaceOnScreen {
+  /** The saved place whose pages the window shows; none for this computer. */
+  remote(): RemotePlace | undefined
+  savedOrigins(): readonly string[]
+  /** My Cloud's origin, once the person's bots live there. */
+  cloudHome(): string | undefined
+  showCloudHome(): void
+  /** Shows a box of its own when it fails. */
+  showThisComputer(): void
+  /** Whether the home window deals with a failed load itself. */
+  takesFailure(failure: { url: string; code: number }): boolean
+  /** Ends what was under way to open a place: the person chose another. */
+  cancelOpening(): void
+}
+
+/** A computer without saved places. */
+export const onlyThisComputer: PlaceOnScreen = {
+  remote: () => undefined,
+  savedOrigins: () => [],
+  cloudHome: () => undefined,
+  showCloudHome() {},
+  showThisComputer() {},
+  takesFailure: () => false,
+  cancelOpening() {},
+}

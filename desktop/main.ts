@@ -1,0 +1,169 @@
+import { join } from 'node:path'
+import type { Shell } from '../platform/shell.ts'
+import { createAllWindowsClosedQuit } from './launch/all-windows-closed.ts'
+import { createAppWindows } from './launch/app-windows.ts'
+import { createBootFolder } from './launch/boot-folder.ts'
+import { thisComputerAlone } from './launch/boot-places.ts'
+import { createHeldLease, desktopDataDir } from './launch/data-folders.ts'
+import { createLaunchLog } from './launch/launch-log.ts'
+import { createLaunchState } from './launch/launch-state.ts'
+import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
+import { createSecondStart } from './launch/second-start.ts'
+import { installShutdown, quitOnSignals } from './launch/shutdown.ts'
+import { activateExistingWindow } from './launch/single-instance.ts'
+import { createAppLaunches } from './links/app-links.ts'
+import { takeOrganizationDeepLink } from './links/organization-link.ts'
+import { createPendingLinks } from './links/pending-links.ts'
+import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
+import { jsonFile } from './preferences/json-file.ts'
+import { wireLocalServer } from './wiring/local-server.ts'
+import { wireMainWindow } from './wiring/main-window.ts'
+import { englishText } from './words/native-text.ts'
+
+const HIDDEN_ARG = '--kiv-hidden'
+
+/** One launch, from its first argument on. Nothing here waits: what must wait is a step of `ready` below. */
+export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
+  const { life, desk } = shell
+  const hasOrganizationLink = takeOrganizationDeepLink(life.args)
+  const appLaunches = createAppLaunches()
+  appLaunches.fromArgs(life.args)
+  if (!life.lock()) {
+    console.log('[desktop] Marlzelk is already running — focusing that window')
+    return life.exit(0)
+  }
+
+  const launch = createLaunchState()
+  const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
+  const { t } = englishText
+  const preferences = createDesktopPrefs(jsonFile(join(life.folder('data'), 'desktop-prefs.json')))
+  const appWindows = createAppWindows(shell.windows)
+  const errorBox = (message: string, detail: string) =>
+    desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] })
+
+  const defaultDir = desktopDataDir(env)
+  const lease = createHeldLease({
+    acquire: () => ({ release() {}, utilityServerLeaseEnvironment: () => ({}) }),
+    defaultDir,
+    legacyDir: join(life.folder('home'), '.ferrowyndle'),
+    log,
+  })
+  const localServer = wireLocalServer({ shell, launch, lease, preferences, errorBox, whenReady: [], t, log, logPath })
+  const mainWindow = wireMainWindow({
+    shell,
+    launch,
+    server: localServer.server,
+    developmentPage: env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199',
+    pageStopped: () => links.deliver(),
+    t,
+    log,
+  })
+
+  let openWindowForLink = () => {}
+  const reveal = () => {
+    const window = mainWindow.current()
+    if (!activateExistingWindow(window ? [window] : appWindows.all())) openWindowForLink()
+  }
+  const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
+  if (!hasOrganizationLink) links.keepFrom(life.args)
+
+  life.on(
+    'second-start',
+    createSecondStart({
+      takers: [
+        { name: 'saved apps', take: appLaunches.fromArgs },
+        { name: 'hidden start', take: (commandLine) => commandLine.includes(HIDDEN_ARG) },
+      ],
+      otherwise(commandLine) {
+        links.keepFrom(commandLine)
+        reveal()
+        links.deliver()
+      },
+    }),
+  )
+
+  const bootFolder = createBootFolder({
+    places: thisComputerAlone,
+    lease,
+    defaultDir,
+    startServer: localServer.start,
+    hasStuckServer: () => localServer.server.stuck,
+    isQuitting: () => launch.quitting,
+    errorBox,
+    quit: life.quit,
+    t,
+    log,
+  })
+
+  const { packaged } = life.facts
+  const ready: ReadyStep[] = [
+    {
+      name: 'hidden start',
+      run() {
+        launch.hiddenStart = life.args.includes(HIDDEN_ARG)
+      },
+    },
+    { name: 'data folder', run: async () => packaged && !(await bootFolder.lease()) && 'stop' },
+    { name: 'server sessions', run: localServer.installSessions },
+    { name: 'link scheme', run: () => packaged && void life.claimScheme('marlzelk') },
+    {
+      name: 'local server',
+      async run() {
+        if (!packaged || (await localServer.start()) || launch.quitting) return
+        if (!(await bootFolder.fallBack())) return 'stop'
+        if (!localServer.server.ready) localServer.supervisor.startLater(localServer.start)
+      },
+    },
+    { name: 'quit while starting', run: () => launch.quitting && 'stop' },
+    { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },
+    {
+      name: 'windows for links',
+      run() {
+        openWindowForLink = () => void mainWindow.create()
+        life.on('activate', reveal)
+      },
+    },
+  ]
+
+  const lastWindow = createAllWindowsClosedQuit({
+    life,
+    platform: process.platform,
+    allWindows: appWindows.all,
+    stayOpen: () => launch.hiddenStart || launch.quitting,
+  })
+  installShutdown({
+    life,
+    begin() {
+      launch.quitting = true
+    },
+    plan: {
+      before: [],
+      closers: [],
+      stops: [
+        {
+          name: 'local server',
+          async run() {
+            if (await localServer.supervisor.shutdown()) return
+            log('server child did not stop before desktop exit; retaining the data-directory lease')
+          },
+        },
+      ],
+      lastStage: [{ name: 'data folder', run: () => lease.release('data-directory lease release failed') }],
+    },
+    log,
+  })
+  quitOnSignals(life)
+
+  void life
+    .ready()
+    .then(() =>
+      runReadySteps(ready, {
+        log,
+        async failed() {
+          await errorBox(t('native.boot.trouble.title'), t('native.boot.trouble.body', { log: logPath }))
+          life.quit()
+        },
+      }),
+    )
+    .finally(lastWindow.settleStartup)
+}

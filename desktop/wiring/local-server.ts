@@ -1,0 +1,147 @@
+import type { Child } from '../../platform/children.ts'
+import type { Shell } from '../../platform/shell.ts'
+import type { HeldLease } from '../launch/data-folders.ts'
+import type { Log } from '../launch/launch-log.ts'
+import type { LaunchState } from '../launch/launch-state.ts'
+import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
+import { postDesktopMutationToken } from '../server-child/desktop-mutation-token.ts'
+import { DESKTOP_MUTATION_HEADER } from '../server-child/desktop-server-auth.ts'
+import { buildServerEnvironment, type EnvironmentShare } from '../server-child/environment.ts'
+import { createLocalServer } from '../server-child/local-server.ts'
+import { createPrivatePort, type PrivateReceiver } from '../server-child/private-port.ts'
+import { serverChildLaunch } from '../server-child/server-child-entry.ts'
+import { createServerLauncher } from '../server-child/server-launcher.ts'
+import { createOwnListeners, installServerSessions } from '../server-child/server-session.ts'
+import { createServerSupervisor } from '../server-child/server-supervisor.ts'
+import { runSteps, type Step } from '../steps.ts'
+import type { NativeText } from '../words/native-text.ts'
+
+interface Needs {
+  readonly shell: Shell
+  readonly launch: LaunchState
+  readonly lease: HeldLease
+  readonly preferences: DesktopPrefs
+  readonly errorBox: (title: string, body: string) => Promise<unknown>
+  /** What other areas do when a server is ready, in order. */
+  readonly whenReady: readonly Step<[Child]>[]
+  readonly t: NativeText
+  readonly log: Log
+  readonly logPath: string
+}
+
+/** The local server's parts, tied to each other and to the launch. */
+export function wireLocalServer({ shell, launch, lease, preferences, errorBox, whenReady, t, log, logPath }: Needs) {
+  const { packaged, version } = shell.life.facts
+  const resources = shell.life.folder('resources')
+  const userData = shell.life.folder('data')
+  const server = createLocalServer({ packaged })
+  const { reportOwnListeners } = createOwnListeners()
+
+  const postTokens = {
+    name: 'owner tokens',
+    run: (child: Child) => postDesktopMutationToken(child, launch.ownerToken, launch.companionToken, log),
+  }
+
+  /** Areas that hear the server's private messages, in the order in which they are asked. */
+  const receivers: PrivateReceiver[] = []
+
+  const shares: EnvironmentShare[] = [
+    { name: 'lease', give: () => lease.environment() },
+    {
+      name: 'launch',
+      give: () => ({
+        KIV_DESKTOP_PARENT: '1',
+        KIV_DESKTOP_LAUNCH_ID: launch.id,
+        KIV_APP_VERSION: version,
+        KIV_USER_DATA: userData,
+        KIV_HOST_LOCALE: shell.life.locale(),
+      }),
+    },
+    { name: 'usage data', give: () => (preferences.analytics() === false ? { KIV_USAGE_DATA_OPTED_OUT: '1' } : {}) },
+    {
+      name: 'folders',
+      give: ({ dataDir }) => ({
+        KIV_DATA_DIR: dataDir,
+        KIV_STATIC_DIR: `${resources}/ui`,
+        KIV_RESOURCES_PATH: resources,
+        KIV_SKILLS_DIR: `${resources}/skills`,
+        KIV_EVOLVABLE_DIR: `${resources}/evolvable`,
+      }),
+    },
+    { name: 'port', give: ({ port }) => ({ KIV_PORT: String(port) }) },
+    {
+      // These reach the server over its private port or from this app alone, never from the shell it was started in.
+      name: 'never inherited',
+      give: () => ({
+        KIV_COMPOSIO_BROKER_URL: undefined,
+        KIV_COMPOSIO_BROKER_TOKEN: undefined,
+        KIV_BROWSER_CONNECTION: undefined,
+        ...(packaged && { KIV_TEST_COOKIE_KEY: undefined }),
+      }),
+    },
+  ]
+
+  const supervisor = createServerSupervisor({
+    restart: () => launcher.startServerOn(server.port),
+    stop: (child) => launcher.stopUtilityServer(child),
+    onReady(child) {
+      Object.assign(server, { proc: child, ready: true, conflictOnly: false })
+      log(`server ready pid=${child.pid} port=${server.port}`)
+      runSteps(readySteps, log, child)
+    },
+    onUnavailable: () => Object.assign(server, { proc: undefined, ready: false }),
+    onExhausted() {
+      log('server recovery paused after repeated failures; quit and reopen to retry')
+      void errorBox(t('native.dialog.serverStopped.title'), t('native.dialog.serverStopped.body', { log: logPath }))
+    },
+    log,
+  })
+
+  const readySteps: Step<[Child]>[] = [
+    { name: 'own listeners', run: (child) => reportOwnListeners(child) },
+    ...whenReady,
+  ]
+
+  const launcher = createServerLauncher({
+    server,
+    startChild: shell.startChild,
+    watch: supervisor.watch,
+    isCurrent: supervisor.isCurrent,
+    ready: supervisor.ready,
+    isQuitting: () => launch.quitting,
+    entry: () => serverChildLaunch({ resourcesPath: resources, userData }),
+    environment: ({ compileCacheDir, ...start }) => {
+      const cache = { name: 'compile cache', give: () => ({ KIV_SERVER_COMPILE_CACHE: compileCacheDir ?? undefined }) }
+      return buildServerEnvironment(process.env, [...shares, cache], start)
+    },
+    dataDir: lease.dir,
+    receive: createPrivatePort({ receivers, log }),
+    atSpawn: [postTokens],
+    atHealthReady: [postTokens],
+    atExit: [],
+    mark() {},
+    analytics: { stage() {}, serverFailed() {} },
+    proxyKnown: async () => {},
+    log,
+  })
+
+  return {
+    server,
+    supervisor,
+    start: launcher.startServerPackaged,
+    /** The window's session acts as the owner of this launch's own server, while that is ready. */
+    installSessions: () =>
+      installServerSessions({
+        profiles: shell.profiles,
+        serverPort: () => server.port,
+        ownerToken: () => (packaged && server.ready ? launch.ownerToken : undefined),
+      }),
+    /** Asks the server as its owner. No cookies, no redirects: the token must reach nobody else. */
+    async request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
+      if (!server.proc || !server.ready) throw new Error('not running')
+      const owned = new Headers(headers)
+      owned.set(DESKTOP_MUTATION_HEADER, launch.ownerToken)
+      return fetch(`http://127.0.0.1:${server.port}${path}`, { ...init, headers: owned, redirect: 'error' })
+    },
+  }
+}
