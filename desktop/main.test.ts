@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell, type MemoryOptions } from '../platform/memory/shell.ts'
+import { nextTurn, until } from '../platform/memory/turns.ts'
+import { startApp } from './main.ts'
+
+const page = 'http://127.0.0.1:5199/'
+
+function launch(options: MemoryOptions = {}) {
+  const desktop = createMemoryShell({ packaged: false, ...options })
+  startApp(desktop.shell, { KIV_DEVELOPMENT_PAGE: page })
+  const windows = () => desktop.shell.windows.all()
+  return { ...desktop, windows }
+}
+
+test('a start while the app runs says so and makes nothing', (t) => {
+  const said = t.mock.method(console, 'log', () => {})
+  const { seen, windows } = launch({ running: true, args: ['marlzelk://thread/t1'] })
+  assert.deepEqual(said.mock.calls[0]?.arguments, ['[desktop] Marlzelk is already running — focusing that window'])
+  assert.deepEqual([seen.exits, windows()], [[0], []])
+})
+
+test('links reach the page: from the first start, and from later ones that bring the window forward', async () => {
+  const { system, windows, inside } = launch({ args: ['marlzelk://organization', 'marlzelk://thread/unread'] })
+  await until('the window', () => windows()[0]?.page.url() === page)
+  const [window] = windows()
+  assert.ok(window)
+  const heard: unknown[] = []
+  inside(window.page).on('chat:open', (link) => heard.push(link))
+  await until('the page to rest', () => !window.page.loading())
+  window.set('minimised')
+  system.secondStart('marlzelk://bot/b1')
+  assert.deepEqual([heard, window.state().minimised], [['marlzelk://bot/b1'], false])
+})
+
+test('a hidden start stays without a window until somebody asks, then ends with it', async () => {
+  const { shell, system, windows, seen } = launch({ args: ['--kiv-hidden'] })
+  await shell.life.ready()
+  await nextTurn()
+  system.secondStart('--kiv-hidden')
+  assert.deepEqual(windows(), [])
+  system.secondStart()
+  await until('a window', () => windows().length === 1)
+  windows()[0]?.close()
+  await until('the end', () => seen.exits.length > 0)
+})
