@@ -1,4 +1,5 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 
 export interface JsonFile {
   /** Fails when the file is missing, unreadable or no JSON: what that means is the reader's to say. */
@@ -16,7 +17,10 @@ interface Files {
 
 const realFiles: Files = {
   readText: (path) => readFileSync(path, 'utf8'),
-  writeText: (path, text, mode) => writeFileSync(path, text, { mode, flush: true }),
+  writeText(path, text, mode) {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+    writeFileSync(path, text, { mode, flush: true })
+  },
   rename: renameSync,
   remove: (path) => rmSync(path, { force: true }),
 }
@@ -25,16 +29,19 @@ const realFiles: Files = {
 export function jsonFile(path: string, files: Files = realFiles): JsonFile {
   return {
     read: () => JSON.parse(files.readText(path).replace(/^\uFEFF/, '')),
-    write(value) {
-      const temporary = `${path}.${process.pid}.tmp`
-      try {
-        files.writeText(temporary, JSON.stringify(value), 0o600)
-        files.rename(temporary, path)
-      } catch (error) {
-        removeQuietly(files, temporary)
-        throw error
-      }
-    },
+    write: (value) => replaceFile(path, JSON.stringify(value), files),
+  }
+}
+
+/** Puts a text in the place of a file at one stroke, or leaves the old one as it was and fails. */
+export function replaceFile(path: string, text: string, files: Files = realFiles) {
+  const temporary = `${path}.${process.pid}.tmp`
+  try {
+    files.writeText(temporary, text, 0o600)
+    files.rename(temporary, path)
+  } catch (error) {
+    removeQuietly(files, temporary)
+    throw error
   }
 }
 

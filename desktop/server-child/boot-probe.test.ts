@@ -81,13 +81,18 @@ test('a server that says it listens gets longer, and is asked at once', async ()
   assert.deepEqual(asked, [0, 0, 25], 'the announcement cuts one wait short')
 })
 
-test('a server that takes a connection and never answers can’t hold the launch', async (t) => {
-  const silent = createServer(() => {}).listen(0, '127.0.0.1')
-  t.after(() => silent.close().closeAllConnections())
-  await new Promise((done) => silent.once('listening', done))
-  const { port } = silent.address() as AddressInfo
-  const { outcome } = await pollServerIdentity({ port, pid: () => 1, bootTimeoutMs: 200 })
-  assert.equal(outcome, 'timeout')
+test('a real server is found; one that takes a connection and never answers can’t hold the launch', async (t) => {
+  let answers = true
+  const server = createServer((_, response) => {
+    if (answers) response.end(JSON.stringify(ours))
+  }).listen(0, '127.0.0.1')
+  t.after(() => server.close().closeAllConnections())
+  await new Promise((done) => server.once('listening', done))
+  const { port } = server.address() as AddressInfo
+  const ask = async () => (await pollServerIdentity({ port, pid: () => ours.pid, bootTimeoutMs: 300 })).outcome
+  assert.equal(await ask(), 'ready')
+  answers = false
+  assert.equal(await ask(), 'timeout')
   assert.equal(
     bootFailureMessage(8799, { outcome: 'timeout', waitedMs: 240_000 }),
     'child on port 8799 did not answer /api/health within 240s',

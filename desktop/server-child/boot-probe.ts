@@ -73,7 +73,7 @@ export async function pollServerIdentity({
   /** The answer's status and body, or nothing when none came. */
   async function ask(budget: number): Promise<{ ok: boolean; body: unknown } | undefined> {
     try {
-      const signal = AbortSignal.timeout(budget)
+      const signal = AbortSignal.timeout(Math.ceil(budget))
       const answer = await fetchImpl(`http://127.0.0.1:${port}/api/health`, { signal })
       return { ok: answer.ok, body: await answer.json().catch(() => undefined) }
     } catch {
