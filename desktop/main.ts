@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { Shell } from '../platform/shell.ts'
 import { createAllWindowsClosedQuit } from './launch/all-windows-closed.ts'
 import { createAppWindows } from './launch/app-windows.ts'
@@ -11,11 +12,15 @@ import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
 import { createSecondStart } from './launch/second-start.ts'
 import { installShutdown, quitOnSignals } from './launch/shutdown.ts'
 import { activateExistingWindow } from './launch/single-instance.ts'
+import { evictStartupCacheOnce } from './launch/startup-cache.ts'
 import { createAppLaunches } from './links/app-links.ts'
 import { takeOrganizationDeepLink } from './links/organization-link.ts'
 import { createPendingLinks } from './links/pending-links.ts'
+import { setGraphicsSwitches } from './main-window/graphics-switches.ts'
+import { createStartupScreen, type StartupScreen } from './main-window/startup-screen.ts'
 import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
 import { jsonFile } from './preferences/json-file.ts'
+import { setLocalOrigin } from './senders/local-origin.ts'
 import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
 import { englishText } from './words/native-text.ts'
@@ -36,6 +41,7 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
   const launch = createLaunchState()
   const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
   const { t } = englishText
+  const lang = 'en'
   const preferences = createDesktopPrefs(jsonFile(join(life.folder('data'), 'desktop-prefs.json')))
   const appWindows = createAppWindows(shell.windows)
   const errorBox = (message: string, detail: string) =>
@@ -48,14 +54,34 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     legacyDir: join(life.folder('home'), '.ferrowyndle'),
     log,
   })
-  const localServer = wireLocalServer({ shell, launch, lease, preferences, errorBox, whenReady: [], t, log, logPath })
+  const localServer = wireLocalServer({
+    shell,
+    launch,
+    lease,
+    preferences,
+    errorBox,
+    whenReady: [
+      // A later start may land on another port than the first.
+      { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
+      { name: 'windows without a server', run: () => mainWindow.recover() },
+    ],
+    t,
+    log,
+    logPath,
+  })
+  let startupScreen: StartupScreen | undefined
   const mainWindow = wireMainWindow({
     shell,
     launch,
     server: localServer.server,
-    developmentPage: env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199',
+    appWindows,
+    preferences,
+    startupScreen: () => startupScreen,
+    softwareRendering: setGraphicsSwitches({ life }),
     pageStopped: () => links.deliver(),
+    env,
     t,
+    lang,
     log,
   })
 
@@ -95,14 +121,41 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     log,
   })
 
+  const openStartupScreen = () =>
+    createStartupScreen({
+      windows: shell.windows,
+      icon: shell.pictures.read(fileURLToPath(new URL('resources/app-icon.png', import.meta.url))),
+      isQuitting: () => launch.quitting,
+      quit: life.quit,
+      onFinished() {
+        startupScreen = undefined
+      },
+      onReveal() {},
+      t,
+      lang,
+    })
+
   const { packaged } = life.facts
   const ready: ReadyStep[] = [
     {
-      name: 'hidden start',
+      name: 'cache of an earlier version',
+      run: () =>
+        evictStartupCacheOnce({
+          userData: life.folder('data'),
+          currentVersion: life.facts.version,
+          clearCache: shell.profiles.get().clearCache,
+          log,
+        }),
+    },
+    {
+      name: 'startup screen',
       run() {
         launch.hiddenStart = life.args.includes(HIDDEN_ARG)
+        if (!launch.hiddenStart) startupScreen = openStartupScreen()
       },
     },
+    { name: 'startup screen shows', run: () => startupScreen?.ready },
+    { name: 'quit behind the startup screen', run: () => launch.quitting && 'stop' },
     { name: 'data folder', run: async () => packaged && !(await bootFolder.lease()) && 'stop' },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => packaged && void life.claimScheme('marlzelk') },
@@ -115,6 +168,7 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
       },
     },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
+    { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
     { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },
     {
       name: 'windows for links',
@@ -138,7 +192,7 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     },
     plan: {
       before: [],
-      closers: [],
+      closers: [{ name: 'startup screen', run: () => startupScreen?.dispose() }],
       stops: [
         {
           name: 'local server',

@@ -4,6 +4,8 @@ export interface Emitter<Events> {
   readonly on: On<Events>
   emit<Name extends keyof Events>(event: Name, detail: Events[Name]): void
   has(event: keyof Events): boolean
+  /** Runs once, as soon as the event has a listener: for what only costs something when it is wanted. */
+  whenHeard(event: keyof Events, run: () => void): void
 }
 
 /**
@@ -12,11 +14,16 @@ export interface Emitter<Events> {
  */
 export function createEmitter<Events>(): Emitter<Events> {
   const listeners = new Map<keyof Events, Set<{ run(detail: never): void }>>()
+  const awaited = new Map<keyof Events, (() => void)[]>()
+  const has = (event: keyof Events) => (listeners.get(event)?.size ?? 0) > 0
   return {
     on(event, run) {
       const listener = { run }
       const ofEvent = listeners.get(event) ?? new Set()
       listeners.set(event, ofEvent.add(listener))
+      const first = awaited.get(event) ?? []
+      awaited.delete(event)
+      for (const begin of first) begin()
       return () => void ofEvent.delete(listener)
     },
     emit(event, detail) {
@@ -30,6 +37,10 @@ export function createEmitter<Events>(): Emitter<Events> {
         }
       }
     },
-    has: (event) => (listeners.get(event)?.size ?? 0) > 0,
+    has,
+    whenHeard(event, run) {
+      if (has(event)) run()
+      else awaited.set(event, [...(awaited.get(event) ?? []), run])
+    },
   }
 }

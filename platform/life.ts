@@ -4,14 +4,16 @@ import type { AppWindow } from './windows.ts'
 
 export type Folder = 'home' | 'data' | 'logs' | 'documents' | 'downloads' | 'desktop' | 'temp' | 'app' | 'resources'
 
+export interface Facts {
+  /** False only in a development run. */
+  readonly packaged: boolean
+  readonly name: string
+  readonly version: string
+}
+
 /** One run of the app, from its arguments to its last moment. */
 export interface Life {
-  readonly facts: {
-    /** False only in a development run. */
-    readonly packaged: boolean
-    readonly name: string
-    readonly version: string
-  }
+  readonly facts: Facts
   /** The arguments after the program. Take one-shot links out, and a restart with this list won't repeat them. */
   readonly args: string[]
   folder(name: Folder): string
@@ -28,8 +30,8 @@ export interface Life {
   }
   /** Takes the one place this user has for a running app. A refused start's arguments reach the holder. */
   lock(): boolean
-  /** Gives the place back early. Safe to call twice. */
-  unlock(): void
+  /** Gives the place back early. False when this process doesn't hold it. */
+  unlock(): boolean
   /** Settles once windows can be made, never before the caller's module has loaded. */
   ready(): Promise<void>
   /** Asks to quit: every call raises "quit", and what nobody holds back goes through. */

@@ -1,4 +1,5 @@
 import type { Off, On } from './events.ts'
+import type { GoneReason } from './life.ts'
 import type { Picture } from './pictures.ts'
 import type { Box, Point } from './windows.ts'
 
@@ -119,7 +120,7 @@ export interface PageEvents {
   failed: LoadFailure
   title: string
   /** The page's process ended. The page stays, and can load again. */
-  gone: { readonly reason: string; readonly exitCode: number }
+  gone: { readonly reason: GoneReason; readonly exitCode: number }
   hung: undefined
   'back-again': undefined
   destroyed: undefined

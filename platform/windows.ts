@@ -49,6 +49,8 @@ export interface WindowOptions extends PageOptions {
   readonly colour?: string
   readonly icon?: Picture
   readonly frameless?: boolean
+  /** macOS: lets the page fill the window, with the window's buttons over it at this point. */
+  readonly buttonsAt?: Point
   readonly transparent?: boolean
   readonly fixedSize?: boolean
   readonly offTaskbar?: boolean

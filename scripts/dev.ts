@@ -9,7 +9,7 @@ const run = (args: string[], env: object) =>
 
 const dataDir = join(homedir(), '.marlzelk-development')
 const server = run(['--watch', 'server/index.ts'], { KIV_PORT: port, KIV_DATA_DIR: dataDir })
-const app = run(['desktop/boot.ts', ...process.argv.slice(2)], {
+const app = run(['desktop/boot.js', ...process.argv.slice(2)], {
   KIV_DEVELOPMENT: '1',
   KIV_DEVELOPMENT_PAGE: `http://127.0.0.1:${port}`,
 })

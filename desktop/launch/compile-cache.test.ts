@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, statSync, utimesSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { mainCompileCacheDir, settleCompileCache } from './compile-cache.ts'
+import { settleCompileCache } from './compile-cache.ts'
+import { mainCompileCacheDir } from './compile-cache-folder.js'
 
 test('only an app that stays in its place keeps a cache', () => {
   const usual = { packaged: true, userData: '/data', resourcesPath: '/opt/app/resources', env: {} }

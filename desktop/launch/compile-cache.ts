@@ -1,30 +1,8 @@
 import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 
-export const MAIN_COMPILE_CACHE = 'main-compile-cache'
 export const STALE_AFTER_MS = 24 * 60 * 60 * 1000
 const VERSION_FOLDER = /^v\d+\.\d+\.\d+-/
-
-/** The runtime keys its entries by full path: an app whose path changes at every launch would never find them again. */
-export function pathChangesEachLaunch(resourcesPath: string, env: NodeJS.ProcessEnv): boolean {
-  return Boolean(env.APPIMAGE) || resourcesPath.includes('/AppTranslocation/')
-}
-
-/** Where the main process keeps its compiled modules, if that pays. */
-export function mainCompileCacheDir({
-  packaged,
-  userData,
-  resourcesPath,
-  env,
-}: {
-  packaged: boolean
-  userData: string | undefined
-  resourcesPath: string
-  env: NodeJS.ProcessEnv
-}): string | undefined {
-  if (!packaged || !userData || pathChangesEachLaunch(resourcesPath, env)) return undefined
-  return join(userData, MAIN_COMPILE_CACHE)
-}
 
 const files = { lstatSync, readdirSync, rmSync, utimesSync }
 

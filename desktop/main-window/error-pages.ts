@@ -32,7 +32,7 @@ export function buildErrorPage(
   const more = keepTrying ? `\n    <p>${asText(t('native.dialog.serverFailed.keepTrying'))}</p>` : ''
   return pageAddress(`<!doctype html>
 <html ${languageAttributes(lang)}>
-  <head>${head(title)}
+  <head>${head('Marlzelk')}
     <style>${common}
       body { color: #fcfcfc; font-size: 15px; }
       main { max-width: 360px; }
@@ -93,6 +93,6 @@ const common = `
         background: #121212; font-family: system-ui, sans-serif; line-height: 1.5;
       }
       main { width: 100%; text-align: center; overflow-wrap: anywhere; }
-      h1, h2 { font-weight: 600; line-height: 1.3; text-wrap: balance; }
-      p { text-wrap: pretty; }
+      h1, h2, p { text-wrap: balance; }
+      h1, h2 { font-weight: 600; line-height: 1.3; }
       :focus-visible { outline: 2px solid #7da2f0; outline-offset: 3px; }`

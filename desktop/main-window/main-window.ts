@@ -2,7 +2,7 @@ import type { Bridge } from '../../platform/pages.ts'
 import type { AppWindow, WindowOptions, Windows } from '../../platform/windows.ts'
 
 /** The one window onto a place's pages, made anew when it is needed and gone. */
-export function createMainWindow({
+export function createMainWindow<Options extends Omit<WindowOptions, 'bridge'>>({
   windows,
   options,
   bridge,
@@ -11,10 +11,10 @@ export function createMainWindow({
   cancelOpening,
 }: {
   windows: Windows
-  options: () => Omit<WindowOptions, 'bridge'>
+  options: () => Options
   bridge: Bridge
   /** What watches over each new window, before it loads anything. */
-  wire: (window: AppWindow) => void
+  wire: (window: AppWindow, options: Options) => void
   /** The first page of a new window. */
   load: (window: AppWindow) => void
   /** Ends what was under way to open a place. */
@@ -28,12 +28,13 @@ export function createMainWindow({
     current: living,
     /** With `deferNavigation` the caller says what it loads. */
     create({ deferNavigation = false } = {}): AppWindow {
-      const window = windows.make({ ...options(), bridge })
+      const made = options()
+      const window = windows.make({ ...made, bridge })
       current = window
       window.on('closed', () => {
         if (current === window) current = undefined
       })
-      wire(window)
+      wire(window, made)
       if (!deferNavigation) load(window)
       return window
     },

@@ -1,5 +1,5 @@
 import type { Picture } from '../../platform/pictures.ts'
-import type { AppWindow, Windows } from '../../platform/windows.ts'
+import type { AppWindow, Point, Windows } from '../../platform/windows.ts'
 import { type Clock, realClock } from '../clock.ts'
 import type { NativeText } from '../words/native-text.ts'
 import { asText, languageAttributes, pageAddress } from './page-markup.ts'
@@ -66,6 +66,7 @@ export function createStartupScreen({
   let revealed = false
   let disposed = false
   let line: string | undefined
+  let grabbed: Point = { x: 0, y: 0 }
   let stopWaiting = () => {}
 
   // Whatever goes wrong only ends the wait: while it is the one window there is, its end would be the app's.
@@ -87,6 +88,10 @@ export function createStartupScreen({
   page.hear('startup-screen:close', () => {
     if (!disposed) window.close()
   })
+  page.hear('startup-screen:grab', () => {
+    grabbed = window.box()
+  })
+  page.hear('startup-screen:drag', (x, y) => window.place({ x: grabbed.x + Number(x), y: grabbed.y + Number(y) }))
   page.load(pageAddress(startupScreenHtml({ icon, t, lang }))).catch(() => settle())
 
   return {
@@ -173,7 +178,17 @@ const firstContent = `new Promise((done) => {
   }).observe(root, { childList: true })
 })`
 
-const bridge = `shell.expose('startupScreen', { close: () => shell.tell('startup-screen:close') })`
+/** A window without a frame is moved by its card. */
+const bridge = `
+  shell.expose('startupScreen', { close: () => shell.tell('startup-screen:close') })
+  addEventListener('pointerdown', ({ button, target, pointerId, screenX, screenY }) => {
+    if (button !== 0 || target.closest('button')) return
+    target.setPointerCapture(pointerId)
+    shell.tell('startup-screen:grab')
+    const drag = (event) => shell.tell('startup-screen:drag', event.screenX - screenX, event.screenY - screenY)
+    addEventListener('pointermove', drag)
+    addEventListener('lostpointercapture', () => removeEventListener('pointermove', drag), { once: true })
+  })`
 
 export function startupScreenHtml({ icon, t, lang }: { icon: Picture; t: NativeText; lang: string }): string {
   return `<!doctype html>
@@ -206,7 +221,7 @@ const style = `
       main {
         display: flex; flex-direction: column; align-items: center; justify-content: center;
         height: 100%; padding: 32px; border: 1px solid #ffffff1f; border-radius: 20px;
-        background: #161616; color: #fcfcfc; text-align: center; -webkit-app-region: drag;
+        background: #161616; color: #fcfcfc; text-align: center;
       }
       img { flex: none; }
       h1 { margin: 18px 0 6px; font-size: 22px; font-weight: 600; line-height: 1.3; letter-spacing: -.01em; }
@@ -220,7 +235,7 @@ const style = `
       @media (prefers-reduced-motion: reduce) { .spinner { animation: none; } }
       button {
         position: fixed; top: 13px; right: 13px; display: grid; place-items: center; width: 30px; height: 30px;
-        padding: 0; border: 0; border-radius: 8px; background: none; color: #a1a1aa; -webkit-app-region: no-drag;
+        padding: 0; border: 0; border-radius: 8px; background: none; color: #a1a1aa;
       }
       button:hover { background: #ffffff14; color: #fcfcfc; }
       button:active { background: #ffffff24; }

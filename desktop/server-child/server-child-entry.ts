@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathChangesEachLaunch } from '../launch/compile-cache.ts'
+import { pathChangesEachLaunch } from '../launch/compile-cache-folder.js'
 
 export interface ServerChildLaunch {
   readonly entry: string

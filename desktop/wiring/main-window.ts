@@ -1,13 +1,31 @@
+import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
+import type { WindowOptions } from '../../platform/windows.ts'
+import { desktopCapabilities } from '../capabilities/capabilities.ts'
+import type { AppWindows } from '../launch/app-windows.ts'
 import type { Log } from '../launch/launch-log.ts'
 import type { LaunchState } from '../launch/launch-state.ts'
+import { appFrameNavigationAllowed } from '../main-window/app-frame-guard.ts'
+import { buildErrorPage } from '../main-window/error-pages.ts'
 import { handleLoadFailures } from '../main-window/load-failures.ts'
 import { createMainWindow } from '../main-window/main-window.ts'
 import { fenceNavigation } from '../main-window/navigation-fences.ts'
+import { openLinksOutside } from '../main-window/new-windows.ts'
 import { createSendToPage } from '../main-window/page-messages.ts'
 import { onlyThisComputer } from '../main-window/place-on-screen.ts'
 import { createRelaunch } from '../main-window/relaunch.ts'
+import { runSelfCheck } from '../main-window/self-check.ts'
+import { installSkins } from '../main-window/skins.ts'
+import type { StartupScreen } from '../main-window/startup-screen.ts'
+import { createUnavailableWindows } from '../main-window/unavailable-windows.ts'
+import { installUnreadBadge } from '../main-window/unread-badge.ts'
+import { windowBackground, windowChromeOptions } from '../main-window/window-chrome.ts'
 import { installWindowControls } from '../main-window/window-controls.ts'
+import { createWindowStateFile, leastSize, resolveWindowState } from '../main-window/window-state.ts'
+import { createPageBridges } from '../page-bridge/page-bridges.ts'
+import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
+import { jsonFile } from '../preferences/json-file.ts'
+import { isLocalSender } from '../senders/local-origin.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
 import type { NativeText } from '../words/native-text.ts'
 
@@ -15,50 +33,118 @@ interface Needs {
   readonly shell: Shell
   readonly launch: LaunchState
   readonly server: LocalServer
-  readonly developmentPage: string
+  readonly appWindows: AppWindows
+  readonly preferences: DesktopPrefs
+  readonly startupScreen: () => StartupScreen | undefined
+  readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
+  readonly env: NodeJS.ProcessEnv
   readonly t: NativeText
+  readonly lang: string
   readonly log: Log
 }
 
 /** The main window with everything that watches over it. */
-export function wireMainWindow({ shell, launch, server, developmentPage, pageStopped, t, log }: Needs) {
-  const { packaged, version } = shell.life.facts
+export function wireMainWindow(needs: Needs) {
+  const { shell, launch, server, appWindows, preferences, startupScreen, softwareRendering, env, t, lang, log } = needs
+  const { life, windows, hub, desk } = shell
+  const { packaged, version } = life.facts
+  const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
   const place = onlyThisComputer
   const localOrigin = () => (packaged ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
+  const localPage = () => (packaged ? `${localOrigin()}/` : developmentPage)
   const sendToPage = createSendToPage({ place, localOrigin })
+  const stateFile = createWindowStateFile({ file: jsonFile(join(life.folder('data'), 'window-state.json')), log })
+  const unavailable = createUnavailableWindows({
+    appWindows: appWindows.all,
+    remoteShown: () => place.remote() !== undefined,
+    localPage,
+    log,
+  })
 
-  const window = createMainWindow({
-    windows: shell.windows,
-    options: () => ({ title: 'Marlzelk', box: { width: 1040, height: 760 }, least: { width: 840, height: 620 } }),
-    bridge: {
-      script: '',
-      switches: () => [`--kiv-local-origin=${localOrigin()}`, `--kiv-app-version=${version}`],
-    },
-    wire(made) {
+  const options = (): Omit<WindowOptions, 'bridge'> & { readonly maximized: boolean } => {
+    const areas = windows.displays().map(({ workArea }) => workArea)
+    const { bounds, maximized } = resolveWindowState(stateFile.read(), areas)
+    return {
+      title: 'Marlzelk',
+      box: bounds,
+      least: leastSize(bounds),
+      colour: windowBackground(windows.dark()),
+      // The startup screen shows the window once it has something to show.
+      hidden: process.platform === 'win32' || startupScreen() !== undefined,
+      ...windowChromeOptions(process.platform, preferences.windowFrame()),
+      maximized,
+    }
+  }
+
+  const errorPage = () =>
+    buildErrorPage({ allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') }, { t, lang })
+
+  const bridges = createPageBridges({
+    localOrigin,
+    screenScale: () => windows.displays()[0]?.scale ?? 1,
+    packaged,
+    version,
+    softwareRendering,
+    remoteClient: false,
+    env,
+  })
+
+  const main = createMainWindow({
+    windows,
+    options,
+    bridge: bridges.mainWindow,
+    wire(window, { maximized }) {
       launch.hiddenStart = false
-      fenceNavigation(made.page, { place, localOrigin, frameAllowed: () => true, log })
-      handleLoadFailures(made, {
+      const splash = startupScreen()
+      if (splash) splash.attach(window, { maximized })
+      else if (maximized) window.set('maximised')
+      stateFile.install(window)
+      badge.apply()
+      fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, log })
+      openLinksOutside(window.page, { desk, logsFolder: life.folder('logs') })
+      handleLoadFailures(window, {
         place,
         localOrigin,
         localPageFailed() {},
         unreachableCause: () => undefined,
-        desk: shell.desk,
+        desk,
         t,
         log,
       })
-      made.page.on('stopped', pageStopped)
+      window.page.on('stopped', needs.pageStopped)
+      if (env.KIV_SMOKE_TEST === '1')
+        runSelfCheck(window, {
+          localPage,
+          keepOpen: env.KIV_SMOKE_KEEP_OPEN === '1',
+          hardwareAcceleration: !softwareRendering,
+        })
+      if (!server.ready) unavailable.add(window)
     },
-    load: () => void window.navigate(packaged ? `${localOrigin()}/` : developmentPage),
+    load: () => void main.navigate(server.ready ? localPage() : errorPage()),
     cancelOpening: place.cancelOpening,
   })
-  installWindowControls({ hub: shell.hub, windows: shell.windows, mainWindow: window.current })
+  const badge = installUnreadBadge({ hub, desk, mainWindow: main.current })
+  hub.answer('desktop:capabilities', (from) =>
+    desktopCapabilities({ env, packaged, frame: preferences.windowFrame(), remote: !isLocalSender(from) }),
+  )
+  installWindowControls({ hub, windows, mainWindow: main.current })
+  installSkins({
+    hub,
+    windows,
+    mainWindow: main.current,
+    isRail: () => false,
+    wearInTalk() {},
+    wearInRail() {},
+    log,
+  })
 
   return {
-    ...window,
+    ...main,
     localOrigin,
-    sendToPage: (channel: string, value: unknown) => sendToPage(window.current(), channel, value),
-    relaunch: createRelaunch({ life: shell.life, launch }),
+    sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
+    recover: unavailable.recover,
+    relaunch: createRelaunch({ life, launch }),
   }
 }

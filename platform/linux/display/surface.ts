@@ -7,17 +7,22 @@ import type { Box } from '../../windows.ts'
  */
 export interface Surface {
   readonly id: number
-  /** Puts it into this native window, on top of what is there. */
-  attach(window: number, box: Box): void
+  /** Puts it into this native window, on top of what is there or right below another surface in it. */
+  attach(window: number, box: Box, below?: Surface): void
   place(box: Box): void
-  show(visible: boolean): void
-  /** Gives it the keyboard. */
+  /** Asks for the keyboard. It comes when the window that shows the surface has it. */
   focus(): void
+  /** Gives it the keyboard at once, whoever has it now. */
+  takeKeyboard(): void
   /** Takes it out of sight; its page goes on. */
   park(): void
   onFocus(run: (focused: boolean) => void): Off
+  /** The page has, or may have, another title. */
+  onTitle(run: () => void): Off
   /** The person pressed a mouse button on it. */
   onPress(run: () => void): Off
+  /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */
+  onChosen(run: () => void): Off
 }
 
 export interface Surfaces {

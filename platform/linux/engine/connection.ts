@@ -97,10 +97,12 @@ export function connectEngine({
           )
         })
         answered.catch(() => {})
+        ears.sent(answered)
         return answered
       },
       on: ears.on,
       onAny: ears.onAny,
+      onSend: ears.onSend,
       below: (child: string) => open(child).session,
       ended: () => sessions.get(id) !== opened,
       onEnd: ears.onEnd,
@@ -118,6 +120,7 @@ interface Ears extends ReturnType<typeof createEars> {
 function createEars(log: (line: string) => void) {
   const byMethod = new Map<string, Set<(params: object) => void>>()
   const any = new Set<(method: string, params: object) => void>()
+  const atSend = new Set<(answered: Promise<unknown>) => void>()
   const atEnd = new Set<() => void>()
 
   const guarded = (what: string, run: () => void) => {
@@ -133,10 +136,14 @@ function createEars(log: (line: string) => void) {
       for (const run of any) guarded(method, () => run(method, params))
       for (const run of byMethod.get(method) ?? []) guarded(method, () => run(params))
     },
+    sent(answered: Promise<unknown>) {
+      for (const run of atSend) run(answered)
+    },
     end() {
       for (const run of atEnd) guarded('end', run)
       byMethod.clear()
       any.clear()
+      atSend.clear()
       atEnd.clear()
     },
     on(method: string, run: (params: object) => void) {
@@ -147,6 +154,10 @@ function createEars(log: (line: string) => void) {
     onAny(run: (method: string, params: object) => void) {
       any.add(run)
       return () => void any.delete(run)
+    },
+    onSend(run: (answered: Promise<unknown>) => void) {
+      atSend.add(run)
+      return () => void atSend.delete(run)
     },
     onEnd(run: () => void) {
       atEnd.add(run)

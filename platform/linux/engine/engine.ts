@@ -9,9 +9,12 @@ export interface Engine {
   openWith(flags: readonly string[]): void
   /** The engine as a whole; waits while it is being started. */
   root(): Promise<Session>
+  /** The running engine's process. */
+  pid(): number | undefined
   /** Such as "156.0.8078.159"; empty before its first start. */
   version(): string
   onUp(run: (root: Session) => void): Off
+  /** Told when it ended by itself. */
   onDown(run: (exit: { code: number | null; signal: string | null }) => void): Off
   /** Ends it and settles when nothing of it is left. */
   stop(): Promise<void>

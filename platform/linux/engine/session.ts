@@ -16,6 +16,8 @@ export interface Session {
   on<Method extends keyof Events>(method: Method, run: (...params: Events[Method]) => void): Off
   /** Everything that arrives, in order. */
   onAny(run: (method: string, params: object) => void): Off
+  /** Told of each command sent, with its answer to come. */
+  onSend(run: (answered: Promise<unknown>) => void): Off
   /** A session that the engine opened below this one. */
   below(id: string): Session
   ended(): boolean

@@ -4,14 +4,12 @@ import { isAbsolute, join } from 'node:path'
 import type { Folder } from '../../life.ts'
 
 /** Where this user's things lie, by the desktop's own conventions. */
-export function createFolders({ name, app, resources, env }: FolderNeeds): (folder: Folder) => string {
+export function createFolders({ userData, app, resources, env }: FolderNeeds): (folder: Folder) => string {
   const home = env.HOME || homedir()
-  const config = absolute(env.XDG_CONFIG_HOME) ?? join(home, '.config')
-  const data = join(config, name)
   const known: { [Name in Folder]?: string } = {
     home,
-    data,
-    logs: join(data, 'logs'),
+    data: userData,
+    logs: join(userData, 'logs'),
     temp: tmpdir(),
     app,
     resources,
@@ -24,7 +22,7 @@ export function createFolders({ name, app, resources, env }: FolderNeeds): (fold
 }
 
 interface FolderNeeds {
-  readonly name: string
+  readonly userData: string
   readonly app: string
   readonly resources: string
   readonly env: NodeJS.ProcessEnv

@@ -1,31 +1,32 @@
 import { createEmitter } from '../../emitter.ts'
-import type { Life, LifeEvents } from '../../life.ts'
+import type { Facts, Life, LifeEvents } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
 import { createOneStart } from './one-start.ts'
 import { startAfterEnd } from './restart.ts'
 
 interface LifeNeeds {
-  readonly facts: Life['facts']
+  readonly facts: Facts
   readonly folder: Life['folder']
   /** What starts this app again, without its arguments. */
   readonly command: readonly string[]
   readonly args: string[]
+  /** The engine's, which reads them at its start. */
+  readonly switches: Map<string, string>
   readonly locale: string
   readonly engineVersion: () => string
   readonly claimScheme: Life['claimScheme']
   readonly windows: () => AppWindow[]
   /** Readies everything that windows need. */
-  readonly open: (switches: ReadonlyMap<string, string>) => Promise<void>
+  readonly open: () => Promise<unknown>
   /** Ends what the layer itself has running. */
   readonly end: () => Promise<void>
   readonly log: (line: string) => void
 }
 
-/** One run of the app on this desktop. `events` is for the parts of the layer that see windows come and go. */
-export function createLife(needs: LifeNeeds): Life & { readonly events: ReturnType<typeof createEmitter<LifeEvents>> } {
-  const { facts, folder, command, args, log } = needs
+/** One run of the app on this desktop. `events` and `emptied` are for the part of the layer that sees windows go. */
+export function createLife(needs: LifeNeeds) {
+  const { facts, folder, command, args, switches, log } = needs
   const events = createEmitter<LifeEvents>()
-  const switches = new Map<string, string>()
   const oneStart = createOneStart({ folder: folder('data'), log })
   const commandLine = [...command.slice(0, 1), ...args]
   let opened: Promise<void> | undefined
@@ -33,7 +34,7 @@ export function createLife(needs: LifeNeeds): Life & { readonly events: ReturnTy
   let ending = false
   let hearsStarts = false
 
-  return {
+  const life: Life = {
     facts,
     args,
     folder,
@@ -49,7 +50,7 @@ export function createLife(needs: LifeNeeds): Life & { readonly events: ReturnTy
     ready() {
       // A turn later: the caller's module is loaded by then, and has set its switches.
       opened ??= new Promise<void>((done) => setImmediate(done))
-        .then(() => needs.open(switches))
+        .then(() => needs.open())
         .then(() => {
           isOpen = true
         })
@@ -67,7 +68,17 @@ export function createLife(needs: LifeNeeds): Life & { readonly events: ReturnTy
       }
       return events.on(event, run)
     },
+  }
+
+  return {
+    life,
     events,
+    /** The last window has closed. While the app quits, that is no news. */
+    emptied() {
+      if (ending) return
+      if (events.has('no-windows')) events.emit('no-windows', undefined)
+      else quit()
+    },
   }
 
   function quit() {

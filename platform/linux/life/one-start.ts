@@ -26,10 +26,12 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
       for (const name of unread) rmSync(join(starts, name), { force: true })
       return true
     },
-    giveBack() {
+    giveBack(): boolean {
+      if (!held) return false
       watcher?.close()
-      held?.close()
+      held.close()
       held = watcher = undefined
+      return true
     },
     /** Reads the command lines of refused starts, those from before the call too. */
     onOther(run: (commandLine: readonly string[]) => void) {

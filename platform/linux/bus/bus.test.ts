@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createBadge } from './badge.ts'
+import { createBus } from './bus.ts'
+import { startOwnBus, until } from './own-bus.ts'
+import { createTheme } from './theme.ts'
+
+const path = '/com/example/Echo'
+const peer = { service: 'com.example.Echo', path, face: 'com.example.Echo' }
+const echo = {
+  [path]: {
+    name: 'com.example.Echo',
+    methods: {
+      Say: { in: { text: 's' }, out: { text: 's' }, handler: ({ text }: { text: string }) => text },
+      Hang: { handler: () => new Promise(() => {}) },
+    },
+    signals: { Said: { args: { text: 's' } } },
+  },
+}
+
+test('calls and signals work again after the connection was lost', async (t) => {
+  const own = await startOwnBus(t)
+  const bus = own.connect()
+  const heard: unknown[] = []
+  const off = bus.hear(peer, 'Said', ([text]) => heard.push(text))
+  let connections = 0
+  let drop = () => {}
+  bus.connected(({ connection }) => {
+    connections += 1
+    drop = () => connection.stream.destroy()
+  })
+  const service = await own.serve('com.example.Echo', echo)
+  assert.deepEqual(await bus.call(peer, 'Say', 's', ['hello']), ['hello'])
+  service.emit(path, 'Said', 'one')
+  await until(() => heard.length === 1)
+
+  drop()
+  await assert.rejects(bus.call(peer, 'Hang'))
+  assert.deepEqual(await bus.call(peer, 'Say', 's', ['again']), ['again'])
+  assert.equal(connections, 2)
+  service.emit(path, 'Said', 'two')
+  await until(() => heard.length === 2)
+  off()
+  service.emit(path, 'Said', 'three')
+  await bus.call(peer, 'Say', 's', ['after'])
+  assert.deepEqual(heard, ['one', 'two'])
+  await assert.rejects(bus.call(peer, 'Hang', '', [], 50), /50/)
+})
+
+test('no bus, a dead one and one that hangs all fail within the limit', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bus-'))
+  const silent = createServer(() => {}).listen(join(folder, 'silent'))
+  t.after(() => {
+    silent.close()
+    rmSync(folder, { recursive: true })
+  })
+  for (const address of [undefined, `unix:path=${folder}/none`, `unix:path=${folder}/silent`]) {
+    const log: string[] = []
+    const bus = createBus({ address, log: (line) => log.push(line) })
+    bus.hear(peer, 'Said', () => {})
+    await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
+    await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
+    await bus.close()
+    await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
+    assert.equal(log.length, 1, `${address}: ${log.join(' | ')}`)
+  }
+})
+
+test('the theme follows the desktop, and the badge reaches the dock', async (t) => {
+  const own = await startOwnBus(t)
+  const bare = createTheme({ bus: own.connect(), env: { GTK_THEME: 'Adwaita:dark' } })
+  await bare.ready()
+  assert.equal(bare.dark(), true)
+
+  const settings = '/org/freedesktop/portal/desktop'
+  const portal = await own.serve('org.freedesktop.portal.Desktop', {
+    [settings]: {
+      name: 'org.freedesktop.portal.Settings',
+      methods: {
+        Read: { in: { place: 's', name: 's' }, out: { value: 'v' }, handler: () => ['v', ['u', 1]] },
+      },
+      signals: { SettingChanged: { args: { place: 's', name: 's', value: 'v' } } },
+    },
+  })
+  const theme = createTheme({ bus: own.connect(), env: {} })
+  await theme.ready()
+  assert.equal(theme.dark(), true)
+  portal.emit(settings, 'SettingChanged', 'org.freedesktop.appearance', 'color-scheme', ['u', 2])
+  await until(() => !theme.dark())
+
+  const dock = own.connect()
+  const counts: unknown[] = []
+  const launcher = { service: '', path: '', face: 'com.canonical.Unity.LauncherEntry' }
+  dock.hear(launcher, 'Update', ([app, looks]) => counts.push([app, looks]))
+  await dock.taken('x')
+  const badge = createBadge({ bus: own.connect(), entry: 'com.example.app' })
+  badge.setBadge(0)
+  badge.setBadge(3)
+  await until(() => counts.length === 1)
+  badge.setBadge(0)
+  await until(() => counts.length === 2)
+  const app = 'application://com.example.app.desktop'
+  assert.deepEqual(counts, [
+    [app, { count: 3, 'count-visible': true }],
+    [app, { count: 0, 'count-visible': false }],
+  ])
+})

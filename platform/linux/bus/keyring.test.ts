@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createKeyring, KeyringLocked } from './keyring.ts'
+import { startOwnBus } from './own-bus.ts'
+
+test('a locked keyring asks the person, and never again after a no', async (t) => {
+  const own = await startOwnBus(t)
+  const [root, prompt] = ['/org/freedesktop/secrets', '/org/freedesktop/secrets/prompt/1']
+  let locked = true
+  let refuses = false
+  let asked = 0
+  const service = await own.serve('org.freedesktop.secrets', {
+    [root]: {
+      name: 'org.freedesktop.Secret.Service',
+      methods: {
+        ReadAlias: { in: { name: 's' }, out: { path: 'o' }, handler: () => `${root}/collection/login` },
+        Unlock: {
+          in: { objects: 'ao' },
+          out: { unlocked: 'ao', prompt: 'o' },
+          handler: ({ objects }) => (locked ? { unlocked: [], prompt } : { unlocked: objects, prompt: '/' }),
+        },
+        SearchItems: {
+          in: { about: 'a{ss}' },
+          out: { unlocked: 'ao', locked: 'ao' },
+          handler: () => ({ unlocked: [], locked: [] }),
+        },
+      },
+    },
+    [prompt]: {
+      name: 'org.freedesktop.Secret.Prompt',
+      methods: {
+        Prompt: {
+          in: { window: 's' },
+          handler: () => {
+            asked += 1
+            locked = refuses
+            // Before the answer to the call itself, as a fast service may.
+            service.emit(prompt, 'Completed', refuses, ['s', ''])
+          },
+        },
+      },
+      signals: { Completed: { args: { dismissed: 'b', result: 'v' } } },
+    },
+  })
+  const keyring = createKeyring({ bus: own.connect(), label: 'key', attributes: { application: 'app' } })
+  assert.deepEqual(await keyring.find(), [])
+  assert.equal(asked, 1)
+
+  locked = true
+  refuses = true
+  await assert.rejects(keyring.find(), KeyringLocked)
+  await assert.rejects(keyring.find(), KeyringLocked)
+  assert.equal(asked, 2)
+  locked = false
+  assert.deepEqual(await keyring.find(), [], 'unlocked elsewhere')
+})

@@ -1,0 +1,125 @@
+import { createCipheriv, createDecipheriv, getDiffieHellman, hkdfSync, randomBytes } from 'node:crypto'
+import type { Variant } from 'dbus-native'
+import * as v from 'valibot'
+import type { Bus, Peer } from './bus.ts'
+
+const service: Peer = {
+  service: 'org.freedesktop.secrets',
+  path: '/org/freedesktop/secrets',
+  face: 'org.freedesktop.Secret.Service',
+}
+const algorithm = 'dh-ietf1024-sha256-aes128-cbc-pkcs7'
+const personLimit = 120_000
+
+const paths = v.array(v.string())
+const secret = v.looseTuple([v.string(), v.instance(Buffer), v.instance(Buffer), v.string()])
+
+/** The person closed the question that would have unlocked the keyring, or never answered it. */
+export class KeyringLocked extends Error {
+  override readonly name = 'KeyringLocked'
+}
+
+/** What the desktop's keyring keeps for the app under these attributes. Secrets cross the bus encrypted. */
+export function createKeyring({
+  bus,
+  label,
+  attributes,
+}: {
+  bus: Bus
+  label: string
+  attributes: Readonly<Record<string, string>>
+}) {
+  const about = Object.entries(attributes)
+  let asked = false
+
+  return { find, add }
+
+  /** Every secret kept there. Fails when the keyring doesn't answer or stays locked. */
+  async function find(): Promise<Buffer[]> {
+    // Some services find nothing in a locked collection, so it is unlocked before anybody concludes that it is empty.
+    const collection = await defaultCollection()
+    if (collection !== '/') await unlock([collection])
+    const [open, locked] = v.parse(v.tuple([paths, paths]), await bus.call(service, 'SearchItems', 'a{ss}', [about]))
+    if (locked.length) await unlock(locked)
+    const items = [...open, ...locked]
+    if (!items.length) return []
+    return inSession(async (session, key) => {
+      const [found] = await bus.call(service, 'GetSecrets', 'aoo', [items, session])
+      const secrets = v.parse(v.record(v.string(), secret), found)
+      return Object.values(secrets).map(([, iv, sealed]) => {
+        const decipher = createDecipheriv('aes-128-cbc', key, iv)
+        return Buffer.concat([decipher.update(sealed), decipher.final()])
+      })
+    })
+  }
+
+  /** Keeps one more secret beside those already there. */
+  async function add(value: Buffer) {
+    const { Variant } = (await import('dbus-native')).default
+    let collection = await defaultCollection()
+    if (collection === '/') {
+      const properties = [['org.freedesktop.Secret.Collection.Label', new Variant('s', 'Default')]]
+      const [made, prompt] = await bus.call(service, 'CreateCollection', 'a{sv}s', [properties, 'default'])
+      collection = made === '/' ? String(await ask(prompt)) : String(made)
+    }
+    await inSession(async (session, key) => {
+      const iv = randomBytes(16)
+      const cipher = createCipheriv('aes-128-cbc', key, iv)
+      const sealed = Buffer.concat([cipher.update(value), cipher.final()])
+      const properties = [
+        ['org.freedesktop.Secret.Item.Label', new Variant('s', label)],
+        ['org.freedesktop.Secret.Item.Attributes', new Variant('a{ss}', about)],
+      ]
+      const inside = { ...service, path: collection, face: 'org.freedesktop.Secret.Collection' }
+      const values = [properties, [session, iv, sealed, 'application/octet-stream'], false]
+      const [item, prompt] = await bus.call(inside, 'CreateItem', 'a{sv}(oayays)b', values)
+      if (item === '/') await ask(prompt)
+    })
+  }
+
+  async function defaultCollection() {
+    const [collection] = await bus.call(service, 'ReadAlias', 's', ['default'])
+    return v.parse(v.string(), collection)
+  }
+
+  async function unlock(objects: string[]) {
+    const [open, prompt] = await bus.call(service, 'Unlock', 'ao', [objects])
+    if (prompt !== '/') await ask(prompt)
+    else if (v.parse(paths, open).length < objects.length) throw new KeyringLocked('the keyring stays locked')
+  }
+
+  /** Lets the keyring ask the person. Once refused, it isn't asked again in this run. */
+  async function ask(prompt: unknown) {
+    const question = { ...service, path: v.parse(v.string(), prompt), face: 'org.freedesktop.Secret.Prompt' }
+    if (asked) throw new KeyringLocked('the keyring is locked')
+    const answer = Promise.withResolvers<unknown[]>()
+    const off = bus.hear(question, 'Completed', answer.resolve)
+    const limit = setTimeout(() => answer.resolve([true]), personLimit).unref()
+    try {
+      await bus.call(question, 'Prompt', 's', [''])
+      const [dismissed, result] = await answer.promise
+      if (!dismissed) return result
+      asked = true
+      throw new KeyringLocked('the keyring was not unlocked')
+    } finally {
+      off()
+      clearTimeout(limit)
+    }
+  }
+
+  /** Agrees on a key with the service for the secrets of one exchange. */
+  async function inSession<T>(run: (session: string, key: Buffer) => Promise<T>): Promise<T> {
+    const { Variant } = (await import('dbus-native')).default
+    const own = getDiffieHellman('modp2')
+    const offer: Variant = new Variant('ay', own.generateKeys())
+    const opened = await bus.call(service, 'OpenSession', 'sv', [algorithm, offer])
+    const [theirs, session] = v.parse(v.tuple([v.instance(Buffer), v.string()]), opened)
+    const shared = own.computeSecret(theirs)
+    const padded = Buffer.concat([Buffer.alloc(128 - shared.length), shared])
+    try {
+      return await run(session, Buffer.from(hkdfSync('sha256', padded, '', '', 16)))
+    } finally {
+      bus.call({ ...service, path: session, face: 'org.freedesktop.Secret.Session' }, 'Close').catch(() => {})
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createPictures } from '../pictures/pictures.ts'
+import { createNotes } from './notes.ts'
+import { startOwnBus, until } from './own-bus.ts'
+
+test('a note is shown, clicked and closed; without a server there is none', async (t) => {
+  const own = await startOwnBus(t)
+  const notes = createNotes({ bus: own.connect(), app: 'App', entry: 'com.example.app' })
+  assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
+  assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
+  assert.equal(own.log.length, 1, 'said once')
+
+  const path = '/org/freedesktop/Notifications'
+  const shown: Record<string, unknown>[] = []
+  const closed: number[] = []
+  const server = await own.serve('org.freedesktop.Notifications', {
+    [path]: {
+      name: 'org.freedesktop.Notifications',
+      methods: {
+        GetCapabilities: { out: { all: 'as' }, handler: () => ['body-markup', 'actions'] },
+        Notify: {
+          in: { app: 's', old: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', limit: 'i' },
+          out: { id: 'u' },
+          handler: (note) => {
+            if (note.title === 'bad') throw new Error('no room')
+            return shown.push(note)
+          },
+        },
+        CloseNotification: { in: { id: 'u' }, handler: ({ id }) => void closed.push(id) },
+      },
+      signals: {
+        ActionInvoked: { args: { id: 'u', action: 's' } },
+        NotificationClosed: { args: { id: 'u', reason: 'u' } },
+      },
+    },
+  })
+
+  const picture = createPictures({ encodeJpeg: async () => new Uint8Array() }).fromPixels(new Uint8Array(512 * 4 * 4), {
+    width: 512,
+    height: 4,
+  })
+  const events: string[] = []
+  const note = await notes.note({ title: '<Title>', body: 'a < b & c', silent: true, picture })
+  assert.ok(note)
+  for (const name of ['shown', 'click', 'closed', 'failed'] as const) note.on(name, () => events.push(name))
+  await until(() => events.length === 1)
+  const hints = shown[0]?.hints as Record<string, unknown[]>
+  assert.deepEqual([shown[0]?.title, shown[0]?.body], ['<Title>', 'a &lt; b &amp; c'])
+  assert.deepEqual([hints['suppress-sound'], hints.urgency], [true, 1])
+  assert.deepEqual(hints['image-data']?.slice(0, 3), [256, 2, 1024])
+
+  server.emit(path, 'ActionInvoked', 7, 'default')
+  server.emit(path, 'ActionInvoked', 1, 'default')
+  await until(() => events.length === 2)
+  note.close()
+  await until(() => closed.length === 1)
+  server.emit(path, 'NotificationClosed', 1, 3)
+  await until(() => events.length === 3)
+  assert.deepEqual(events, ['shown', 'click', 'closed'])
+
+  const bad = await notes.note({ title: 'bad', body: '' })
+  const reason = await new Promise((settle) => bad?.on('failed', settle))
+  assert.match(String(reason), /no room/)
+})

@@ -1,0 +1,82 @@
+import type { Note, NoteText } from '../../desk.ts'
+import { createEmitter } from '../../emitter.ts'
+import type { Picture } from '../../pictures.ts'
+import type { Bus, Peer } from './bus.ts'
+
+const server: Peer = {
+  service: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  face: 'org.freedesktop.Notifications',
+}
+const largestPicture = 256
+
+type NoteEvents = { shown: undefined; failed: string; click: undefined; closed: undefined }
+
+/** Notes in the desktop's own corner. `entry` names the app's desktop entry, which gives them its icon. */
+export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry: string }) {
+  return {
+    /** Undefined where notes can't be shown. */
+    async note(text: NoteText): Promise<Note | undefined> {
+      const abilities = await bus.call(server, 'GetCapabilities').catch(() => undefined)
+      if (!abilities) return undefined
+      return show(text, Array.isArray(abilities[0]) ? abilities[0] : [])
+    },
+  }
+
+  function show({ title, body, silent, picture }: NoteText, abilities: unknown[]): Note {
+    const events = createEmitter<NoteEvents>()
+    const actions = abilities.includes('actions') ? ['default', ''] : []
+    const hints = [
+      ['desktop-entry', ['s', entry]],
+      ['urgency', ['y', 1]],
+      ...(silent ? [['suppress-sound', ['b', true]]] : []),
+      ...(picture && !picture.empty() ? [['image-data', ['(iiibiiay)', rows(picture)]]] : []),
+    ]
+    const content = abilities.includes('body-markup') ? escapeMarks(body) : body
+
+    const hearOwn = (member: string, run: (detail: unknown) => void) =>
+      bus.hear(server, member, async ([about, detail]) => {
+        if (about === (await id)) run(detail)
+      })
+    const offs = [
+      hearOwn('ActionInvoked', (action) => action === 'default' && events.emit('click', undefined)),
+      hearOwn('NotificationClosed', () => {
+        for (const off of offs) off()
+        events.emit('closed', undefined)
+      }),
+    ]
+
+    const id = bus.call(server, 'Notify', 'susssasa{sv}i', [app, 0, '', title, content, actions, hints, -1]).then(
+      ([number]) => {
+        events.emit('shown', undefined)
+        return number
+      },
+      (error: Error) => {
+        for (const off of offs) off()
+        events.emit('failed', error.message)
+        return undefined
+      },
+    )
+
+    return {
+      close() {
+        id.then((number) => {
+          if (number !== undefined) bus.call(server, 'CloseNotification', 'u', [number]).catch(() => {})
+        })
+      },
+      on: events.on,
+    }
+  }
+}
+
+const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
+const escapeMarks = (text: string) => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark)
+
+/** Width, height, bytes a row, whether it has alpha, bits and channels, then the bytes. */
+function rows(picture: Picture) {
+  const { width, height } = picture.size()
+  const scale = Math.min(1, largestPicture / Math.max(width, height))
+  const sized = picture.resize({ width: Math.round(width * scale), height: Math.round(height * scale) })
+  const size = sized.size()
+  return [size.width, size.height, size.width * 4, true, 8, 4, Buffer.from(sized.pixels())]
+}

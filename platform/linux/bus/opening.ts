@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { Bus, Peer } from './bus.ts'
+import { trash } from './trash.ts'
+
+const fileManager: Peer = {
+  service: 'org.freedesktop.FileManager1',
+  path: '/org/freedesktop/FileManager1',
+  face: 'org.freedesktop.FileManager1',
+}
+const openLimit = 10_000
+
+/** Hands links, files and folders to the programs that the person uses for them. */
+export function createOpening({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }) {
+  return {
+    async openLink(url: string) {
+      // Whole addresses begin with their scheme, so none can pass for an option.
+      await handOver(new URL(url).href)
+    },
+    async openPath(path: string) {
+      const whole = resolve(path)
+      if (!existsSync(whole)) return `${whole} does not exist`
+      return handOver(whole).then(
+        () => '',
+        (error: Error) => error.message,
+      )
+    },
+    reveal(path: string) {
+      const whole = resolve(path)
+      bus
+        .call(fileManager, 'ShowItems', 'ass', [[pathToFileURL(whole).href], ''])
+        .catch(() => handOver(dirname(whole)))
+        .catch(() => {})
+    },
+    trash: (path: string) =>
+      trash(path, {
+        home: join(env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'Trash'),
+        uid: process.getuid?.() ?? 0,
+        now: () => new Date(),
+      }),
+  }
+
+  /** Some desktops run the browser inside this command, so one that is still running has found its program. */
+  function handOver(target: string) {
+    return new Promise<void>((settle, fail) => {
+      const opener = spawn('xdg-open', [target], { env, stdio: 'ignore', detached: true })
+      const limit = setTimeout(settle, openLimit).unref()
+      opener.unref()
+      opener.once('error', () => fail(new Error('this desktop has no way to open things')))
+      opener.once('exit', (code) => {
+        clearTimeout(limit)
+        if (code === 0) settle()
+        else fail(new Error('no program opens this'))
+      })
+    })
+  }
+}

@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { startOwnBus, until } from './own-bus.ts'
+import { createPower } from './power.ts'
+
+async function world(t: TestContext) {
+  const own = await startOwnBus(t)
+  const bus = own.connect()
+  const env: NodeJS.ProcessEnv = { PATH: own.folder }
+  return { ...own, env, power: createPower({ system: bus, session: bus, idle: () => 3, app: 'App', env }) }
+}
+
+test('lock, sleep and mains come from the login manager and the power service', async (t) => {
+  const { serve, power } = await world(t)
+  const session = '/org/freedesktop/login1/session/_31'
+  const manager = '/org/freedesktop/login1'
+  const login = await serve('org.freedesktop.login1', {
+    [manager]: {
+      name: 'org.freedesktop.login1.Manager',
+      methods: { GetSession: { in: { id: 's' }, out: { path: 'o' }, handler: () => session } },
+      signals: { PrepareForSleep: { args: { before: 'b' } } },
+    },
+    [session]: {
+      name: 'org.freedesktop.login1.Session',
+      properties: { LockedHint: { type: 'b', value: true } },
+      signals: { Lock: {}, Unlock: {} },
+    },
+  })
+  const supply = await serve('org.freedesktop.UPower', {
+    '/org/freedesktop/UPower': {
+      name: 'org.freedesktop.UPower',
+      properties: { OnBattery: { type: 'b', value: true } },
+    },
+  })
+
+  const events: string[] = []
+  for (const name of ['suspend', 'resume', 'lock', 'unlock', 'mains', 'battery'] as const) {
+    power.on(name, () => events.push(name))
+  }
+  await until(() => power.screenLocked() && power.onBattery())
+  assert.deepEqual(events, [], 'what is so at the start is no news')
+
+  const change = async (run: () => void) => {
+    const before = events.length
+    run()
+    await until(() => events.length > before)
+  }
+  const hint = (on: boolean) =>
+    login.connection.emitPropertiesChanged(session, 'org.freedesktop.login1.Session', { LockedHint: on })
+  await change(() => login.emit(session, 'Unlock'))
+  hint(false)
+  await change(() => hint(true))
+  await change(() => login.emit(manager, 'PrepareForSleep', true))
+  await change(() => login.emit(manager, 'PrepareForSleep', false))
+  await change(() =>
+    supply.connection.emitPropertiesChanged('/org/freedesktop/UPower', 'org.freedesktop.UPower', { OnBattery: false }),
+  )
+  assert.deepEqual(events, ['unlock', 'lock', 'suspend', 'resume', 'mains'])
+  assert.equal(power.onBattery(), false)
+})
+
+test('without a login manager the screensaver tells of the lock and keeps the computer awake', async (t) => {
+  const { serve, power } = await world(t)
+  const path = '/org/freedesktop/ScreenSaver'
+  const holds: unknown[] = []
+  const screensaver = await serve('org.freedesktop.ScreenSaver', {
+    [path]: {
+      name: 'org.freedesktop.ScreenSaver',
+      methods: {
+        GetActive: { out: { active: 'b' }, handler: () => true },
+        Inhibit: { in: { app: 's', why: 's' }, out: { cookie: 'u' }, handler: ({ why }) => holds.push(why) },
+        UnInhibit: { in: { cookie: 'u' }, handler: ({ cookie }) => void holds.push(cookie) },
+      },
+      signals: { ActiveChanged: { args: { active: 'b' } } },
+    },
+  })
+  await until(() => power.screenLocked())
+  screensaver.emit(path, 'ActiveChanged', false)
+  await until(() => !power.screenLocked())
+
+  const hold = power.keepAwake('a download')
+  assert.equal(await hold.held(), true)
+  hold.end()
+  await until(() => holds.length === 2)
+  assert.deepEqual(holds, ['a download', 1])
+  await screensaver.stop()
+  assert.equal(await power.keepAwake('x').held(), false)
+})
+
+test('the login manager holds sleep off until the hold ends', async (t) => {
+  const { folder, env, power } = await world(t)
+  const seen = join(folder, 'seen')
+  const stand = join(folder, 'systemd-inhibit')
+  env.PATH = `${folder}:${process.env.PATH}`
+  writeFileSync(stand, `#!/bin/sh\necho "$1 $3" > ${seen}\nshift 4\n"$@"\necho ended >> ${seen}\n`)
+  chmodSync(stand, 0o755)
+  const hold = power.keepAwake('a $(download)')
+  assert.equal(await hold.held(), true)
+  assert.equal(readFileSync(seen, 'utf8'), '--what=sleep --why=a $(download)\n')
+  hold.end()
+  await until(() => readFileSync(seen, 'utf8').endsWith('ended\n'))
+})

@@ -1,0 +1,148 @@
+import { spawn } from 'node:child_process'
+import { networkInterfaces } from 'node:os'
+import { createEmitter } from '../../emitter.ts'
+import type { AwakeHold, Power } from '../../power.ts'
+import type { Bus, Peer } from './bus.ts'
+
+type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery'
+
+const login: Peer = {
+  service: 'org.freedesktop.login1',
+  path: '/org/freedesktop/login1',
+  face: 'org.freedesktop.login1.Manager',
+}
+const supply: Peer = {
+  service: 'org.freedesktop.UPower',
+  path: '/org/freedesktop/UPower',
+  face: 'org.freedesktop.UPower',
+}
+const screensaver: Peer = {
+  service: 'org.freedesktop.ScreenSaver',
+  path: '/org/freedesktop/ScreenSaver',
+  face: 'org.freedesktop.ScreenSaver',
+}
+
+/** The computer's power and lock, kept from signals: the first question or listener begins to watch. */
+export function createPower({
+  system,
+  session,
+  idle,
+  app,
+  env,
+}: {
+  system: Bus
+  session: Bus
+  idle: Power['idle']
+  app: string
+  env: NodeJS.ProcessEnv
+}): Power {
+  const events = createEmitter<Record<PowerEvent, undefined>>()
+  let locked = false
+  let battery = false
+  let watching = false
+
+  return {
+    idle,
+    screenLocked() {
+      watch()
+      return locked
+    },
+    onBattery() {
+      watch()
+      return battery
+    },
+    online: () =>
+      Object.entries(networkInterfaces()).some(([name, found]) => !virtual.test(name) && found?.some(reaches)),
+    keepAwake,
+    on(event, run) {
+      watch()
+      return events.on(event, run)
+    },
+  }
+
+  function watch() {
+    if (watching) return
+    watching = true
+    system.hear(login, 'PrepareForSleep', ([before]) => events.emit(before ? 'suspend' : 'resume', undefined))
+    watchSupply()
+    watchLock()
+  }
+
+  async function watchSupply() {
+    hearProperty(system, supply, 'OnBattery', (now) => {
+      if (now === battery) return
+      battery = now
+      events.emit(now ? 'battery' : 'mains', undefined)
+    })
+    battery = (await system.property(supply, 'OnBattery').catch(() => false)) === true
+  }
+
+  async function watchLock() {
+    const setLocked = (now: boolean) => {
+      if (now === locked) return
+      locked = now
+      events.emit(now ? 'lock' : 'unlock', undefined)
+    }
+    const [path] = await system.call(login, 'GetSession', 's', ['auto']).catch(() => [])
+    if (typeof path !== 'string') {
+      session.hear(screensaver, 'ActiveChanged', ([active]) => setLocked(active === true))
+      const [active] = await session.call(screensaver, 'GetActive').catch(() => [false])
+      locked = active === true
+      return
+    }
+    const own: Peer = { ...login, path, face: 'org.freedesktop.login1.Session' }
+    // Lock and Unlock are requests to the screen locker; not every locker also sets the hint.
+    system.hear(own, 'Lock', () => setLocked(true))
+    system.hear(own, 'Unlock', () => setLocked(false))
+    hearProperty(system, own, 'LockedHint', setLocked)
+    locked = (await system.property(own, 'LockedHint').catch(() => false)) === true
+  }
+
+  function keepAwake(reason: string): AwakeHold {
+    // The login manager's hold lasts as long as a file descriptor, which only a program of its own can keep. It ends
+    // with its input, so also when this process is killed; that it echoes a byte shows that it has the hold.
+    const holder = spawn(
+      'systemd-inhibit',
+      ['--what=sleep', `--who=${app}`, `--why=${reason}`, '--mode=block', 'cat'],
+      {
+        env,
+        stdio: ['pipe', 'pipe', 'ignore'],
+      },
+    )
+    holder.stdin.on('error', () => {})
+    const granted = new Promise<boolean>((settle) => {
+      holder.stdout.once('data', () => settle(true))
+      holder.once('error', () => settle(false))
+      holder.once('close', () => settle(false))
+    })
+    holder.stdin.write('\n')
+    const cookie = granted.then((got) => (got ? undefined : inhibit(reason)))
+    return {
+      held: async () => (await granted) || (await cookie) !== undefined,
+      end() {
+        holder.stdin.end()
+        cookie.then((number) => {
+          if (number !== undefined) session.call(screensaver, 'UnInhibit', 'u', [number]).catch(() => {})
+        })
+      },
+    }
+  }
+
+  async function inhibit(reason: string) {
+    const [cookie] = await session.call(screensaver, 'Inhibit', 'ss', [app, reason]).catch(() => [])
+    return typeof cookie === 'number' ? cookie : undefined
+  }
+}
+
+/** Bridges of containers and virtual machines have addresses without any network behind them. */
+const virtual = /^(docker|br-|veth|virbr|vmnet|vboxnet|lxc|lxd)/
+const reaches = (found: { internal: boolean; address: string }) =>
+  !found.internal && !/^(fe80:|169\.254\.)/i.test(found.address)
+
+function hearProperty(bus: Bus, peer: Peer, name: string, run: (value: boolean) => void) {
+  const properties = { ...peer, face: 'org.freedesktop.DBus.Properties' }
+  bus.hear(properties, 'PropertiesChanged', ([face, changed]) => {
+    const value = face === peer.face && (changed as Record<string, unknown>)[name]
+    if (typeof value === 'boolean') run(value)
+  })
+}

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { startOwnBus } from './own-bus.ts'
+import { createSecrets } from './secrets.ts'
+
+async function world(t: TestContext) {
+  const own = await startOwnBus(t)
+  const home = join(own.folder, 'home')
+  const folder = join(own.folder, 'data')
+  mkdirSync(home)
+  const bus = own.connect()
+
+  return {
+    folder,
+    /** A new run of the app on the same data. */
+    run: (env: NodeJS.ProcessEnv = {}) =>
+      createSecrets({ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) }),
+    forgetKeyring: () => rmSync(join(home, 'keyrings'), { recursive: true, force: true }),
+    async startKeyring() {
+      const env = {
+        PATH: process.env.PATH,
+        HOME: home,
+        XDG_DATA_HOME: home,
+        XDG_RUNTIME_DIR: home,
+        DBUS_SESSION_BUS_ADDRESS: own.address,
+      }
+      const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${home}/control`]
+      const keyring = spawn('gnome-keyring-daemon', flags, { env, stdio: ['pipe', 'ignore', 'ignore'] })
+      t.after(() => keyring.kill())
+      keyring.stdin.end('password')
+      while (!(await bus.taken('org.freedesktop.secrets'))) await new Promise((next) => setTimeout(next, 5))
+      return async () => {
+        keyring.kill()
+        while (await bus.taken('org.freedesktop.secrets')) await new Promise((next) => setTimeout(next, 5))
+      }
+    },
+  }
+}
+
+test('the key lives in the keyring, and no other key takes its place while the keyring is away', async (t) => {
+  const { run, startKeyring, forgetKeyring, folder } = await world(t)
+  let stopKeyring = await startKeyring()
+  const first = run()
+  const [early, same] = await Promise.all([first.encrypt('early ✓'), first.encrypt('early ✓')])
+  assert.notDeepEqual(early, same)
+  assert.equal(await first.backend(), 'secret_service')
+  assert.equal(await first.decrypt(same), 'early ✓')
+
+  await stopKeyring()
+  assert.equal(await first.decrypt(early), 'early ✓', 'the key is kept in memory')
+  const late = run()
+  assert.equal(await late.available(), false)
+  await assert.rejects(late.encrypt('x'))
+  await assert.rejects(late.decrypt(early))
+  assert.throws(() => statSync(join(folder, 'data-key')))
+
+  stopKeyring = await startKeyring()
+  assert.equal(await late.decrypt(early), 'early ✓', 'the keyring came late')
+
+  await stopKeyring()
+  forgetKeyring()
+  await startKeyring()
+  const afterReset = run()
+  assert.deepEqual([await afterReset.available(), await afterReset.available()], [false, false])
+  const next = run()
+  await assert.rejects(next.decrypt(early), /another key/)
+  assert.equal(await next.decrypt(await next.encrypt('new')), 'new')
+})
+
+test('without a keyring the key lies in a private file, which opens old texts when a keyring comes', async (t) => {
+  const { run, startKeyring, folder } = await world(t)
+  const bare = run()
+  const [old] = await Promise.all([bare.encrypt('old'), bare.encrypt('other')])
+  assert.equal(await bare.backend(), 'basic_text')
+  assert.equal(statSync(join(folder, 'data-key')).mode & 0o777, 0o600)
+  assert.equal(await run().decrypt(old), 'old')
+
+  await startKeyring()
+  const withKeyring = run()
+  assert.equal(await withKeyring.backend(), 'secret_service')
+  assert.equal(await withKeyring.decrypt(old), 'old')
+  await assert.rejects(bare.decrypt(await withKeyring.encrypt('new')), /another key/)
+})
+
+test('changed and foreign bytes fail, and a test can take secrets away', async (t) => {
+  const { run } = await world(t)
+  const secrets = run()
+  const bytes = await secrets.encrypt('text')
+  for (const at of [0, 1, 13, bytes.length - 1]) {
+    const changed = bytes.map((byte, index) => (index === at ? byte ^ 1 : byte))
+    await assert.rejects(secrets.decrypt(changed), `byte ${at}`)
+  }
+  await assert.rejects(secrets.decrypt(bytes.subarray(0, 20)))
+  await assert.rejects(secrets.decrypt(new Uint8Array()))
+  assert.equal(await run({ KIV_TEST_SECRETS: 'unavailable' }).available(), false)
+})

@@ -1,0 +1,191 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { mkdir, open, readFile, rename } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Secrets } from '../../secrets.ts'
+import type { Bus } from './bus.ts'
+import { createKeyring } from './keyring.ts'
+
+interface Keys {
+  readonly backend: 'secret_service' | 'basic_text'
+  /** The first one encrypts, every one decrypts. */
+  readonly all: readonly [Buffer, ...Buffer[]]
+}
+
+const kept = 'The keyring holds the key of this data.\n'
+const lost = 'The keyring held the key of this data, and had lost it when the app last looked.\n'
+const version = 1
+const keyLength = 32
+const nonceLength = 12
+const tagLength = 16
+
+/**
+ * Encrypts with a random key that the desktop's keyring keeps, or a file beside the data where there is no keyring.
+ *
+ * No key is ever replaced or removed, since somebody's data hangs on it, and callers throw away what a key that is
+ * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late,
+ * locked or gone makes secrets unavailable until it answers, and no second key takes its place. A key from a time
+ * without a keyring stays in its file and goes on opening old texts.
+ */
+export function createSecrets({
+  bus,
+  folder,
+  app,
+  env,
+  log,
+}: {
+  bus: Bus
+  folder: string
+  app: string
+  env: NodeJS.ProcessEnv
+  log: (line: string) => void
+}): Secrets {
+  const keyring = createKeyring({ bus, label: `${app} data key`, attributes: { application: app, use: 'data-key' } })
+  const keyFile = join(folder, 'data-key')
+  const noteFile = join(folder, 'data-key-in-keyring')
+  let opened: Promise<Keys> | undefined
+  let missed = false
+  let told = false
+
+  return {
+    available: () =>
+      keys().then(
+        () => true,
+        () => false,
+      ),
+    // Only a keyring that holds the key makes secrets unavailable.
+    backend: () =>
+      keys().then(
+        ({ backend }) => backend,
+        () => 'secret_service',
+      ),
+    async encrypt(text) {
+      const { all } = await keys()
+      return seal(all[0], text)
+    },
+    async decrypt(bytes) {
+      if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
+        throw new Error('these bytes were not encrypted here')
+      }
+      const { all } = await keys()
+      for (const key of all) {
+        const text = unseal(key, bytes)
+        if (text !== undefined) return text
+      }
+      throw new Error('the text was encrypted with another key, or changed since')
+    },
+  }
+
+  /** Read once and kept; after a failure the next call asks again. */
+  function keys() {
+    if (env.KIV_TEST_SECRETS === 'unavailable') return Promise.reject(new Error('secrets are unavailable'))
+    opened ??= load().catch((error) => {
+      opened = undefined
+      if (!told) log(`secrets are unavailable: ${error.message}`)
+      told = true
+      throw error
+    })
+    return opened
+  }
+
+  async function load(): Promise<Keys> {
+    const inFile = await readKey()
+    const note = await read(noteFile)
+    try {
+      const inKeyring = await fromKeyring(note)
+      return { backend: 'secret_service', all: inFile ? [...inKeyring, inFile] : inKeyring }
+    } catch (error) {
+      if (note !== undefined) throw error
+      log(`no keyring, so the key lies in a file: ${(error as Error).message}`)
+      return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())] }
+    }
+  }
+
+  async function fromKeyring(note: string | undefined): Promise<[Buffer, ...Buffer[]]> {
+    let found = await findKeys()
+    if (!found.length) {
+      await allowNewKey(note)
+      await keyring.add(randomBytes(keyLength))
+      // It counts only once it is found again.
+      found = await findKeys()
+    }
+    const [first, ...others] = found
+    if (!first) throw new Error('the keyring did not keep the key')
+    // Before anything is encrypted with it.
+    if (note !== kept) await write(noteFile, kept)
+    return [first, ...others]
+  }
+
+  /**
+   * A keyring that should hold the key but doesn't may be another desktop's, or not fully up. Only when a later run
+   * misses the key too was the keyring reset, and a new key may join.
+   */
+  async function allowNewKey(note: string | undefined) {
+    if (note === undefined || (note === lost && !missed)) return
+    missed = true
+    await write(noteFile, lost)
+    throw new Error('the keyring no longer has the key')
+  }
+
+  async function findKeys() {
+    return (await keyring.find()).filter((key) => key.length === keyLength)
+  }
+
+  async function readKey() {
+    const text = await read(keyFile)
+    if (text === undefined) return undefined
+    const key = Buffer.from(text, 'base64')
+    if (key.length !== keyLength) throw new Error(`${keyFile} is damaged`)
+    return key
+  }
+
+  async function makeKeyFile() {
+    const key = randomBytes(keyLength)
+    await write(keyFile, key.toString('base64'))
+    return key
+  }
+}
+
+function seal(key: Buffer, text: string): Uint8Array {
+  const nonce = randomBytes(nonceLength)
+  const cipher = createCipheriv('aes-256-gcm', key, nonce)
+  const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return Buffer.concat([Uint8Array.of(version), nonce, cipher.getAuthTag(), sealed])
+}
+
+function unseal(key: Buffer, bytes: Uint8Array): string | undefined {
+  const tagAt = 1 + nonceLength
+  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(1, tagAt), { authTagLength: tagLength })
+  decipher.setAuthTag(bytes.subarray(tagAt, tagAt + tagLength))
+  try {
+    return Buffer.concat([decipher.update(bytes.subarray(tagAt + tagLength)), decipher.final()]).toString('utf8')
+  } catch {
+    return undefined
+  }
+}
+
+/** Undefined only when there is no such file: any other trouble must not look like a missing key. */
+async function read(file: string) {
+  try {
+    return await readFile(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+}
+
+/** On disk for good when it returns, name included. */
+async function write(file: string, text: string) {
+  const folder = dirname(file)
+  const draft = `${file}.new`
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const handle = await open(draft, 'w', 0o600)
+  try {
+    await handle.writeFile(text)
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+  await rename(draft, file)
+  const listing = await open(folder, 'r')
+  await listing.sync().finally(() => listing.close())
+}

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { after, test } from 'node:test'
+import type { Child } from '../../children.ts'
+import { createStartChild } from './start-child.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'children-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+const lines: string[] = []
+const startChild = createStartChild({ log: (line) => lines.push(line) })
+
+test('a child has its own environment, arguments and port', async () => {
+  const entry = write(
+    'echo.ts',
+    `process.on('disconnect', () => process.exit())
+    console.log('out')
+    console.error('err')
+    process.on('message', (message: unknown) => message === 'end' ? process.exit(7) : process.send?.(message))
+    process.send?.({ env: { ...process.env }, args: process.argv.slice(2) })`,
+  )
+  const child = startChild(entry, { name: 'echo', env: { ONE: '1' }, args: ['a b'] })
+  const output = Promise.all([text(child.output), text(child.errors)])
+  const exit = next(child, 'exit')
+  await next(child, 'spawn')
+  assert.ok(child.pid)
+  assert.deepEqual(await next(child, 'message'), { env: { ONE: '1' }, args: ['a b'] })
+
+  const value = { bytes: new Uint8Array([1, 2]), none: undefined, map: new Map([[1, NaN]]) }
+  child.post(value)
+  assert.deepEqual(await next(child, 'message'), value)
+
+  child.post('end')
+  assert.equal(await exit, 7)
+  assert.deepEqual(await output, ['out\n', 'err\n'])
+  assert.equal(child.stop(), false)
+  assert.throws(() => child.post('anyone?'), /gone/)
+})
+
+test('a child is stopped politely or at once', async () => {
+  const entry = write(
+    'stay.ts',
+    `process.on('SIGTERM', () => process.exit(3)); setInterval(() => {}, 1000); process.send?.('up')`,
+  )
+  for (const [how, code] of [
+    [undefined, 3],
+    ['at-once', 137],
+  ] as const) {
+    const child = startChild(entry, { name: 'stay', env: {} })
+    await next(child, 'message')
+    assert.equal(child.stop(how), true)
+    assert.equal(await next(child, 'exit'), code)
+  }
+})
+
+test('a child that can not be started ends with a line in the log', async () => {
+  const child = startChild('none.ts', { name: 'huge', env: { HUGE: 'x'.repeat(3_000_000) } })
+  assert.equal(await next(child, 'exit'), -1)
+  assert.equal(child.pid, undefined)
+  assert.match(lines.join(), /^huge did not start: /)
+})
+
+test('a child ends when the process that started it is killed', async () => {
+  const entry = write('loyal.ts', `process.on('disconnect', () => process.exit()); process.send?.(process.pid)`)
+  const parent = write(
+    'parent.ts',
+    `import { createStartChild } from ${JSON.stringify(new URL('./start-child.ts', import.meta.url).href)}
+    createStartChild({ log() {} })(${JSON.stringify(entry)}, { name: 'loyal', env: {} })
+      .on('message', (pid) => process.send?.(pid))`,
+  )
+  const starter = spawn(process.execPath, [parent], { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+  const pid = await new Promise<number>((told) => starter.once('message', (message) => told(Number(message))))
+  starter.kill('SIGKILL')
+  while (alive(pid)) await new Promise((done) => setTimeout(done, 5))
+})
+
+function write(name: string, source: string) {
+  const file = join(folder, name)
+  writeFileSync(file, source)
+  return file
+}
+
+function next(child: Child, event: 'spawn' | 'message' | 'exit') {
+  return new Promise((told) => {
+    const off = child.on(event, (detail) => {
+      off()
+      told(detail)
+    })
+  })
+}
+
+function alive(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

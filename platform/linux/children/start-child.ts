@@ -1,0 +1,67 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { constants } from 'node:os'
+import { Readable } from 'node:stream'
+import type { StartChild } from '../../children.ts'
+import { createEmitter } from '../../emitter.ts'
+
+interface Events {
+  spawn: undefined
+  message: unknown
+  exit: number
+}
+
+/**
+ * Starts programs of the app's own on this very Node.js. The port is Node's channel between the two processes:
+ * `process.on('message', …)` and `process.send(…)` in the child.
+ *
+ * The channel also closes when this process is killed, which is how a child learns that it must end:
+ *
+ *     process.on('disconnect', () => process.exit())
+ *     process.on('message', (message) => …)
+ */
+export function createStartChild({ log }: { log: (line: string) => void }): StartChild {
+  return (entry, { name, env, args = [] }) => {
+    const { on, emit } = createEmitter<Events>()
+    const child = start()
+
+    child?.on('spawn', () => emit('spawn', undefined))
+    child?.on('message', (message) => emit('message', message))
+    child?.on('exit', (code, signal) => emit('exit', code ?? 128 + (signal ? constants.signals[signal] : 0)))
+    child?.on('error', (error) => {
+      if (!child.pid) failed(error)
+    })
+
+    return {
+      get pid() {
+        return child?.pid
+      },
+      output: child?.stdout ?? Readable.from([]),
+      errors: child?.stderr ?? Readable.from([]),
+      post(message) {
+        if (!child?.connected) throw new Error(`${name} is gone`)
+        // Whether it arrived shows in the child's end, not here.
+        child.send(message as object, () => {})
+      },
+      stop: (how) => child?.kill(how ? 'SIGKILL' : 'SIGTERM') ?? false,
+      on,
+    }
+
+    function start(): ChildProcess | undefined {
+      try {
+        return spawn(process.execPath, [entry, ...args], {
+          argv0: name,
+          env,
+          stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+          serialization: 'advanced',
+        })
+      } catch (error) {
+        setImmediate(failed, error)
+      }
+    }
+
+    function failed(error: unknown) {
+      log(`${name} did not start: ${error instanceof Error ? error.message : error}`)
+      emit('exit', -1)
+    }
+  }
+}

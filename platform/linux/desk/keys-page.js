@@ -1,0 +1,67 @@
+// Tells of the chords that a page leaves to the app, and keeps the engine's own shortcuts from running. Runs out of the
+// page's reach in every frame: `chordsOf` and `tell` are given. Plain typing costs next to nothing.
+addEventListener(
+  'keydown',
+  (event) => {
+    const alone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
+    altAlone = alone && event.isTrusted && (altAlone || !event.repeat)
+    if (!isChord(event) || !event.isTrusted) return
+    whenHandled(event, () => {
+      if (event.defaultPrevented) return
+      if (!isEditing(event)) event.preventDefault()
+      if (!event.repeat || /^[-+=]$/.test(event.key)) tell(chordsOf(event))
+    })
+  },
+  true,
+)
+
+let altAlone = false
+const otherwise = () => {
+  altAlone = false
+}
+for (const name of ['mousedown', 'wheel', 'blur']) addEventListener(name, otherwise, { capture: true, passive: true })
+addEventListener(
+  'keyup',
+  (event) => {
+    if (event.key === 'Alt' && altAlone) tell(['alt'])
+    altAlone = false
+  },
+  true,
+)
+
+const isChord = ({ key, ctrlKey, altKey, metaKey, shiftKey }) =>
+  ((ctrlKey || altKey || metaKey) && !['Control', 'Alt', 'Shift', 'Meta'].includes(key)) ||
+  (/^F\d+$/.test(key) && !(shiftKey && key === 'F10')) ||
+  key.startsWith('Browser') ||
+  (shiftKey && key === 'Escape')
+
+/** What the engine does in texts by itself; the app's menu only shows these keys. */
+function isEditing({ key, ctrlKey, altKey, shiftKey, target }) {
+  if (!ctrlKey || altKey) return false
+  if (/^(arrow.*|home|end|insert|delete|backspace|enter| )$/i.test(key)) return true
+  if (target.isContentEditable && /^[biu]$/i.test(key) && !shiftKey) return true
+  return shiftKey ? /^[vzu]$/i.test(key) : /^[acvxyz]$/i.test(key)
+}
+
+/**
+ * Runs once every listener of the page has had the key, also when one of them stops it on its way: the last thing that
+ * can still refuse the engine's own action. A stopped event still reaches the other listeners where it was stopped.
+ */
+function whenHandled(event, run) {
+  const path = event.composedPath()
+  const over = new AbortController()
+  const last = ({ currentTarget, eventPhase }) => {
+    const end = currentTarget === path.at(-1) && eventPhase !== Event.CAPTURING_PHASE
+    if (over.signal.aborted || !(end || event.cancelBubble)) return
+    over.abort()
+    run()
+  }
+  for (const node of path) {
+    for (const capture of [true, false]) node.addEventListener('keydown', last, { capture, signal: over.signal })
+  }
+  setTimeout(() => {
+    if (over.signal.aborted) return
+    over.abort()
+    run()
+  })
+}

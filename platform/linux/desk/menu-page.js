@@ -1,0 +1,39 @@
+// Shows one level of a menu and tells the main process what the person does with it. Runs as a bridge: `shell` is given.
+const rowOf = ({ target }) => Number(target.closest?.('[data-row]')?.dataset.row ?? -1)
+let over = -1
+
+shell.on('draw', (turn, markup, dark, room) => {
+  document.documentElement.dataset.theme = dark ? 'dark' : 'light'
+  document.body.innerHTML = markup
+  over = -1
+  const menu = document.body.firstElementChild
+  menu.style.maxHeight = `${room}px`
+  const { width, height } = menu.getBoundingClientRect()
+  shell.tell('drawn', turn, Math.ceil(width), Math.ceil(height))
+})
+
+shell.on('mark', (row) => {
+  document.querySelector('.marked')?.classList.remove('marked')
+  const marked = document.querySelector(`[data-row="${row}"]`)
+  marked?.classList.add('marked')
+  marked?.scrollIntoView({ block: 'nearest' })
+})
+
+addEventListener('mousemove', (event) => {
+  const row = rowOf(event)
+  if (row === over) return
+  over = row
+  shell.tell('over', row)
+})
+addEventListener('mouseout', ({ relatedTarget }) => {
+  if (relatedTarget) return
+  over = -1
+  shell.tell('over', -1)
+})
+addEventListener('click', (event) => shell.tell('press', rowOf(event)))
+addEventListener('contextmenu', (event) => event.preventDefault())
+addEventListener('keydown', (event) => {
+  event.preventDefault()
+  // A key that was already down when the menu opened chooses nothing; held arrows go on.
+  if (!event.repeat || event.key.startsWith('Arrow')) shell.tell('key', event.key)
+})

@@ -1,0 +1,235 @@
+import type { MenuItem } from '../../desk.ts'
+import type { AppWindow, Box, Point, Size } from '../../windows.ts'
+import { background, blankPage } from './look.ts'
+import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
+import type { Pointer } from './pointer.ts'
+import { displayAt, readPageScript, type SheetWindows } from './sheet.ts'
+
+export interface Menus {
+  /** Settles when the menu is closed. `choose` runs after that. */
+  open(rows: readonly MenuItem[], options: MenuOptions): Promise<void>
+  /** Readies the first menu's window, so that it opens at once. */
+  warm(): void
+}
+
+interface MenuOptions {
+  readonly over: AppWindow
+  /** Within the window's content; the pointer without it. */
+  readonly at?: Point | undefined
+  /** Opened by a key: the first row is marked. */
+  readonly byKey?: boolean
+  choose(item: MenuItem): void
+}
+
+/** One level's window, kept for the next menu. */
+interface Pane {
+  readonly window: AppWindow
+  draw(rows: readonly MenuItem[], room: number): Promise<Size>
+}
+
+interface Level {
+  readonly pane: Pane
+  readonly rows: readonly MenuItem[]
+  marked: number
+}
+
+/** What is open right now. The first level has the keyboard, whichever level it works in. */
+interface Open {
+  readonly levels: Level[]
+  close(chosen?: MenuItem | 'left'): void
+}
+
+const hoverDelay = 140
+
+export function createMenus({ windows, pointer }: { windows: SheetWindows; pointer: Pointer }): Menus {
+  const panes: (Promise<Pane> | undefined)[] = []
+  let menu: Open | undefined
+  let hovering: NodeJS.Timeout | undefined
+
+  return {
+    open(items, { over, at, byKey, choose }) {
+      menu?.close('left')
+      const closed = Promise.withResolvers<void>()
+      const opened: Open = {
+        levels: [],
+        close(chosen) {
+          if (menu !== opened) return
+          menu = undefined
+          clearTimeout(hovering)
+          for (const off of offs) off()
+          shut(opened, 0)
+          if (chosen !== 'left' && over.alive()) over.focus()
+          closed.resolve()
+          if (chosen && chosen !== 'left') setImmediate(choose, chosen)
+        },
+      }
+      menu = opened
+      const leave = () => opened.close('left')
+      const offs = [pointer.onPress(() => pressed(opened).catch(leave)), over.on('closed', leave)]
+      begin().catch((error) => {
+        closed.reject(error)
+        leave()
+      })
+      return closed.promise
+
+      async function begin() {
+        await addLevel(opened, items, at ? add(await pointer.corner(over), at) : await windows.pointer())
+        if (byKey) mark(opened, 0, rowAfter(items.filter(shows), -1, 'Home'))
+      }
+    },
+    warm: () => void paneAt(0).catch(() => {}),
+  }
+
+  async function addLevel(opened: Open, items: readonly MenuItem[], from: Point | Box) {
+    const depth = opened.levels.length
+    const rows = items.filter(shows)
+    const pane = await paneAt(depth)
+    const { workArea } = displayAt(windows.displays(), from)
+    const size = await pane.draw(rows, workArea.height)
+    if (menu !== opened || opened.levels.length !== depth) return
+    opened.levels.push({ pane, rows, marked: -1 })
+    pane.window.place({ ...menuPlace(size, from, workArea), ...size })
+    pane.window.show(depth ? 'quiet' : 'focus')
+    if (rows.some(({ items }) => items)) paneAt(depth + 1).catch(() => {})
+  }
+
+  function shut(opened: Open, depth: number) {
+    for (const { pane } of opened.levels.splice(depth)) if (pane.window.alive()) pane.window.hide()
+  }
+
+  function mark({ levels }: Open, depth: number, row: number) {
+    const level = levels[depth]
+    if (!level) return
+    level.marked = row
+    level.pane.window.page.send('mark', row)
+  }
+
+  async function openBeside(opened: Open, depth: number, byKey: boolean) {
+    const level = opened.levels[depth]
+    const item = level?.rows[level.marked]
+    if (!level || !item?.items || !offers(item)) return
+    shut(opened, depth + 1)
+    const { page } = level.pane.window
+    const top = await page.run(`document.querySelector('[data-row="${level.marked}"]').getBoundingClientRect().top`)
+    const box = level.pane.window.box()
+    // The first row inside stands level with the row it belongs to.
+    const from = { x: box.x + 3, y: box.y + Number(top) - 6, width: box.width - 6, height: 0 }
+    await addLevel(opened, item.items, from)
+    if (byKey) mark(opened, depth + 1, rowAfter(opened.levels[depth + 1]?.rows ?? [], -1, 'Home'))
+  }
+
+  function choose(opened: Open, depth: number, row: number, byKey: boolean) {
+    const item = opened.levels[depth]?.rows[row]
+    if (!item || !offers(item)) return
+    if (!item.items) return opened.close(item)
+    mark(opened, depth, row)
+    openBeside(opened, depth, byKey).catch(() => opened.close())
+  }
+
+  function hover(opened: Open, depth: number, row: number) {
+    const level = opened.levels[depth]
+    if (!level) return
+    clearTimeout(hovering)
+    const inside = opened.levels.length > depth + 1
+    if (row < 0 && inside) return
+    const offered = offers(level.rows[row]) ? row : -1
+    // The way into an open menu beside may cross other rows: the pointer has to rest on one to count.
+    if (inside && offered === level.marked) return
+    if (!inside) mark(opened, depth, offered)
+    hovering = setTimeout(() => {
+      if (menu !== opened) return
+      mark(opened, depth, offered)
+      shut(opened, depth + 1)
+      openBeside(opened, depth, false).catch(() => opened.close())
+    }, hoverDelay).unref()
+  }
+
+  function key(opened: Open, name: string) {
+    const depth = opened.levels.length - 1
+    const level = opened.levels[depth]
+    if (!level) return
+    if (name === 'Escape' || name === 'ArrowLeft') {
+      if (depth) shut(opened, depth)
+      else if (name === 'Escape') opened.close()
+      return
+    }
+    if (name === 'Tab' || name === 'Alt' || name === 'F10') return opened.close()
+    if (name === 'Enter' || name === ' ' || name === 'ArrowRight') {
+      if (name !== 'ArrowRight' || level.rows[level.marked]?.items) choose(opened, depth, level.marked, true)
+      return
+    }
+    const row = rowAfter(level.rows, level.marked, name)
+    if (row >= 0) mark(opened, depth, row)
+  }
+
+  async function pressed(opened: Open) {
+    const { x, y } = await windows.pointer()
+    const inside = opened.levels.some(({ pane }) => {
+      const box = pane.window.box()
+      return x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
+    })
+    if (!inside) opened.close('left')
+  }
+
+  function paneAt(depth: number): Promise<Pane> {
+    const forget = () => {
+      panes[depth] = undefined
+      menu?.close('left')
+    }
+    panes[depth] ??= makePane(depth, forget).catch((error) => {
+      forget()
+      throw error
+    })
+    return panes[depth]
+  }
+
+  async function makePane(depth: number, gone: () => void): Promise<Pane> {
+    const window = windows.make({
+      title: '',
+      box: { width: 240, height: 200 },
+      hidden: true,
+      frameless: true,
+      fixedSize: true,
+      offTaskbar: true,
+      floating: true,
+      neverFocused: depth > 0,
+      colour: background(windows.dark()),
+      bridge: { script: readPageScript('menu') },
+    })
+    const { page } = window
+    const told = (channel: string, run: (opened: Open, value: never) => void) =>
+      page.hear(channel, (value) => menu && run(menu, value as never))
+    told('over', (opened, row) => hover(opened, depth, row))
+    told('press', (opened, row) => choose(opened, depth, row, false))
+    told('key', key)
+    window.on('closed', gone)
+    page.on('gone', () => window.destroy())
+    // News of an earlier loss of the keyboard can still come when the window is shown again.
+    let focused = false
+    window.on('focus', () => {
+      focused = true
+    })
+    window.on('blur', () => {
+      if (focused && depth === 0) menu?.close('left')
+      focused = false
+    })
+    let drawing = Promise.withResolvers<Size>()
+    let turn = 0
+    page.hear('drawn', (of, width, height) => {
+      if (of === turn) drawing.resolve({ width: Number(width), height: Number(height) })
+    })
+    await page.load(blankPage('', menuStyle))
+    return {
+      window,
+      draw(rows, room) {
+        drawing = Promise.withResolvers()
+        turn += 1
+        page.send('draw', turn, drawRows(rows).text, windows.dark(), room)
+        return drawing.promise
+      },
+    }
+  }
+}
+
+const add = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y })
+const shows = ({ visible }: MenuItem) => visible !== false

@@ -1,0 +1,98 @@
+import { readFileSync } from 'node:fs'
+import type { Off } from '../../events.ts'
+import type { AppWindow, Box, Display, Size, Windows } from '../../windows.ts'
+import { background, blankPage, type Markup } from './look.ts'
+
+/** A window of the layer's own that asks the person something: no page of the app can see or touch it. */
+export interface Sheet {
+  readonly window: AppWindow
+  send(channel: string, ...values: unknown[]): void
+  hear(channel: string, run: (...values: unknown[]) => void): Off
+  /** Settles once the window is closed, by whomever; fails when it couldn't be shown. */
+  readonly gone: Promise<void>
+  /** Safe to call twice. */
+  close(): void
+}
+
+export interface SheetOptions {
+  readonly title: string
+  readonly style: string
+  readonly content: Markup
+  readonly over?: AppWindow | undefined
+  /** More for the page's bridge than drawing and pressing buttons. */
+  readonly script?: string
+  /** Lets the person resize the window, from this size on. Otherwise it is as large as its content. */
+  readonly size?: Size & { readonly least: Size }
+}
+
+export type OpenSheet = (options: SheetOptions) => Sheet
+
+/** The windows that boxes and menus need: like the app's own, but not counted among them. */
+export type SheetWindows = Pick<Windows, 'make' | 'displays' | 'pointer' | 'dark'>
+
+const bridge = readPageScript('sheet')
+
+/** A script that runs in the bridge's world of one of the pages here. */
+export function readPageScript(name: string): string {
+  return readFileSync(new URL(`./${name}-page.js`, import.meta.url), 'utf8')
+}
+
+export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenSheet {
+  return ({ title, style, content, over, script = '', size }) => {
+    const dark = windows.dark()
+    const window = windows.make({
+      title,
+      box: size ?? { width: 440, height: 180 },
+      hidden: true,
+      colour: background(dark),
+      bridge: { script: bridge + script },
+      ...(size ? { least: size.least } : { fixedSize: true }),
+      ...(over?.alive() && { parent: over, offTaskbar: true }),
+    })
+    const { page } = window
+    const close = () => {
+      if (window.alive()) window.destroy()
+    }
+    const gone = new Promise<void>((settle, fail) => {
+      window.on('closed', () => settle())
+      page.on('gone', close)
+      page.hear('cancel', close)
+      page.hear('drawn', (width, height) => {
+        show(size ?? { width: Number(width), height: Number(height) }).catch(fail)
+      })
+      page.load(blankPage(title, style)).then(() => page.send('draw', content.text, dark), fail)
+    })
+    gone.catch(close)
+    return { window, gone, close, send: page.send, hear: page.hear }
+
+    async function show(wanted: Size) {
+      const around = over?.alive() ? over.box() : undefined
+      const point = around ? middle(around) : await windows.pointer()
+      if (!window.alive()) return
+      const { workArea } = displayAt(windows.displays(), point)
+      window.place(centred(wanted, around ?? workArea, workArea))
+      window.show()
+    }
+  }
+}
+
+const middle = (box: Box) => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
+
+/** The display that shows the point; the primary one when none does. */
+export function displayAt(displays: readonly Display[], { x, y }: { x: number; y: number }): Display {
+  const holds = ({ box }: Display) => x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
+  return (displays.find(holds) ?? displays[0]) as Display
+}
+
+/** A box of this size in the middle of another, moved and shrunk as far as the screen's free area asks. */
+export function centred(size: Size, around: Box, free: Box): Box {
+  const width = Math.min(size.width, free.width)
+  const height = Math.min(size.height, free.height)
+  const { x, y } = middle(around)
+  return {
+    x: Math.round(Math.min(Math.max(x - width / 2, free.x), free.x + free.width - width)),
+    y: Math.round(Math.min(Math.max(y - height / 2, free.y), free.y + free.height - height)),
+    width,
+    height,
+  }
+}

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { MenuItem } from '../../desk.ts'
+import type { AppWindow } from '../../windows.ts'
+import { watchScreens } from '../display/screens.ts'
+import { createSurfaces } from '../display/surfaces.ts'
+import { startScreen, until } from '../display/test-screen.ts'
+import { watchWindowManager } from '../display/window-manager.ts'
+import { createEngine } from '../engine/start-engine.ts'
+import { createHub } from '../hub/hub.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import { look } from '../pages/features/look.ts'
+import { createPages } from '../pages/pages.ts'
+import { createWindows } from '../windows/windows.ts'
+import { createSheets, type Sheets } from './sheets.ts'
+
+const ctrl = 2
+const shift = 8
+
+let home: string
+let sheets: Sheets
+let app: AppWindow
+let stop: () => Promise<void>
+
+before(async () => {
+  home = await mkdtemp(join(tmpdir(), 'sheets-'))
+  const log = () => {}
+  const screen = await startScreen({ manager: true })
+  const { display } = screen
+  const surfaces = await createSurfaces({ display })
+  const manager = await watchWindowManager({ display })
+  const screens = await watchScreens({ display })
+  const engine = createEngine({ folder: join(home, '.engine'), switches: new Map(), log })
+  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  const hub = createHub({ log })
+  const pages = createPages({ engine, surfaces, flags: async () => [], features: [hub.feature, look], log })
+  const ignore = () => {}
+  const windows = createWindows({
+    ...{ display, manager, screens, openPage: pages.open, dark: () => false },
+    ...{ onMade: ignore, onFocus: ignore, onEmpty: ignore },
+  })
+  const needs = { windows, pages, display, engine, surfaces, manager, log }
+  sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore })
+  app = windows.make({ title: 'App', box: { width: 800, height: 600 } })
+  stop = async () => {
+    await engine.stop()
+    await screen.stop()
+    await rm(home, { recursive: true, force: true })
+  }
+})
+after(() => stop())
+
+test('keys go to the page first, then to the app’s menu', { timeout: 60_000 }, async () => {
+  const heard: string[] = []
+  const item = (accelerator: string) => ({ accelerator, visible: false, click: () => void heard.push(accelerator) })
+  sheets.setAppMenu([{ label: 'File', items: ['Ctrl+K', 'Ctrl+W', 'Ctrl+Shift+N', 'F5'].map(item) }])
+  await app.page.load(`data:text/html,<input id="plain">
+    <input id="quiet" onkeydown="event.stopPropagation()">
+    <input id="taken" onkeydown="event.preventDefault()">`)
+
+  const press = async (field: string, ...keys: [key: string, held?: number][]) => {
+    await app.page.run(`document.querySelector('${field}').focus()`)
+    for (const [key, held] of keys) await type(app, key, held)
+  }
+  await press('#plain', ['k', ctrl], ['k'], ['N', ctrl | shift])
+  await press('#taken', ['k', ctrl], ['F5'])
+  await press('#quiet', ['w', ctrl], ['F5'])
+  await until(
+    () => heard.join(' '),
+    (all) => all === 'Ctrl+K Ctrl+Shift+N Ctrl+W F5',
+  )
+  assert.equal(await app.page.run(`document.querySelector('#plain').value`), 'k')
+})
+
+test('a menu is walked by keys, and its rows act once it is closed', { timeout: 60_000 }, async () => {
+  const done: string[] = []
+  const row = (label: string, more: Partial<MenuItem> = {}) => ({ label, click: () => void done.push(label), ...more })
+  const rows = [row('Copy'), row('Off', { enabled: false }), { label: 'More', items: [row('First'), row('Second')] }]
+  const closed = sheets.popUpMenu(rows, app, { x: 10, y: 10 }).then(() => done.push('closed'))
+  const menu = await shown(1)
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight']) await type(menu, key)
+  await shown(2)
+  await until(
+    () => sheets.all()[1]?.page.run(`document.querySelector('.marked')?.innerText.trim()`),
+    (marked) => marked === 'First',
+  )
+  for (const key of ['s', 'Enter']) await type(menu, key)
+  await closed
+  await until(
+    () => done.length,
+    (count) => count === 2,
+  )
+  assert.deepEqual(done, ['closed', 'Second'])
+  await shown(0)
+
+  const left = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
+  await type(await shown(1), 'Escape')
+  await left
+  assert.equal(done.length, 2)
+})
+
+test('a file is saved under the typed name, and another replaced only when the person agrees', {
+  timeout: 60_000,
+}, async () => {
+  await mkdir(join(home, 'Letters'))
+  await writeFile(join(home, 'Letters', 'old.txt'), '')
+  const filters = [{ name: 'Text', extensions: ['txt'] }]
+  const picked = sheets.pickSavePath({ title: 'Save', name: 'report.txt', startIn: join(home, 'Gone'), filters }, app)
+  const picker = await shown(1)
+  const write = async (name: string) => {
+    await picker.page.run(`document.querySelector('#name').select()`)
+    await (await session(picker)).send('Input.insertText', { text: name })
+    await type(picker, 'Enter')
+  }
+  await write('Nowhere/a')
+  await until(
+    () => picker.page.run(`document.querySelector('#note').innerText`),
+    (note) => note === 'There is no folder “Nowhere”.',
+  )
+  await write('Letters/old')
+  await type(await shown(2), 'Escape')
+  await shown(1)
+  await write('Letters/new')
+  assert.equal(await picked, join(home, 'Letters', 'new.txt'))
+})
+
+const session = (window: AppWindow) => (window.page as EnginePage).session()
+
+/** Presses a key as the person would; `held` are the modifiers under it. */
+async function type(window: AppWindow, key: string, held = 0) {
+  const codes: Record<string, number> = { Enter: 13, Escape: 27, ArrowRight: 39, ArrowDown: 40, F5: 116 }
+  const text = key === 'Enter' ? '\r' : key.length === 1 && !held ? key : undefined
+  const windowsVirtualKeyCode = codes[key] ?? key.toUpperCase().charCodeAt(0)
+  const press = { key, modifiers: held, windowsVirtualKeyCode, ...(text && { text }) }
+  const page = await session(window)
+  await page.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...press })
+  // A key can end the page that it is pressed in.
+  page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+}
+
+/** The window opened last, once there are as many of the layer's own to be seen. */
+async function shown(count: number): Promise<AppWindow> {
+  const seen = () => sheets.all().filter((window) => window.state().visible)
+  await until(
+    () => seen().length,
+    (found) => found === count,
+  )
+  return seen().at(-1) as AppWindow
+}

@@ -1,0 +1,139 @@
+import x11, { type XEvent } from 'x11'
+import { createEmitter } from '../../emitter.ts'
+import type { Off } from '../../events.ts'
+import type { Box } from '../../windows.ts'
+import type { Display } from './display.ts'
+import type { Surface } from './surface.ts'
+
+export interface EngineSurface extends Surface {
+  /** The native window it stands in. */
+  parent(): number
+  /** To be told of the person's presses on it. */
+  pressed(): void
+}
+
+const { FocusChange, PropertyChange, StructureNotify } = x11.eventMask
+const revertToParent = 2
+const stackBelow = 1
+const inferior = 2
+const pointerAlone = 5
+
+/** Takes one window of the engine's and holds it where it was put, whatever the engine or a window manager does. */
+export function createEngineSurface({
+  display,
+  id,
+  parking,
+}: {
+  display: Display
+  id: number
+  parking: number
+}): EngineSurface {
+  const { X, root, atoms } = display
+  const events = createEmitter<{ focus: boolean; title: undefined; press: undefined; chosen: undefined }>()
+  let parent = parking
+  let box: Box | undefined
+  let focused = false
+  let told = ''
+  let offParent: Off | undefined
+
+  X.ChangeWindowAttributes(id, { overrideRedirect: true, eventMask: StructureNotify | FocusChange | PropertyChange })
+  X.ReparentWindow(id, parking, 0, 0)
+  const off = display.on(id, hear)
+
+  return {
+    id,
+    attach(window, at, below) {
+      box = at
+      moveTo(window)
+      if (below) X.ConfigureWindow(id, { sibling: below.id, stackMode: stackBelow })
+    },
+    place(at) {
+      box = at
+      settle()
+    },
+    focus: () => events.emit('chosen', undefined),
+    takeKeyboard: () => X.SetInputFocus(id, revertToParent),
+    park() {
+      moveTo(parking)
+    },
+    onFocus: (run) => events.on('focus', run),
+    onTitle: (run) => events.on('title', run),
+    onPress: (run) => events.on('press', run),
+    onChosen: (run) => events.on('chosen', run),
+    parent: () => parent,
+    pressed() {
+      events.emit('press', undefined)
+      events.emit('chosen', undefined)
+    },
+  }
+
+  function moveTo(window: number) {
+    offParent?.()
+    parent = window
+    offParent = display.on(window, (event) => {
+      if (event.name === 'ConfigureNotify' && event.wid === window) tellPlace()
+    })
+    const { x, y } = corner()
+    X.ReparentWindow(id, window, x, y)
+    settle()
+  }
+
+  function corner() {
+    if (parent === parking || !box) return { x: 0, y: 0 }
+    return { x: box.x, y: box.y }
+  }
+
+  function settle() {
+    if (!box) return
+    X.ConfigureWindow(id, { ...corner(), width: Math.max(1, box.width), height: Math.max(1, box.height) })
+    tellPlace()
+  }
+
+  /** The engine opens its own small windows, such as a list of choices, by where it believes the page to be. */
+  async function tellPlace() {
+    if (parent === parking || !box) return
+    const { width, height } = box
+    const at = await display
+      .ask<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done))
+      .catch(() => undefined)
+    const now = JSON.stringify([at, width, height])
+    if (!at || now === told) return
+    told = now
+    X.SendEvent(id, 0, StructureNotify, {
+      name: 'ConfigureNotify',
+      wid: id,
+      wid1: id,
+      aboveSibling: 0,
+      x: at.destX,
+      y: at.destY,
+      width,
+      height,
+      borderWidth: 0,
+      overrideRedirect: 0,
+    })
+  }
+
+  function hear(event: XEvent) {
+    if (event.name === 'PropertyNotify' && event.atom === atoms._NET_WM_NAME) return events.emit('title', undefined)
+    if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
+    if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
+    if (event.name !== 'DestroyNotify' || event.wid !== id) return
+    off()
+    offParent?.()
+  }
+
+  function focusChanged({ name, detail, mode }: XEvent) {
+    const byGrab = mode === 1 || mode === 2
+    if (byGrab || detail === inferior || detail >= pointerAlone || focused === (name === 'FocusIn')) return
+    focused = name === 'FocusIn'
+    events.emit('focus', focused)
+  }
+
+  function reparented(to: number) {
+    if (display.owns(to)) return
+    // A window manager was quicker. Unmapping makes it give the window back to the root, and from there we take it.
+    if (to !== root) return X.UnmapWindow(id)
+    moveTo(parent)
+    X.MapWindow(id)
+  }
+}

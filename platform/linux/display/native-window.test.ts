@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, before, describe, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
+import { createNativeWindow, type NativeWindow, type NativeWindowOptions } from './native-window.ts'
+import { startScreen, until } from './test-screen.ts'
+import { watchWindowManager } from './window-manager.ts'
+
+for (const manager of [true, false]) {
+  describe(manager ? 'windows under a window manager' : 'windows that nobody manages', () => {
+    let screen: Awaited<ReturnType<typeof startScreen>>
+    let make: (options?: Partial<NativeWindowOptions>) => NativeWindow
+    const heard: string[] = []
+
+    before(async () => {
+      screen = await startScreen({ manager })
+      const watched = await watchWindowManager({ display: screen.display })
+      make = (options = {}) => {
+        const box = { x: 200, y: 150, width: 500, height: 300 }
+        const window = createNativeWindow({
+          display: screen.display,
+          manager: watched,
+          options: { title: 'Window', box, ...options },
+        })
+        heard.length = 0
+        for (const event of ['show', 'hide', 'minimise', 'maximise', 'restore', 'focus', 'blur'] as const) {
+          window.on(event, () => heard.push(event))
+        }
+        return window
+      }
+    })
+    after(() => screen.stop())
+
+    test('a window stays where it was when it is placed at its own box, hidden and shown again', async () => {
+      const window = make()
+      window.show()
+      await until(window.state, ({ focused }) => focused)
+      await until(window.box, ({ x, y }) => x === 200 && y === 150)
+      const seen = execFileSync('xdotool', ['getwindowgeometry', String(window.id)]).toString()
+
+      window.place(window.box())
+      window.hide()
+      await until(() => heard.includes('hide'), Boolean)
+      window.show()
+      await until(
+        () => heard.filter((event) => event === 'focus').length,
+        (times) => times === 2,
+      )
+      await until(window.box, ({ x, y }) => x === 200 && y === 150)
+      assert.equal(execFileSync('xdotool', ['getwindowgeometry', String(window.id)]).toString(), seen)
+      window.destroy()
+    })
+
+    test('the normal box survives every state, also those given while hidden', async () => {
+      const window = make()
+      const normal = { x: 200, y: 150, width: 500, height: 300 }
+      window.set('maximised')
+      assert.equal(window.state().maximised, true)
+      window.show()
+      await until(window.box, ({ width }) => width > 1000)
+      assert.deepEqual(window.box('normal'), normal)
+      window.set('minimised')
+      await until(window.state, ({ minimised }) => minimised)
+      window.show()
+      await until(window.state, ({ minimised, maximised, focused }) => !minimised && maximised && focused)
+      window.set('full-screen')
+      await until(window.box, ({ width, height }) => width === 1400 && height === 900)
+      assert.deepEqual(window.box('normal'), normal)
+      window.set('normal')
+      await until(
+        () => heard.at(-1),
+        (last) => last === 'restore',
+      )
+      await until(window.box, (box) => isDeepStrictEqual(box, normal))
+      window.destroy()
+    })
+
+    test('a quiet window and one that is never focused leave the keyboard where it is', async () => {
+      const first = make()
+      first.show()
+      await until(first.state, ({ focused }) => focused)
+      const quiet = make()
+      quiet.show('quiet')
+      await until(() => heard.includes('show'), Boolean)
+      const shy = make({ neverFocused: true, floating: true, frameless: true, fixedSize: true, offTaskbar: true })
+      shy.show()
+      shy.focus()
+      await until(() => heard.includes('show'), Boolean)
+      assert.equal(first.state().focused, true)
+      quiet.focus()
+      await until(quiet.state, ({ focused }) => focused)
+      assert.equal(shy.state().focused, false)
+      for (const window of [first, quiet, shy]) window.destroy()
+    })
+  })
+}

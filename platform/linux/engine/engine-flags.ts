@@ -1,0 +1,41 @@
+/** The page events count on each document being loaded anew, and on one document at a time. */
+const features = ['BackForwardCache', 'Prerender2', 'Translate', 'OptimizationHints', 'MediaRouter']
+
+/** What every start of the engine is given, besides the page to open. */
+export function engineFlags({
+  folder,
+  switches,
+  asRoot,
+}: {
+  folder: string
+  switches: ReadonlyMap<string, string>
+  asRoot: boolean
+}): string[] {
+  const disabled = [...features, ...(switches.get('disable-features') ?? '').split(',')].filter(Boolean)
+  const own = [...switches].filter(([name]) => name !== 'disable-features')
+  return [
+    '--remote-debugging-pipe',
+    '--keep-alive-for-test',
+    `--user-data-dir=${folder}`,
+    '--ozone-platform=x11',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-default-apps',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    // Whether to try a failed address again is the app's to say.
+    '--disable-auto-reload',
+    '--hide-crash-restore-bubble',
+    '--noerrdialogs',
+    '--disable-search-engine-choice-screen',
+    // The desktop's keyring is the app's to ask.
+    '--password-store=basic',
+    `--disable-features=${[...new Set(disabled)].join(',')}`,
+    // The engine refuses to run its sandbox as root, and would say so in a bar over every page.
+    ...(asRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...own.map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
+  ]
+}

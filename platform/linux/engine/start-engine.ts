@@ -1,0 +1,183 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { delimiter, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { createEmitter } from '../../emitter.ts'
+import { connectEngine } from './connection.ts'
+import type { Engine } from './engine.ts'
+import { engineFlags } from './engine-flags.ts'
+import type { Session } from './session.ts'
+
+interface EngineNeeds {
+  /** Where its profiles lie. No other engine may use it. */
+  readonly folder: string
+  /** The browser to run; found on the path without it. */
+  readonly program?: string
+  /** The app's own engine switches. */
+  readonly switches: ReadonlyMap<string, string>
+  /** Lets every program on this computer drive the pages, so it is for tests alone. */
+  readonly port?: number
+  readonly log: (line: string) => void
+}
+
+interface Running {
+  readonly child: ChildProcess
+  readonly session: Session
+  readonly ended: Promise<void>
+}
+
+type Exit = Parameters<Parameters<Engine['onDown']>[0]>[0]
+
+const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+/** Waits before each new start, in milliseconds, while the engine keeps dying within `quick`. */
+const pauses = [0, 500, 2000, 5000]
+const quick = 30_000
+const endLimit = 5000
+
+/** The browser that draws the pages: started with the first one, kept alive, and ended with the app however that ends. */
+export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
+  const events = createEmitter<{ up: Session; down: Exit }>()
+  const openers = new Set<ChildProcess>()
+  let firstPage: readonly string[] | undefined
+  let running: Running | undefined
+  let next = Promise.withResolvers<Session>()
+  let version = ''
+  let quickEnds = 0
+  let stopping = false
+  next.promise.catch(() => {})
+
+  return {
+    async start(flags) {
+      if (firstPage) return next.promise
+      if (!program) throw new Error('There is no browser engine here: install Chromium ("chromium" on the path).')
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
+      forgetOldName(folder)
+      firstPage = flags
+      launch(flags)
+      return next.promise
+    },
+    openWith(flags) {
+      if (!running || !program) return
+      // It hands over to the running engine. Should that have just ended, this one would take its place: the pipe
+      // lets it end with us all the same.
+      const opener = spawn(program, [...common(), ...flags], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+      openers.add(opener)
+      opener.on('error', (error) => log(`the engine opened no page: ${error.message}`))
+      opener.on('close', () => openers.delete(opener))
+    },
+    root: () => next.promise,
+    pid: () => running?.child.pid,
+    version: () => version,
+    onUp: (run) => events.on('up', run),
+    onDown: (run) => events.on('down', run),
+    async stop() {
+      stopping = true
+      endOpeners()
+      if (!running) return next.reject(new Error('The engine was stopped.'))
+      const { child, session, ended } = running
+      session.send('Browser.close')
+      const limit = setTimeout(() => killAll(child), endLimit)
+      await ended
+      clearTimeout(limit)
+    },
+  }
+
+  function common() {
+    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0 })
+  }
+
+  function launch(flags: readonly string[]) {
+    const startedAt = performance.now()
+    const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
+    // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
+    const child = spawn(program as string, [...common(), ...ports, ...flags], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: true,
+    })
+    const session = connectEngine({ input: child.stdio[3] as Writable, output: child.stdio[4] as Readable, log })
+    const ended = new Promise<void>((settle) => {
+      const end = (exit: Exit) => {
+        settle()
+        if (running?.child === child) wentDown(exit, performance.now() - startedAt)
+      }
+      child.on('error', (error) => {
+        log(`the engine did not start: ${error.message}`)
+        end({ code: null, signal: null })
+      })
+      child.on('exit', (code, signal) => end({ code, signal }))
+    })
+    running = { child, session, ended }
+    events.emit('up', session)
+    session.send('Browser.getVersion').then(
+      ({ product }) => {
+        version = product.slice(product.indexOf('/') + 1)
+        next.resolve(session)
+      },
+      () => {},
+    )
+  }
+
+  function wentDown(exit: Exit, lived: number) {
+    running = undefined
+    endOpeners()
+    quickEnds = lived < quick ? quickEnds + 1 : 1
+    const pause = pauses[quickEnds - 1]
+    const how = exit.signal ?? `code ${exit.code}`
+    // Whoever still waits for this start goes on waiting for the next.
+    const waiting = next
+    next = Promise.withResolvers()
+    next.promise.then(waiting.resolve, waiting.reject)
+    if (stopping) next.reject(new Error('The engine was stopped.'))
+    else if (pause === undefined) next.reject(new Error(`The browser engine keeps ending (${how}).`))
+    if (stopping) return
+    events.emit('down', exit)
+    log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
+    if (pause === undefined) return
+    setTimeout(() => {
+      if (!stopping && firstPage) launch(firstPage)
+    }, pause)
+  }
+
+  function endOpeners() {
+    for (const opener of openers) opener.kill('SIGKILL')
+  }
+}
+
+/**
+ * A hard end leaves the engine's lock behind, which names the computer. Should that be called otherwise by now, the
+ * engine would take its folder to be in use elsewhere, and ask the person.
+ */
+function forgetOldName(folder: string) {
+  const lock = join(folder, 'SingletonLock')
+  try {
+    const owner = readlinkSync(lock)
+    if (owner.slice(0, owner.lastIndexOf('-')) !== hostname()) rmSync(lock)
+  } catch {
+    // There is none.
+  }
+}
+
+function killAll({ pid }: ChildProcess) {
+  if (!pid) return
+  try {
+    process.kill(-pid, 'SIGKILL')
+  } catch {
+    // It has just ended by itself.
+  }
+}
+
+function findProgram(): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
+  return programs.flatMap((name) => folders.map((folder) => join(folder, name))).find(runs)
+}
+
+function runs(path: string) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../engine/session.ts'
+import type { ProfileFlags } from '../profiles/flags.ts'
+
+/** A page of the engine's that shows nothing yet. No other page has its title. */
+export interface BlankPage {
+  readonly target: string
+  readonly context: string
+  readonly session: Session
+  readonly title: string
+}
+
+type TargetInfo = Protocol.Target.TargetInfo
+type Taker = PromiseWithResolvers<BlankPage>
+
+interface Stock {
+  readonly partition: string | undefined
+  /** Stays blank: further pages are opened from it, which is ten times as fast as starting the engine once more. */
+  seed?: BlankPage | undefined
+  /** Ready for whoever comes next. */
+  spare?: Promise<BlankPage | undefined> | undefined
+  starting: boolean
+  /** Its first page was handed out as the engine brought it, which saves the start a moment. */
+  begun: boolean
+  /** Wait for a page. */
+  takers: Taker[]
+  /** Wait for a page that the seed was told to open. */
+  promised: Taker[]
+}
+
+/** How long a page may take to appear before it is asked for again. */
+const patience = 20_000
+
+/** Gets blank pages from the engine, fast. */
+export function createBlankPages({
+  engine,
+  flags,
+  log,
+}: {
+  engine: Engine
+  flags: ProfileFlags
+  log: (line: string) => void
+}) {
+  const stocks = new Map<string | undefined, Stock>()
+  const started = new Map<string, Stock>()
+  let first: Stock | undefined
+
+  engine.onDown(() => {
+    for (const stock of stocks.values()) {
+      stock.seed = undefined
+      stock.takers.unshift(...stock.promised.splice(0))
+      // The engine comes back with the page it first started with.
+      stock.starting = stock === first
+      supply(stock)
+    }
+  })
+
+  return {
+    /** Fails when the engine stays off. */
+    async take(partition: string | undefined): Promise<BlankPage> {
+      const stock = stockOf(partition)
+      const { spare } = stock
+      stock.spare = undefined
+      const page = await spare
+      return page && !page.session.ended() ? page : order(stock)
+    },
+    /** Sees to it that the next page is there at once. */
+    keepSpare(partition: string | undefined) {
+      const stock = stockOf(partition)
+      stock.spare ??= order(stock).catch(() => undefined)
+    },
+    /** Takes in a page that the engine opened, if it is one of these. */
+    meet(info: TargetInfo, session: Session): boolean {
+      const tag = /^data:text\/html,<title>(.+)<\/title>$/.exec(info.url)?.[1]
+      const begun = tag && started.get(tag)
+      if (begun) {
+        ready(info, session, tag).then(
+          (page) => arrived(begun, page),
+          () => failed(begun),
+        )
+        return true
+      }
+      const stock = [...stocks.values()].find(({ seed }) => seed && seed.target === info.openerId)
+      const taker = stock?.promised.shift()
+      if (!stock || !taker) return false
+      ready(info, session, `blank-${randomUUID()}`).then(taker.resolve, () => failed(stock, taker))
+      return true
+    },
+  }
+
+  function stockOf(partition: string | undefined): Stock {
+    const stock = stocks.get(partition) ?? { partition, starting: false, begun: false, takers: [], promised: [] }
+    stocks.set(partition, stock)
+    return stock
+  }
+
+  function order(stock: Stock): Promise<BlankPage> {
+    const taker: Taker = Promise.withResolvers()
+    stock.takers.push(taker)
+    supply(stock)
+    return taker.promise
+  }
+
+  function supply(stock: Stock) {
+    if (!stock.takers.length) return
+    if (!stock.seed) return start(stock)
+    const { seed } = stock
+    const asking = stock.takers.splice(0)
+    for (const taker of asking) {
+      stock.promised.push(taker)
+      seed.session.send('Runtime.evaluate', {
+        expression: `void window.open('about:blank', '', 'noopener,popup,width=800,height=600')`,
+        userGesture: true,
+      })
+    }
+    after(patience, () => {
+      if (stock.seed !== seed || !asking.some((taker) => stock.promised.includes(taker))) return
+      log('the engine opened no further page: starting afresh')
+      stock.seed = undefined
+      seed.session.send('Page.close')
+      stock.takers.unshift(...stock.promised.splice(0))
+      supply(stock)
+    })
+  }
+
+  async function start(stock: Stock) {
+    if (stock.starting) return
+    stock.starting = true
+    const tag = `page-${randomUUID()}`
+    started.set(tag, stock)
+    try {
+      const page = [...(await flags(stock.partition)), `--app=data:text/html,<title>${tag}</title>`]
+      if (!first) {
+        first = stock
+        return void (await engine.start(page))
+      }
+      await engine.root()
+      engine.openWith(page)
+    } catch (error) {
+      log(`no page could be opened: ${(error as Error).message}`)
+      stock.starting = false
+      for (const taker of stock.takers.splice(0)) taker.reject(error)
+      return
+    }
+    after(patience, () => {
+      if (!started.delete(tag) || !stock.starting) return
+      log('the engine opened no page when started again: trying once more')
+      stock.starting = false
+      supply(stock)
+    })
+  }
+
+  function arrived(stock: Stock, page: BlankPage) {
+    stock.starting = false
+    if (!stock.begun && stock.takers.length === 1) {
+      stock.begun = true
+      return stock.takers.pop()?.resolve(page)
+    }
+    stock.seed = page
+    page.session.onEnd(() => {
+      if (stock.seed === page) stock.seed = undefined
+    })
+    supply(stock)
+  }
+
+  /** The page ended before it was ready, perhaps with the engine, which is then told of in a moment. */
+  function failed(stock: Stock, taker?: Taker) {
+    if (taker) stock.takers.unshift(taker)
+    else stock.starting = false
+    after(100, () => supply(stock))
+  }
+}
+
+/** A page must have done with its first blank document: what it is told to load before that is lost. */
+async function ready(info: TargetInfo, session: Session, title: string): Promise<BlankPage> {
+  const stopped = new Promise<void>((done, fail) => {
+    session.on('Page.frameStoppedLoading', () => done())
+    session.onEnd(() => fail(new Error('The page ended.')))
+  })
+  session.send('Page.enable')
+  session.send('Runtime.runIfWaitingForDebugger')
+  await stopped
+  await session.send('Runtime.evaluate', { expression: `document.title = '${title}'` })
+  return { target: info.targetId, context: info.browserContextId ?? '', session, title }
+}
+
+function after(time: number, run: () => void) {
+  setTimeout(run, time).unref()
+}

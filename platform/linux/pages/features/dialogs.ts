@@ -1,0 +1,74 @@
+import type { Session } from '../../engine/session.ts'
+
+/** How long a question may hold the page while a debugger is attached that wasn't told of it. */
+const patience = 2000
+
+/**
+ * A page's own questions. The engine would put a box of its own over the page, so they never get that far: an alert is
+ * read, confirm and prompt are cancelled, and a page may always be left. Only in documents that begin while a debugger is
+ * attached do they reach the engine: a debugger that is told of one answers it, in its own time.
+ */
+export function createDialogs(debuggers: { attached(): boolean; told(): boolean }) {
+  const quieted = new Map<Session, Promise<string> | undefined>()
+  return {
+    prepare(session: Session, kind: 'page' | 'frame') {
+      session.onEnd(() => quieted.delete(session))
+      quieted.set(session, undefined)
+      if (!debuggers.attached()) quiet(session)
+      if (kind === 'page') answer(session)
+    },
+    /** From the next document on. */
+    handOver() {
+      for (const [session, script] of quieted)
+        script?.then(
+          (identifier) => allow(session, identifier),
+          () => {},
+        )
+    },
+    takeBack() {
+      for (const session of quieted.keys()) quiet(session)
+    },
+  }
+
+  function quiet(session: Session) {
+    const script = { source: quietly, runImmediately: true }
+    const added = session.send('Page.addScriptToEvaluateOnNewDocument', script).then(({ identifier }) => identifier)
+    added.catch(() => {})
+    quieted.set(session, added)
+  }
+
+  function allow(session: Session, identifier: string) {
+    session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+  }
+
+  function answer(session: Session) {
+    let limit: NodeJS.Timeout | undefined
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      const dismiss = () => {
+        if (!debuggers.told()) session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+      }
+      if (!debuggers.attached()) return dismiss()
+      clearTimeout(limit)
+      limit = setTimeout(dismiss, patience).unref()
+    })
+    session.on('Page.javascriptDialogClosed', () => clearTimeout(limit))
+  }
+}
+
+// A listener of ours for "beforeunload" would be simpler. But the engine waits for a document's answer when it has one,
+// and for ever when the document was replaced meanwhile.
+const quietly = /* js */ `{
+  const answers = { alert: undefined, confirm: false, prompt: null }
+  for (const name in answers) window[name] = new Proxy(window[name], { apply: () => answers[name] })
+
+  const leaving = BeforeUnloadEvent.prototype
+  leaving.preventDefault = () => {}
+  Object.defineProperty(leaving, 'returnValue', { get: () => '', set() {} })
+  const { get, set } = Object.getOwnPropertyDescriptor(window, 'onbeforeunload')
+  Object.defineProperty(window, 'onbeforeunload', {
+    get,
+    set: (run) => set.call(window, typeof run === 'function' ? (event) => void run.call(window, event) : run),
+    configurable: true,
+    enumerable: true,
+  })
+}`

@@ -1,0 +1,246 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { ContextMenu, InputReport } from '../../../pages.ts'
+import { until } from '../../display/test-screen.ts'
+import type { EnginePage } from '../engine-page.ts'
+import { startSite } from './sample-site.ts'
+
+const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 0; margin: 0'
+/** Three pixels wide and two high. */
+const red = 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP4z8AAQQxwFgBB0gX7b/EWxwAAAABJRU5ErkJggg=='
+const { site, other, asked, copied, engine, open, stop } = await startSite({
+  '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
+    <a href="/there"><img alt="" src="OTHER/red.png"></a>
+    <input value="some words" style="left: 100px">
+    <b style="left: 200px" oncontextmenu="event.preventDefault()">mine</b>
+    <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p>
+    <iframe src="OTHER/field" style="left: 100px; top: 100px; width: 300px; height: 200px"></iframe>`,
+  '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
+  '/red.png': red,
+  '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
+})
+after(stop)
+
+async function click(page: EnginePage, x: number, y: number, button: 'left' | 'right' = 'left') {
+  const session = await page.session()
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 })
+}
+
+const sizeOf = (png: Uint8Array | undefined) => {
+  const bytes = Buffer.from(png ?? [])
+  return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
+}
+
+test('the app hears of the right clicks that a page leaves alone, with all there is to know', async () => {
+  const page = open()
+  const menus: ContextMenu[] = []
+  page.on('context-menu', (menu) => menus.push(menu))
+  await page.load(`${site}/things`)
+  await page.run(`document.querySelector('a').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
+  await click(page, 250, 20, 'right')
+  await click(page, 350, 20, 'right')
+  await click(page, 20, 10, 'right')
+  await click(page, 120, 20)
+  page.edit('selectAll')
+  await click(page, 120, 20, 'right')
+  await click(page, 180, 180, 'right')
+  await until(
+    () => menus,
+    ({ length }) => length === 4,
+  )
+
+  const facts = menus.map(({ x, y, link, media, source, hasPicture, selection, editable, frame, can }) => [
+    [x, y, frame.url()],
+    [link, media, source, hasPicture],
+    [selection, editable, can.copy, can.paste, can.selectAll],
+  ])
+  assert.deepEqual(facts, [
+    [
+      [350, 20, `${site}/things`],
+      ['', 'none', '', false],
+      ['', false, false, false, true],
+    ],
+    [
+      [20, 10, `${site}/things`],
+      [`${site}/there`, 'image', `${other}/red.png`, true],
+      ['', false, false, false, true],
+    ],
+    [
+      [120, 20, `${site}/things`],
+      ['', 'none', '', false],
+      ['some words', true, true, true, true],
+    ],
+    [
+      [180, 180, `${other}/field`],
+      ['', 'none', '', false],
+      ['', true, false, true, true],
+    ],
+  ])
+})
+
+test('what the person does is reported with its point in the page, at any zoom and in frames', async () => {
+  const page = open()
+  const reports: InputReport[] = []
+  page.on('input', (report) => reports.push(report))
+  await page.load(`${site}/things`)
+  const normal = await page.run('innerWidth')
+  await click(page, 180, 180)
+  const session = await page.session()
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+  page.edit('selectAll')
+  await session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x: 10, y: 20, deltaX: 0, deltaY: 5 })
+  // Frames report by roads of their own, and one turn of the wheel can come in two parts.
+  // The screen's own pointer may rest on the page.
+  const done = () => reports.filter(({ type }) => type !== 'mouseMove')
+  const points = () => Object.fromEntries(done().map(({ type, x, y }) => [type, [x, y]]))
+  await until(points, (all) => Object.keys(all).length === 4)
+  assert.deepEqual(points(), { mouseDown: [180, 180], mouseUp: [180, 180], keyDown: [0, 0], wheel: [10, 20] })
+
+  page.setZoom(2)
+  await until(
+    () => page.run('[devicePixelRatio, innerWidth].join()'),
+    (now) => now === `2,${Number(normal) / 2}`,
+  )
+  await page.run(`onmousedown = ({ clientX, clientY }) => { globalThis.seen = [clientX, clientY].join() }`)
+  await click(page, 350, 20)
+  const pressed = await until(
+    () => reports.findLast(({ type }) => type === 'mouseDown'),
+    (last) => last?.x !== 180,
+  )
+  assert.equal(await page.run('seen'), `${pressed?.x},${pressed?.y}`)
+  page.setZoom(1)
+  await until(
+    () => page.run('innerWidth'),
+    (now) => now === normal,
+  )
+})
+
+test('editing reaches the focused field, and a picture of another site the clipboard', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  await click(page, 120, 20)
+  for (const [action, value] of [
+    ['selectAll', 'some words'],
+    ['cut', ''],
+    ['paste', 'some words'],
+    ['undo', ''],
+    ['redo', 'some words'],
+    ['selectAll', 'some words'],
+    ['delete', ''],
+    ['pasteAndMatchStyle', 'some words'],
+  ] as const) {
+    page.edit(action)
+    await until(
+      () => page.run(`document.querySelector('input').value`),
+      (now) => now === value,
+    )
+  }
+  page.replaceMisspelling('swords')
+  await until(
+    () => page.run(`document.querySelector('input').value`),
+    (now) => now === 'some swords',
+  )
+
+  page.copyPictureAt({ x: 20, y: 10 })
+  const [png] = await until(
+    () => copied,
+    ({ length }) => length === 1,
+  )
+  assert.deepEqual(sizeOf(png), [3, 2])
+})
+
+test('a page is captured where it is scrolled to, also out of sight', async () => {
+  const page = open()
+  await page.load(`${site}/tall`)
+  await page.run('scrollTo(0, 2490)')
+  assert.deepEqual(sizeOf((await page.capture()).png()), await page.run('[innerWidth, innerHeight]'))
+  const surface = await page.surface()
+  surface.park()
+  // The upper half of this box is red and the lower one green, so it is no picture of one colour.
+  const there = (await page.capture({ x: 0, y: 0, width: 30, height: 20 })).png()
+  const below = (await page.capture({ x: 0, y: 20, width: 30, height: 20 })).png()
+  assert.deepEqual(
+    [sizeOf(there), sizeOf(below)],
+    [
+      [30, 20],
+      [30, 20],
+    ],
+  )
+  assert.notDeepEqual(there, below)
+})
+
+test('a debugger has a session of its own, and answers the questions that it is told of', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  assert.equal(await page.run('[alert("!"), confirm("?"), prompt("?")].join()'), ',false,')
+  const { debug } = page
+  const told: string[] = []
+  const below: string[] = []
+  debug.on('message', ({ method, params, session }) => {
+    told.push(method)
+    if (method === 'Target.attachedToTarget') below.push((params as { sessionId: string }).sessionId)
+    if (method === 'Runtime.consoleAPICalled') told.push(session)
+  })
+  debug.on('detached', () => told.push('detached'))
+  await assert.rejects(debug.command('Page.enable'), /No debugger/)
+  await debug.attach()
+  await page.load(`${site}/things`)
+  await assert.rejects(debug.command('No.such'), { message: `'No.such' wasn't found`, code: -32601 })
+
+  await debug.command('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true })
+  const [frame] = await until(
+    () => below,
+    ({ length }) => length === 1,
+  )
+  assert.deepEqual(await debug.command('Runtime.evaluate', { expression: 'location.pathname' }, frame), {
+    result: { type: 'string', value: '/field' },
+  })
+  await debug.command('Page.enable')
+  const answer = page.run('prompt("?")')
+  await until(
+    () => told,
+    (all) => all.includes('Page.javascriptDialogOpening'),
+  )
+  await debug.command('Page.handleJavaScriptDialog', { accept: true, promptText: 'yes' })
+  assert.equal(await answer, 'yes')
+  page.close()
+  await until(
+    () => told.at(-1),
+    (last) => last === 'detached',
+  )
+})
+
+test('a download is saved wherever it comes from, and leaves the page where it is', async () => {
+  const page = open()
+  page.guard(() => false)
+  await page.load(`${site}/things`)
+  const root = await engine.root()
+  const begun: string[] = []
+  root.on('Browser.downloadWillBegin', ({ url }) => begun.push(url))
+  for (const [asks, gets] of [
+    ['SITE/one', `${site}/one`],
+    ['OTHER/two', `${other}/two`],
+    ['SITE/to?OTHER/three', `${other}/three`],
+  ] as const) {
+    page.download(asks.replaceAll('SITE', site).replaceAll('OTHER', other))
+    await until(
+      () => begun.at(-1),
+      (last) => last === gets,
+    )
+    assert.ok(asked.at(-1)?.headers.referer?.startsWith(site))
+  }
+  assert.equal(await page.run('location.href'), `${site}/things`)
+})
+
+test('a page that stops answering is told of, and so is its return', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  const told: string[] = []
+  for (const event of ['hung', 'back-again'] as const) page.on(event, () => told.push(event))
+  await page.run('{ const end = Date.now() + 2500; while (Date.now() < end); }')
+  await until(
+    () => told.join(),
+    (all) => all.startsWith('hung,back-again'),
+  )
+})

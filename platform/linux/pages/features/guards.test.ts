@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import type { Navigation } from '../../../pages.ts'
+import { until } from '../../display/test-screen.ts'
+import { startSite } from './sample-site.ts'
+
+const { site, other, asked, hits, open, stop } = await startSite({
+  '/frames': `
+    <a href="/there">there</a> <form action="/there" method="post"></form>
+    <iframe name="near" src="/inner"></iframe> <iframe name="far" src="OTHER/inner"></iframe>`,
+  '/worker.js': `onfetch = (event) => event.respondWith(new Response('from the worker'))`,
+})
+after(stop)
+
+// What the page runs, and where it would lead.
+const cases = {
+  link: ['document.links[0].click()', `${site}/there`],
+  script: [`location.href = '/there#part'`, `${site}/there`],
+  form: ['document.forms[0].submit()', `${site}/there`],
+  redirect: [`location.href = '/to?/there'`, `${site}/there`],
+  'download led to another site': [
+    `Object.assign(document.createElement('a'), { href: '/to?${other}/there', download: '' }).click()`,
+    `${other}/there`,
+  ],
+  frame: [`frames.near.location = '/there'`, `${site}/there`],
+  'cross-site frame': [`frames.far.location = '${other}/there'`, `${other}/there`],
+  'new frame': [
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '/there' }))`,
+    `${site}/there`,
+  ],
+  'about:blank': [`location.href = 'about:blank'`, 'about:blank'],
+  blob: [`location.href = URL.createObjectURL(new Blob(['hi'], { type: 'text/html' }))`, `blob:${site}`],
+  'data in a frame': [`frames.near.location = 'data:text/html,hi'`, 'data:text/html,hi'],
+} as const
+
+test('guards decide about each navigation that a page starts, and a "no" leaves all as it was', async (t) => {
+  const page = open()
+  const told: Navigation[] = []
+  let allowed = true
+  page.guard((navigation) => {
+    if (navigation.url.includes('/to?')) return true
+    told.push(navigation)
+    return allowed
+  })
+
+  for (const [name, [script, url]] of Object.entries(cases))
+    await t.test(name, async () => {
+      allowed = true
+      await page.load(`${site}/frames`)
+      allowed = false
+      told.length = asked.length = 0
+      await page.run(`window.mark = 'old'; void (${script})`)
+      const refused = (await until(() => told[0], Boolean)) as Navigation
+      assert.ok(refused.url.startsWith(url), refused.url)
+      assert.equal(refused.redirect, script.includes('/to?'))
+      assert.equal(refused.initiator, name === 'frame' || name === 'data in a frame' ? refused.frame : page.main)
+      assert.equal(await page.run('location.pathname + mark'), '/framesold')
+      assert.ok(!refused.frame.url().startsWith(url), refused.frame.url())
+
+      allowed = true
+      await page.run(`void (${script})`)
+      const [, next] = await until(
+        () => told,
+        ({ length }) => length === 2,
+      )
+      await until(
+        () => next?.frame.url(),
+        (shown = '') => shown.startsWith(url),
+      )
+      assert.equal(hits('/there'), url.endsWith('/there') ? 1 : 0)
+    })
+
+  await t.test(`the app's own load is its own affair, but not where a server leads it`, async () => {
+    await page.load(`${site}/frames`)
+    told.length = 0
+    allowed = false
+    await page.load(`${site}/mine`)
+    page.reload()
+    await until(
+      () => hits('/mine'),
+      (count) => count === 2,
+    )
+    assert.equal(told.length, 0)
+    await assert.rejects(page.load(`${site}/to?/there`), { code: -3 })
+    assert.deepEqual(
+      told.map(({ url, redirect }) => [url, redirect]),
+      [[`${site}/there`, true]],
+    )
+    assert.equal(page.url(), `${site}/mine`)
+  })
+})
+
+test(`a site's own worker can't answer where a guard says no`, async () => {
+  const page = open()
+  await page.load(`${other}/first`)
+  await page.run(
+    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)`,
+  )
+  const told: string[] = []
+  page.guard(({ url }) => {
+    told.push(url)
+    return !url.startsWith(other)
+  })
+  await page.load(`${site}/second`)
+  for (const way of ['', `${site}/to?`]) {
+    await page.run(`location.href = '${way}${other}/there'`)
+    await until(
+      () => told.at(-1),
+      (url) => url === `${other}/there`,
+    )
+    told.length = 0
+    assert.equal(await page.run('document.body.textContent'), '/second')
+  }
+  await assert.rejects(page.load(`${site}/to?${other}/there`), { code: -3 })
+  assert.equal(page.url(), `${site}/second`)
+  await page.load(`${other}/there`)
+  assert.equal(page.url(), `${other}/there`)
+})

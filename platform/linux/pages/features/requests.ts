@@ -1,0 +1,99 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Page } from '../../../pages.ts'
+import type { Session } from '../../engine/session.ts'
+import type { EnginePage } from '../engine-page.ts'
+import type { Feature, FeatureHost } from '../feature.ts'
+import { createDownloads } from './download.ts'
+import { createEachSession } from './each-session.ts'
+import { createGuards } from './guards.ts'
+
+/** The app's own proxy, at which the engine signs in once for each profile. */
+export interface OwnProxy {
+  /** The requests that it may ask a password for. */
+  signInPattern(): Protocol.Fetch.RequestPattern
+  /** Undefined for challenges that aren't its own: those go on as if nobody had asked. */
+  proxySignIn(
+    page: EnginePage,
+    challenge: Protocol.Fetch.AuthChallenge,
+  ): Protocol.Fetch.AuthChallengeResponse | undefined
+}
+
+/**
+ * Holds the requests for documents while the app decides about them. The engine lets only one owner do so in a
+ * session, so whatever needs it is answered here: guards, downloads and the proxy's sign-in.
+ */
+export const requests =
+  ({ proxy }: { proxy?: OwnProxy }) =>
+  ({ page, living }: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
+    const guards = createGuards(page)
+    const downloads = createDownloads()
+    const held = createEachSession((session) => {
+      session.on('Fetch.requestPaused', (paused) => decide(session, paused))
+      session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
+        const authChallengeResponse = proxy?.proxySignIn(page, authChallenge) ?? { response: 'Default' }
+        session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse })
+      })
+      const pattern: Protocol.Fetch.RequestPattern = { resourceType: 'Document' }
+      session.send('Fetch.enable', {
+        patterns: proxy ? [pattern, proxy.signInPattern()] : [pattern],
+        handleAuthRequests: proxy !== undefined,
+      })
+    })
+    const documents = createEachSession(guards.holdDocuments)
+    if (proxy) held.want()
+
+    return {
+      operations: {
+        guard(allows) {
+          living()
+          held.want()
+          documents.want()
+          return guards.add(allows)
+        },
+        download(url) {
+          living()
+          held.want()
+          page
+            .session()
+            .then((session) => downloads.start(session, url))
+            .catch(() => {})
+        },
+      },
+      prepare(session) {
+        guards.follow(session)
+        held.add(session)
+        documents.add(session)
+      },
+    }
+
+    function decide(session: Session, paused: Protocol.Fetch.RequestPausedEvent) {
+      const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
+      if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
+      if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
+      if (downloads.owns(paused))
+        return void session.send('Fetch.continueRequest', { requestId, interceptResponse: true })
+      const hop = { requestId, frameId, redirectedRequestId, url: request.url }
+      const isDownload = guards.isDownload(hop)
+      let refused = true
+      try {
+        refused = !isDownload && guards.refuses(hop)
+      } finally {
+        if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        else session.send('Fetch.continueRequest', { requestId, interceptResponse: isDownload })
+      }
+    }
+
+    function answered(session: Session, answer: Protocol.Fetch.RequestPausedEvent) {
+      const { requestId, frameId } = answer
+      const leadsTo = redirectOf(answer)
+      if (downloads.answered(session, answer, leadsTo)) return
+      if (leadsTo) guards.ledAway(frameId, leadsTo)
+      session.send('Fetch.continueResponse', { requestId })
+    }
+  }
+
+function redirectOf({ request, responseStatusCode = 0, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) {
+  if (responseStatusCode < 300 || responseStatusCode >= 400) return
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value
+  return location === undefined ? undefined : URL.parse(location, request.url)?.href.replace(/#.*/s, '')
+}

@@ -1,0 +1,69 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Picture } from '../../../pictures.ts'
+import { createSurfaces } from '../../display/surfaces.ts'
+import { startScreen } from '../../display/test-screen.ts'
+import { createEngine } from '../../engine/start-engine.ts'
+import { createPages } from '../pages.ts'
+import { pageFeatures } from './all.ts'
+
+/**
+ * Real pages with all their features, and a site for them to show. "OTHER" in a document stands for the same server as
+ * another site, and "/to?…" leads to any address.
+ */
+export async function startSite(documents: Readonly<Record<string, string>>) {
+  const folder = mkdtempSync(join(tmpdir(), 'features-'))
+  const asked: IncomingMessage[] = []
+  const server = createServer((request, response) => {
+    asked.push(request)
+    const path = request.url ?? ''
+    const [, to] = /^\/to\?(.*)/.exec(path) ?? []
+    if (to) return void response.writeHead(302, { location: decodeURIComponent(to) }).end()
+    const document = documents[path] ?? path
+    if (path.endsWith('.png')) return void response.end(Buffer.from(document, 'base64'))
+    response.setHeader('content-type', path.endsWith('.js') ? 'text/javascript' : 'text/html')
+    response.end(document.replaceAll('OTHER', other))
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  const other = `http://localhost:${port}`
+
+  const screen = await startScreen()
+  const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
+  const engine = createEngine({ folder, switches: new Map(), log })
+  const surfaces = await createSurfaces({ display: screen.display })
+  engine.onUp((root) => {
+    surfaces.engineStarted(engine.pid() as number)
+    // As the profiles do: the engine asks the person about a second download otherwise.
+    root.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true })
+  })
+  const copied: Uint8Array[] = []
+  const features = pageFeatures({
+    root: engine.root,
+    picture: (png) => ({ png: () => png }) as Picture,
+    copyPicture: (png) => void copied.push(png),
+    patience: 500,
+  })
+  const pages = createPages({ engine, surfaces, flags: async () => [], features, log })
+
+  return {
+    site: `http://127.0.0.1:${port}`,
+    other,
+    asked,
+    /** How often a path was asked for. */
+    hits: (path: string) => asked.filter(({ url }) => url === path).length,
+    copied,
+    engine,
+    open: () => pages.open({}),
+    async stop() {
+      await engine.stop()
+      await screen.stop()
+      server.closeAllConnections()
+      server.close()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,103 @@
+import type { Protocol } from 'devtools-protocol'
+import type { Frame } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+
+interface Known {
+  readonly frame: Frame
+  url: string
+  origin: string
+  parent: string | undefined
+}
+
+/** The frames of one page, kept from what the engine tells. */
+export function createFrames(pageId: number) {
+  const known = new Map<string, Known>()
+  // Its engine id changes when the engine is started again, so it goes by one of ours.
+  const shown: Omit<Known, 'frame'> = { url: '', origin: 'null', parent: undefined }
+  const main: Frame = {
+    id: `page-${pageId}`,
+    main: true,
+    url: () => shown.url,
+    origin: () => shown.origin,
+    parent: () => undefined,
+  }
+  let mainId = ''
+
+  return {
+    main,
+    get: (id: string): Frame | undefined => (id === mainId ? main : known.get(id)?.frame),
+    isMain: (id: string) => id === mainId,
+    /** A new body: its main frame goes by this id, and has none below it yet. */
+    begin(id: string) {
+      mainId = id
+      known.clear()
+    },
+    /** Reads what a session tells of its frames. */
+    follow(session: Session) {
+      session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+        if (frameId !== mainId) at(frameId).parent = parentFrameId
+      })
+      session.on('Page.frameNavigated', ({ frame }) => {
+        showing(frame)
+        // Its true origin comes with its script context, which a frame's first document can hand on to the next.
+        if (at(frame.id).origin !== frame.securityOrigin) at(frame.id).origin = 'null'
+      })
+      session.on('Page.documentOpened', ({ frame }) => showing(frame))
+      session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+        at(frameId).url = url
+      })
+      session.on('Page.frameDetached', ({ frameId, reason }) => {
+        if (reason === 'remove') forget(frameId)
+      })
+      session.on('Runtime.executionContextCreated', ({ context }) => {
+        const { frameId, isDefault } = (context.auxData ?? {}) as { frameId?: string; isDefault?: boolean }
+        if (frameId && isDefault) at(frameId).origin = context.origin.startsWith('://') ? 'null' : context.origin
+      })
+      // Each logged object would otherwise live as long as its page.
+      session.on('Runtime.consoleAPICalled', ({ args }) => {
+        if (args.some(({ objectId }) => objectId))
+          session.send('Runtime.releaseObjectGroup', { objectGroup: 'console' })
+      })
+      session.send('Page.enable')
+      session.send('Runtime.enable')
+    },
+  }
+
+  function showing({ id, parentId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {
+    if (!parentId) {
+      mainId = id
+      known.clear()
+    }
+    const frame = at(id)
+    frame.parent = parentId
+    frame.url = unreachableUrl ?? url + urlFragment
+  }
+
+  function at(id: string): Omit<Known, 'frame'> {
+    if (id === mainId) return shown
+    const there = known.get(id)
+    if (there) return there
+    const made: Known = {
+      url: '',
+      origin: 'null',
+      parent: undefined,
+      frame: {
+        id,
+        main: false,
+        url: () => known.get(id)?.url ?? '',
+        origin: () => known.get(id)?.origin ?? 'null',
+        parent: () => {
+          const parent = known.get(id)?.parent ?? ''
+          return parent === mainId ? main : known.get(parent)?.frame
+        },
+      },
+    }
+    known.set(id, made)
+    return made
+  }
+
+  function forget(id: string) {
+    known.delete(id)
+    for (const [child, { parent }] of known) if (parent === id) forget(child)
+  }
+}

@@ -1,0 +1,197 @@
+import type { Emitter } from '../../emitter.ts'
+import type { PageEvents } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+import type { createFrames } from './frames.ts'
+import { LoadError } from './load-error.ts'
+
+interface Asked {
+  readonly url: string
+  readonly promise: Promise<void>
+  resolve(): void
+  reject(error: LoadError): void
+  /** The engine's id of the document it leads to, once the engine has answered. */
+  document?: string | undefined
+  answered: boolean
+  /** That document is on screen, or was. */
+  begun: boolean
+  /** Why there is an error page instead. */
+  reason?: string | undefined
+}
+
+/** Loads of one page, and its events in the order they are promised. */
+export function createLoading({
+  events,
+  frames,
+  session,
+}: {
+  events: Emitter<PageEvents>
+  frames: ReturnType<typeof createFrames>
+  /** Waits for the page's body. */
+  session: () => Promise<Session>
+}) {
+  const busy = new Set<string>()
+  let shown = { document: '', finished: false }
+  let asked: Asked | undefined
+  let loading = false
+  /** What waits until it is known why an error page is shown. */
+  let held: (() => void)[] | undefined
+
+  return {
+    loading: () => loading,
+    load,
+    follow(from: Session, kind: 'page' | 'frame') {
+      from.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+        const frame = frames.get(frameId)
+        const inPlace = navigationType === 'sameDocument' || navigationType === 'historySameDocument'
+        if (frame) tell('started', { url, frame, inPlace })
+      })
+      const begun = new Set<string>()
+      from.on('Page.frameStartedLoading', ({ frameId }) => {
+        begun.add(frameId)
+        busy.add(frameId)
+        loading = true
+      })
+      from.on('Page.frameStoppedLoading', ({ frameId }) => quiet([frameId]))
+      from.on('Page.frameDetached', ({ frameId, reason }) => {
+        if (reason === 'remove') quiet([frameId])
+      })
+      if (kind === 'page') followMain(from)
+      else from.onEnd(() => quiet(begun))
+    },
+    /** The page's process ended. */
+    crashed() {
+      release()
+      drop('net::ERR_FAILED')
+      quiet(busy)
+    },
+    /** The engine ended. What was shown, or asked for, is loaded again as soon as there is a new one. */
+    lost() {
+      release()
+      busy.clear()
+      if (!asked && frames.main.url()) load(frames.main.url())
+      else if (asked?.answered) go(asked)
+    },
+    /** The page is gone for good. */
+    end: () => drop('net::ERR_ABORTED'),
+  }
+
+  function load(url: string): Promise<void> {
+    drop('net::ERR_ABORTED')
+    const load: Asked = { url, answered: false, begun: false, ...Promise.withResolvers<void>() }
+    load.promise.catch(() => {})
+    asked = load
+    loading = true
+    go(load)
+    return load.promise
+  }
+
+  async function go(load: Asked) {
+    Object.assign(load, { answered: false, begun: false })
+    let body: Session | undefined
+    try {
+      body = await session()
+      if (asked !== load) return
+      const { loaderId, errorText } = await body.send('Page.navigate', { url: load.url })
+      if (asked === load) answered(load, loaderId, errorText)
+    } catch {
+      if (asked !== load) return
+      if (body?.ended()) return go(load)
+      const error = new LoadError(load.url, body ? 'net::ERR_INVALID_URL' : 'net::ERR_FAILED')
+      tell('failed', error)
+      settle(error)
+      quiet([])
+    }
+  }
+
+  function answered(load: Asked, document: string | undefined, reason: string | undefined) {
+    Object.assign(load, { answered: true, begun: shown.document === document, document, reason })
+    if (reason === 'net::ERR_ABORTED') drop(reason)
+    // A place within the document on screen, or one that came before this answer.
+    else if (!reason && (!document || (load.begun && shown.finished))) settle()
+    quiet([])
+  }
+
+  function followMain(from: Session) {
+    from.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      release()
+      for (const id of busy) if (!frames.isMain(id)) busy.delete(id)
+      shown = { document: frame.loaderId, finished: false }
+      if (asked?.document === frame.loaderId) asked.begun = true
+      const url = frames.main.url()
+      if (frame.unreachableUrl) explain(from, url)
+      tell('navigated', { url })
+    })
+    from.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frames.isMain(frameId)) tell('navigated-in-page', { url })
+    })
+    from.on('Page.domContentEventFired', () => tell('document-ready', undefined))
+    from.on('Page.loadEventFired', () => {
+      shown.finished = true
+      inTurn(() => {
+        events.emit('finished', undefined)
+        // The document asked for may have led on to another one before it was complete.
+        if (asked?.begun) settle()
+      })
+    })
+  }
+
+  /** Tells why there is an error page, before anything else is told about it. */
+  function explain(from: Session, url: string) {
+    if (asked?.reason && asked.document === shown.document) return failed(url, asked.reason)
+    const waiting: (() => void)[] = []
+    held = waiting
+    const off = from.on('Page.domContentEventFired', async () => {
+      off()
+      const { result } = await from
+        .send('Runtime.evaluate', { expression: 'loadTimeDataRaw.errorCode' })
+        .catch(() => ({ result: { value: '' } }))
+      if (held !== waiting) return
+      waiting.unshift(() => failed(url, String(result.value ?? '')))
+      release()
+    })
+  }
+
+  function failed(url: string, reason: string) {
+    const error = new LoadError(url, reason)
+    tell('failed', error)
+    settle(error)
+  }
+
+  function tell<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {
+    inTurn(() => events.emit(name, detail))
+  }
+
+  function inTurn(run: () => void) {
+    if (held) held.push(run)
+    else run()
+  }
+
+  function release() {
+    const waiting = held ?? []
+    held = undefined
+    for (const run of waiting) run()
+  }
+
+  /** These frames load no more. */
+  function quiet(ids: Iterable<string>) {
+    for (const id of ids) busy.delete(id)
+    inTurn(() => {
+      if (!loading || busy.size || (asked && !asked.answered)) return
+      loading = false
+      drop('net::ERR_ABORTED')
+      events.emit('stopped', undefined)
+    })
+  }
+
+  function drop(reason: string) {
+    if (asked) settle(new LoadError(asked.url, reason))
+  }
+
+  function settle(error?: LoadError) {
+    const load = asked
+    asked = undefined
+    if (error) load?.reject(error)
+    else load?.resolve()
+  }
+}

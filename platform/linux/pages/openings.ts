@@ -1,0 +1,140 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { OpeningAnswer, PageOptions } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+import type { KeptPage } from './page.ts'
+
+type TargetInfo = Protocol.Target.TargetInfo
+
+interface Wish {
+  readonly url: string
+  /** The engine puts it into a browser window, beside others and under a toolbar, unless the page asked for a window. */
+  readonly asTab: boolean
+  /** The page keeps a hold on what it opens. */
+  readonly linked: boolean
+  readonly session: Session
+  readonly at: number
+}
+
+interface Answered {
+  readonly url: string
+  readonly answer: OpeningAnswer
+}
+
+/**
+ * Has every window that a page opens by script come as one of its own, without a toolbar. The page goes on holding the
+ * true window it opened.
+ */
+const ownWindows = `{
+  window.open = new Proxy(window.open, {
+    apply: (open, self, [url, name, features]) =>
+      Reflect.apply(open, self, [url, name, features ? features + ',popup' : 'popup']),
+  })
+}`
+
+/** The engine may tell of a new page a moment before it tells what was asked for. */
+const patience = 100
+/** An older wish came to nothing: the engine allows no windows that the person didn't ask for. */
+const oldest = 2000
+
+/** Pages that pages open: each waits, unseen, for what its opener's rule says. */
+export function createOpenings({
+  make,
+  welcome,
+  closeTarget,
+  log,
+}: {
+  make: (options: PageOptions) => KeptPage
+  /** Gives the page the engine's new one, which still stands still, as its body. */
+  welcome: (page: KeptPage, info: TargetInfo, session: Session) => void
+  closeTarget: (id: string) => void
+  log: (line: string) => void
+}) {
+  const wishes = new WeakMap<KeptPage, Wish[]>()
+  /** To windows that are being opened once more. */
+  const answers = new WeakMap<KeptPage, Answered[]>()
+
+  return {
+    follow(opener: KeptPage, session: Session) {
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: ownWindows })
+      session.on('Page.windowOpen', ({ url, windowFeatures }) => {
+        const asTab = windowFeatures.includes('toolbar')
+        const linked = !windowFeatures.includes('noopener')
+        wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])
+      })
+    },
+    async meet(opener: KeptPage, info: TargetInfo, session: Session) {
+      const linked = info.canAccessOpener
+      const late = () => sleep(patience, undefined, { ref: false }).then(() => takeWish(opener, linked))
+      const wish = takeWish(opener, linked) ?? (await late())
+      const frame = info.openerFrameId ?? ''
+      const answer = wish && opener.page.alive() ? answerTo(opener, wish, frame) : 'refuse'
+      if (!wish || answer === 'refuse') return refuse(info, session)
+      if (wish.asTab || !linked) {
+        refuse(info, session)
+        return openAgain(opener, wish, frame, answer)
+      }
+      const { partition } = opener.page.options
+      const page = make(partition === undefined ? {} : { partition })
+      attempt(() => answer(page.page))
+      if (page.page.alive()) welcome(page, info, session)
+      else refuse(info, session)
+    },
+  }
+
+  /** The opener stands still until its new window goes on, whatever becomes of the app's part in it. */
+  function attempt<Answer>(run: () => Answer): Answer | undefined {
+    try {
+      return run()
+    } catch (error) {
+      log(`a page's new window: ${error instanceof Error ? error.stack : error}`)
+      return undefined
+    }
+  }
+
+  /** It can't end while it stands still, and its opener with it; so it goes on, but gets no request out. */
+  function refuse({ targetId }: TargetInfo, session: Session) {
+    session.send('Fetch.enable', {})
+    closeTarget(targetId)
+    session.send('Runtime.runIfWaitingForDebugger')
+  }
+
+  function wishesOf(opener: KeptPage): Wish[] {
+    return (wishes.get(opener) ?? []).filter(({ at }) => performance.now() - at < oldest)
+  }
+
+  /** A page stands still until a window that it keeps a hold on is there, so that is its latest wish. */
+  function takeWish(opener: KeptPage, linked: boolean): Wish | undefined {
+    const all = wishesOf(opener)
+    const wish = linked ? all.findLast((one) => one.linked) : all.find((one) => !one.linked)
+    wishes.set(
+      opener,
+      all.filter((one) => one !== wish && !(linked && one.linked)),
+    )
+    return wish
+  }
+
+  function answerTo(opener: KeptPage, { url }: Wish, frame: string): OpeningAnswer {
+    const given = answers.get(opener) ?? []
+    const known = given.find((one) => one.url === url)
+    answers.set(
+      opener,
+      given.filter((one) => one !== known),
+    )
+    return known?.answer ?? attempt(() => opener.askOpening(url, frame)) ?? 'refuse'
+  }
+
+  /** Links open tabs. The same frame asks again for a window, so that the new page still comes from there. */
+  async function openAgain(opener: KeptPage, wish: Wish, frameId: string, answer: OpeningAnswer) {
+    const { url, session, linked } = wish
+    try {
+      const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
+      answers.set(opener, [...(answers.get(opener) ?? []), { url, answer }])
+      const letGo = linked ? '' : 'if (opened) opened.opener = null'
+      const expression = `{ const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup'); ${letGo} }`
+      await session.send('Runtime.evaluate', { expression, contextId, userGesture: true })
+    } catch {
+      // The page left meanwhile.
+    }
+  }
+}

@@ -1,0 +1,178 @@
+import { createEmitter } from '../../emitter.ts'
+import type { Off } from '../../events.ts'
+import type { GoneReason } from '../../life.ts'
+import type { OpeningAnswer, Page, PageEvents, PageOptions } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+import type { Body, EnginePage } from './engine-page.ts'
+import type { Feature, FeatureHost } from './feature.ts'
+import { createFrames } from './frames.ts'
+import { createLoading } from './loading.ts'
+
+export type MakeFeature = (host: FeatureHost) => Feature
+type OpeningRule = Parameters<Page['opening']>[0]
+
+/** A page as `createPages` keeps it: the page itself, and what befalls it. */
+export type KeptPage = ReturnType<typeof createPage>
+
+/** One page. Its body is given to it a moment later, and again when the engine had to be started anew. */
+export function createPage({
+  id,
+  options: firstOptions,
+  features,
+  close,
+}: {
+  id: number
+  options: PageOptions
+  features: readonly MakeFeature[]
+  /** Ends the engine's page behind it. */
+  close: (body: Body | undefined) => void
+}) {
+  const heard = createEmitter<PageEvents>()
+  const events: typeof heard = { ...heard, emit: (name, detail) => alive && heard.emit(name, detail) }
+  const bodies = createEmitter<{ body: Body }>()
+  const frames = createFrames(id)
+  const loading = createLoading({ events, frames, session: async () => (await next.promise).session })
+  let options = firstOptions
+  let body: Body | undefined
+  let next = Promise.withResolvers<Body>()
+  let alive = true
+  let focused = false
+  let title = ''
+  let rule: OpeningRule | undefined
+  next.promise.catch(() => {})
+  events.on('navigated', () => {
+    title = ''
+  })
+
+  const core = {
+    id,
+    main: frames.main,
+    get options() {
+      return options
+    },
+    alive: () => alive,
+    on: events.on,
+    url: () => living(frames.main.url),
+    title: () => living(() => title),
+    loading: () => living(loading.loading),
+    focused: () => living(() => focused),
+    focus: () => living(() => void whenThere(({ surface }) => surface.focus())),
+    load: (url: string) => living(() => loading.load(url)),
+    reload: (how?: 'past-cache') =>
+      living(() => void whenThere(({ session }) => session.send('Page.reload', { ignoreCache: how === 'past-cache' }))),
+    run: (script: string) => living(async () => run((await next.promise).session, script)),
+    opening(made: OpeningRule) {
+      living(() => {
+        rule = made
+      })
+    },
+    close() {
+      living(() => close(body))
+      end()
+    },
+    session: async () => (await next.promise).session,
+    surface: async () => (await next.promise).surface,
+    frame: frames.get,
+    onBody(run: (body: Body) => void): Off {
+      if (body) run(body)
+      return bodies.on('body', run)
+    },
+  }
+  const page = core as unknown as EnginePage
+  const host: FeatureHost = { page, events, living: () => living(() => {}) }
+  const made = features.map((make) => make(host))
+  for (const { operations } of made) Object.defineProperties(core, Object.getOwnPropertyDescriptors(operations))
+
+  return {
+    page,
+    /** Adds what its new owner wants of a page that another page opened. */
+    adopt(wanted: PageOptions) {
+      options = { ...wanted, ...firstOptions }
+    },
+    /** Asks the page's rule about a window that it wants. */
+    askOpening: (url: string, frame: string): OpeningAnswer =>
+      rule?.({ url, frame: frames.get(frame) ?? frames.main }) ?? 'refuse',
+    prepare(session: Session, kind: 'page' | 'frame') {
+      frames.follow(session)
+      loading.follow(session, kind)
+      if (options.scripts === false) session.send('Emulation.setScriptExecutionDisabled', { value: true })
+      for (const feature of made) feature.prepare?.(session, kind)
+    },
+    /** Before the first command goes to a new body. */
+    begin: (target: string) => frames.begin(target),
+    settle(given: Body) {
+      body = given
+      const { surface, session } = given
+      surface.onFocus((now) => {
+        if (!alive || body !== given || now === focused) return
+        focused = now
+        events.emit(now ? 'focus' : 'blur', undefined)
+      })
+      surface.onTitle(() => readTitle(session))
+      session.on('Page.domContentEventFired', () => readTitle(session))
+      next.resolve(given)
+      bodies.emit('body', given)
+    },
+    crashed(status: string, exitCode: number) {
+      events.emit('gone', { reason: reasons[status] ?? 'crashed', exitCode })
+      loading.crashed()
+    },
+    /** The engine ended: the page waits for its next body. */
+    lost() {
+      if (!body) return
+      body = undefined
+      next = Promise.withResolvers()
+      next.promise.catch(() => {})
+      loading.lost()
+    },
+    end,
+    /** No engine will come back. */
+    fail: (error: Error) => next.reject(error),
+  }
+
+  function living<Answer>(run: () => Answer): Answer {
+    if (!alive) throw new Error('The page is gone.')
+    return run()
+  }
+
+  function end() {
+    if (!alive) return
+    alive = false
+    loading.end()
+    next.reject(new Error('The page is gone.'))
+    heard.emit('destroyed', undefined)
+  }
+
+  function whenThere(run: (body: Body) => void) {
+    next.promise.then(run, () => {})
+  }
+
+  async function readTitle(session: Session) {
+    if (!frames.main.url()) return
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.title' }).catch(() => gone)
+    if (!alive || typeof result.value !== 'string' || result.value === title) return
+    title = result.value
+    events.emit('title', title)
+  }
+}
+
+/** By what the engine calls them. */
+const reasons: Readonly<Record<string, GoneReason>> = {
+  normal: 'clean-exit',
+  killed: 'killed',
+  oom: 'out-of-memory',
+  'oom killed': 'out-of-memory',
+  'failed to launch': 'launch-failed',
+}
+
+const gone = { result: { value: undefined } }
+
+async function run(session: Session, expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  return result.value
+}

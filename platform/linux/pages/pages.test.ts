@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { Page, PageEvents } from '../../pages.ts'
+import { openDisplay } from '../display/display.ts'
+import { createSurfaces } from '../display/surfaces.ts'
+import { createEngine } from '../engine/start-engine.ts'
+import type { EnginePages } from './engine-page.ts'
+import { LoadError } from './load-error.ts'
+import { createPages } from './pages.ts'
+
+const log = () => {}
+const folder = mkdtempSync(join(tmpdir(), 'pages-'))
+const engine = createEngine({ folder, switches: new Map(), log })
+const server = createServer((request, response) => {
+  if (request.url === '/never') return
+  response.setHeader('content-type', 'text/html')
+  response.end(
+    `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`,
+  )
+})
+let pages: EnginePages
+let site = ''
+let closeDisplay = () => {}
+
+before(async () => {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const display = await openDisplay({ log })
+  const surfaces = await createSurfaces({ display })
+  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  pages = createPages({ engine, surfaces, flags: async () => [], features: [], log })
+  closeDisplay = display.close
+})
+
+after(async () => {
+  await engine.stop()
+  closeDisplay()
+  server.closeAllConnections()
+  server.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a page tells of its loads in order, also when they fail or are replaced', { timeout: 60_000 }, async () => {
+  const page = pages.open({})
+  const told = listen(page)
+
+  const loaded = page.load(`${site}/one`)
+  assert.equal(page.loading(), true)
+  await loaded
+  await settled(page)
+  assert.deepEqual(told.splice(0), ['started', 'navigated', 'document-ready', 'finished', 'stopped'])
+  assert.deepEqual([page.url(), page.main.origin(), page.loading()], [`${site}/one`, site, false])
+
+  await page.load(`${site}/one#there`)
+  await settled(page)
+  assert.deepEqual(told.splice(0), ['started', 'navigated-in-page', 'stopped'])
+
+  // No answer, and an error page that the page itself ran into: both say why before the error page is told of.
+  const steps = ['started', 'failed -312', 'navigated', 'document-ready', 'finished', 'stopped']
+  await assert.rejects(page.load('http://127.0.0.1:6000/'), { code: -312, text: 'ERR_UNSAFE_PORT' })
+  await settled(page)
+  assert.deepEqual(told.splice(0), steps)
+  await page.load(`${site}/one`)
+  await settled(page)
+  told.splice(0)
+  const stopped = next(page, 'stopped')
+  await page.run(`location.href = 'http://127.0.0.1:6000/'`)
+  await stopped
+  assert.deepEqual(told.splice(0), steps)
+
+  const older = page.load(`${site}/never`)
+  const newer = page.load(`${site}/two`)
+  await assert.rejects(older, (error) => error instanceof LoadError && error.code === -3)
+  await newer
+  assert.equal(page.url(), `${site}/two`)
+  await assert.rejects(page.load('no address'), { code: -300 })
+
+  page.close()
+  assert.equal(told.at(-1), 'destroyed')
+  assert.throws(() => page.url(), /gone/)
+})
+
+test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {
+  const page = pages.open({})
+  const { main } = page
+  await page.load(`${site}/one`)
+  const gone = next(page, 'gone')
+  const session = await page.session()
+  session.send('Page.crash')
+  assert.equal((await gone).reason, 'crashed')
+  await page.load(`${site}/two`)
+  assert.deepEqual([await page.run('document.title'), page.main === main, main.url()], ['/two', true, `${site}/two`])
+  page.close()
+})
+
+test('a page opens windows only as its rule says', { timeout: 60_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/one`)
+  const before = pages.all().length
+  const asked: string[] = []
+  const taken: Page[] = []
+  let told = () => {}
+  page.opening(({ url, frame }) => {
+    asked.push(url)
+    assert.equal(frame, page.main)
+    if (url.endsWith('/refused')) return 'refuse'
+    return (opened) => {
+      taken.push(pages.open({ adopt: opened }))
+      opened.on('finished', () => told())
+    }
+  })
+  const asPerson = async (expression: string) =>
+    (await page.session()).send('Runtime.evaluate', { expression, userGesture: true })
+
+  await asPerson(`window.opened = open('/refused')`)
+  while (!(await page.run('opened.closed'))) await new Promise((done) => setTimeout(done, 20))
+  assert.equal(pages.all().length, before)
+
+  for (const [wish, link] of [
+    [`window.opened = open('/window')`, true],
+    [`document.querySelector('a').click()`, false],
+  ] as const) {
+    const finished = new Promise<void>((done) => {
+      told = done
+    })
+    await asPerson(wish)
+    await finished
+    assert.equal(await taken.at(-1)?.run('opener !== null'), link)
+  }
+  assert.equal(await page.run(`opened.document.title`), '/window')
+  assert.deepEqual(
+    asked.map((url) => url.slice(site.length)),
+    ['/refused', '/window', '/linked'],
+  )
+  for (const one of [page, ...taken]) one.close()
+})
+
+test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
+  const shown = [pages.open({}), pages.open({})]
+  await Promise.all(shown.map((page, at) => page.load(`${site}/page${at}`)))
+  const back = Promise.all(shown.map((page) => next(page, 'finished')))
+  process.kill(engine.pid() ?? 0, 'SIGKILL')
+  await back
+  assert.deepEqual(await Promise.all(shown.map((page) => page.run('location.pathname'))), ['/page0', '/page1'])
+  for (const page of shown) page.close()
+})
+
+test('the engine ends with the process that started it, however that ends', { timeout: 60_000 }, async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'pages-'))
+  const script = `
+    const { createEngine } = await import(${JSON.stringify(new URL('../engine/start-engine.ts', import.meta.url))})
+    const engine = createEngine({ folder: ${JSON.stringify(profile)}, switches: new Map(), log() {} })
+    await engine.start(['--app=data:text/html,'])
+    console.log(engine.pid())`
+  const owner = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const pid = Number(await new Promise<Buffer>((done) => owner.stdout.once('data', done)))
+  assert.ok(isAlive(pid))
+  owner.kill('SIGKILL')
+  while (isAlive(pid)) await new Promise((done) => setTimeout(done, 20))
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+})
+
+function listen(page: Page): string[] {
+  const told: string[] = []
+  const names = [
+    'started',
+    'navigated',
+    'navigated-in-page',
+    'document-ready',
+    'finished',
+    'stopped',
+    'destroyed',
+  ] as const
+  for (const name of names) page.on(name, () => told.push(name))
+  page.on('failed', ({ code }) => told.push(`failed ${code}`))
+  return told
+}
+
+async function settled(page: Page) {
+  if (page.loading()) await next(page, 'stopped')
+}
+
+function next<Name extends keyof PageEvents>(page: Page, name: Name): Promise<PageEvents[Name]> {
+  return new Promise((done) => {
+    const off = page.on(name, (detail) => {
+      off()
+      done(detail)
+    })
+  })
+}
+
+/** Whether any process of this one's group is left. */
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(-pid, 0)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto'
+import type { Protocol } from 'devtools-protocol'
+import type { PageOptions } from '../../pages.ts'
+import type { Surfaces } from '../display/surface.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../engine/session.ts'
+import type { ProfileFlags } from '../profiles/flags.ts'
+import { type BlankPage, createBlankPages } from './blank-pages.ts'
+import type { Body, EnginePages, Prepare } from './engine-page.ts'
+import { createOpenings } from './openings.ts'
+import { createPage, type KeptPage, type MakeFeature } from './page.ts'
+
+/** How long pages must have been quiet before a spare one is readied. */
+const quiet = 1000
+/** How long a page may stand still because of a window that it opened. */
+const patience = 2000
+
+type TargetInfo = Protocol.Target.TargetInfo
+
+/** All pages of the app, each with an engine's page behind it. */
+export function createPages({
+  engine,
+  surfaces,
+  flags,
+  features,
+  log,
+}: {
+  engine: Engine
+  surfaces: Surfaces
+  flags: ProfileFlags
+  features: readonly MakeFeature[]
+  log: (line: string) => void
+}): EnginePages {
+  const kept = new Map<number, KeptPage>()
+  const byTarget = new Map<string, KeptPage>()
+  const preparers: Prepare[] = []
+  const blanks = createBlankPages({ engine, flags, log })
+  const openings = createOpenings({
+    make,
+    welcome,
+    closeTarget,
+    log,
+  })
+  let lastId = 0
+  let spare: NodeJS.Timeout | undefined
+
+  engine.onUp((root) => {
+    const met = new Set<string>()
+    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      // A further session of a page, such as its debugger's, is somebody else's.
+      if (targetInfo.type !== 'page' || met.has(targetInfo.targetId)) return
+      met.add(targetInfo.targetId)
+      const session = root.below(sessionId)
+      if (blanks.meet(targetInfo, session)) return
+      const opener = byTarget.get(targetInfo.openerId ?? '')
+      if (opener) return openings.meet(opener, targetInfo, session)
+      if (targetInfo.url.startsWith('devtools:')) return
+      log('the engine opened a page that nobody asked for')
+      closeTarget(targetInfo.targetId)
+      session.send('Runtime.runIfWaitingForDebugger')
+    })
+    root.on('Target.targetDestroyed', ({ targetId }) => {
+      met.delete(targetId)
+      byTarget.get(targetId)?.end()
+      byTarget.delete(targetId)
+    })
+    root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      const page = byTarget.get(targetId)
+      if (page) page.crashed(status, errorCode)
+      else closeTarget(targetId) // A blank one, of no more use.
+    })
+    const filter = [{ type: 'page' }]
+    root.send('Target.setDiscoverTargets', { discover: true, filter })
+    root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  })
+  engine.onDown(() => {
+    const lost = [...byTarget.values()]
+    byTarget.clear()
+    for (const page of lost) {
+      page.lost()
+      embody(page)
+    }
+  })
+
+  return {
+    open({ adopt, ...options }) {
+      const adopted = adopt && kept.get(adopt.id)
+      if (adopted) {
+        adopted.adopt(options)
+        return adopted.page
+      }
+      const page = make(options)
+      embody(page)
+      return page.page
+    },
+    all: () => [...kept.values()].map(({ page }) => page),
+    ofTarget: (target) => byTarget.get(target)?.page,
+    prepare: (run) => void preparers.push(run),
+  }
+
+  function make(options: PageOptions): KeptPage {
+    lastId += 1
+    const page = createPage({ id: lastId, options, features, close: (body) => body && closeTarget(body.target) })
+    kept.set(lastId, page)
+    page.page.on('destroyed', () => kept.delete(page.page.id))
+    page.page.on('stopped', () => {
+      clearTimeout(spare)
+      spare = setTimeout(() => blanks.keepSpare(undefined), quiet).unref()
+    })
+    return page
+  }
+
+  async function embody(page: KeptPage) {
+    let blank: BlankPage
+    try {
+      blank = await blanks.take(page.page.options.partition)
+    } catch (error) {
+      return page.fail(error as Error)
+    }
+    const { target, context, session, title } = blank
+    if (!page.page.alive()) return closeTarget(target)
+    begin(page, target, session)
+    // The first document may only come once the page has taken in all that it was readied with.
+    const readied = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    const [surface] = await Promise.all([surfaces.claim(title), readied])
+    give(page, { target, context, session, surface })
+  }
+
+  function give(page: KeptPage, body: Body) {
+    if (page.page.alive()) page.settle(body)
+    else closeTarget(body.target)
+  }
+
+  /** Takes in a page that another one opened. Its opener stands still until this one goes on. */
+  async function welcome(
+    page: KeptPage,
+    { targetId: target, browserContextId: context = '' }: TargetInfo,
+    session: Session,
+  ) {
+    begin(page, target, session)
+    const goOn = () => session.send('Runtime.runIfWaitingForDebugger')
+    const limit = setTimeout(goOn, patience).unref()
+    const tag = `page-${randomUUID()}`
+    await session.send('Runtime.evaluate', { expression: `document.title = '${tag}'` })
+    const surface = await surfaces.claim(tag)
+    session.send('Runtime.evaluate', { expression: `document.title = ''` })
+    clearTimeout(limit)
+    give(page, { target, context, session, surface })
+    goOn()
+  }
+
+  function begin(page: KeptPage, target: string, session: Session) {
+    byTarget.set(target, page)
+    page.begin(target)
+    prepare(page, session, 'page')
+  }
+
+  function prepare(page: KeptPage, session: Session, kind: 'page' | 'frame') {
+    page.prepare(session, kind)
+    openings.follow(page, session)
+    for (const run of preparers) run(page.page, session, kind)
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const below = session.below(sessionId)
+      prepare(page, below, 'frame')
+      below.send('Runtime.runIfWaitingForDebugger')
+    })
+    const filter = [{ type: 'iframe' }]
+    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  }
+
+  function closeTarget(targetId: string) {
+    engine.root().then(
+      (root) => void root.send('Target.closeTarget', { targetId }),
+      () => {},
+    )
+  }
+}

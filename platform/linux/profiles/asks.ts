@@ -1,0 +1,106 @@
+import { randomBytes } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import * as v from 'valibot'
+import type { Frame } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+
+/** Who asks, as the engine tells it. */
+export interface Asker {
+  readonly page: EnginePage
+  readonly frame: Frame
+  /** Whether the person acted on the page just now. */
+  gesture(): Promise<boolean>
+}
+
+const question = v.variant('what', [
+  v.object({ id: v.number(), what: v.literal('media'), audio: v.boolean(), video: v.boolean() }),
+  v.object({ id: v.number(), what: v.literal('capture'), audio: v.boolean(), video: v.boolean() }),
+  v.object({ id: v.number(), what: v.literal('capture-answer'), sdp: v.string() }),
+  v.object({ id: v.number(), what: v.literal('check'), name: v.string() }),
+  v.object({
+    id: v.number(),
+    what: v.picklist([
+      'notifications',
+      'clipboard-read',
+      'clipboard-sanitized-write',
+      'fullscreen',
+      'pointerLock',
+      'keyboardLock',
+    ]),
+  }),
+])
+export type Question = v.InferOutput<typeof question>
+
+/** Hears what pages want to be allowed, which the engine's protocol has no event for. */
+export function createAsks({
+  answer,
+  log,
+}: {
+  answer(question: Question, asker: Asker): Promise<unknown>
+  log: (line: string) => void
+}) {
+  const binding = `ask${randomBytes(8).toString('hex')}`
+  let script: string | undefined
+
+  async function hear(page: EnginePage, session: Session, world: number, payload: string) {
+    const asked = v.safeParse(question, parsed(payload))
+    if (!asked.success) return
+    const id = await frameOf(session, world)
+    const frame = id && page.frame(id)
+    const given = frame
+      ? await answer(asked.output, { page, frame, gesture: () => activated(session, id) }).catch((error) =>
+          log(`${asked.output.what} refused: ${error.message}`),
+        )
+      : false
+    const detail = JSON.stringify(JSON.stringify({ id: asked.output.id, answer: given }))
+    session.send('Runtime.evaluate', {
+      contextId: world,
+      expression: `void dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`,
+    })
+  }
+
+  return (page: EnginePage, session: Session) => {
+    script ??= readScript(binding)
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === binding) void hear(page, session, executionContextId, payload)
+    })
+    session.send('Runtime.addBinding', { name: binding })
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: script, runImmediately: true })
+  }
+}
+
+function readScript(binding: string) {
+  const text = readFileSync(new URL('./page-asks.js', import.meta.url), 'utf8')
+  return `(${text.slice(text.indexOf(';(binding)') + 1)})('${binding}')`
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The engine's id of the frame that a script world belongs to. A page can't replace `document`. */
+async function frameOf(session: Session, world: number): Promise<string | undefined> {
+  try {
+    const { result } = await session.send('Runtime.evaluate', { contextId: world, expression: 'document' })
+    const { node } = await session.send('DOM.describeNode', { objectId: result.objectId ?? '', depth: 1 })
+    session.send('Runtime.releaseObject', { objectId: result.objectId ?? '' })
+    return node.children?.find(({ frameId }) => frameId)?.frameId
+  } catch {
+    return // the frame went on to another document
+  }
+}
+
+/** Read in a world of its own, where the page can't have replaced what tells it. */
+async function activated(session: Session, frameId: string): Promise<boolean> {
+  const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId })
+  const { result } = await session.send('Runtime.evaluate', {
+    contextId: executionContextId,
+    expression: 'navigator.userActivation.isActive',
+  })
+  return result.value === true
+}

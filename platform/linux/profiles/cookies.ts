@@ -1,0 +1,156 @@
+import { isIP } from 'node:net'
+import type { Protocol } from 'devtools-protocol'
+import { createEmitter } from '../../emitter.ts'
+import type { Cookie, Cookies } from '../../profiles.ts'
+import type { LivePages } from './live-pages.ts'
+import { isLoopback } from './loopback.ts'
+
+type Stored = Protocol.Network.Cookie
+export type NewCookie = Partial<Cookie> & Pick<Cookie, 'name' | 'value'>
+
+/** A partition's cookies, as the engine keeps them. */
+export function createCookies({
+  pages,
+  listening,
+  now = Date.now,
+}: {
+  pages: LivePages
+  /** Somebody wants to know of removed cookies: `maybeChanged` should be called from now on. */
+  listening(): void
+  now?: () => number
+}) {
+  const events = createEmitter<{ removed: Pick<Cookie, 'name' | 'domain'> }>()
+  let known: Map<string, Cookie> | undefined
+  let looking = Promise.resolve()
+  let again: Promise<void> | undefined
+
+  async function all(): Promise<Cookie[]> {
+    const { cookies } = await (await pages.any()).send('Network.getAllCookies')
+    // A partitioned cookie belongs to one site inside another; no request of the app's own would send it.
+    return cookies.filter((cookie) => !cookie.partitionKey).map(read)
+  }
+
+  async function write(url: string, { sameSite, ...cookie }: NewCookie) {
+    await (await pages.any()).send('Network.setCookies', {
+      cookies: [{ path: '/', ...cookie, url, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }],
+    })
+  }
+
+  /** Tells what is gone since the last look. Looks are one after the other, and the last sees everything. */
+  function look(): Promise<void> {
+    again ??= looking.then(() => {
+      again = undefined
+      looking = compare().catch(() => {}) // without an engine there is nothing to see
+      return looking
+    })
+    return again
+  }
+
+  async function compare() {
+    const found = new Map((await all()).map((cookie) => [keyOf(cookie), cookie]))
+    const before = known
+    known = found
+    for (const [key, cookie] of before ?? [])
+      if (!found.has(key)) events.emit('removed', { name: cookie.name, domain: cookie.domain })
+  }
+
+  const cookies: Cookies = {
+    list: async (url) => (url === undefined ? all() : (await all()).filter(sentTo(new URL(url)))),
+    async set(url, cookie) {
+      const at = new URL(url)
+      await write(url, cookie)
+      const gone = cookie.expires !== undefined && cookie.expires * 1000 <= now()
+      const domain = cookie.domain ?? at.hostname
+      const kept = (await all()).some(
+        (one) =>
+          one.name === cookie.name &&
+          one.value === cookie.value &&
+          bare(one.domain) === bare(domain) &&
+          one.path === (cookie.path ?? '/'),
+      )
+      maybeChanged()
+      if (!kept && !gone) throw new Error(`the engine refused the cookie "${cookie.name}" for ${at.host}`)
+    },
+    async remove(url, name) {
+      const sent = (await cookies.list(url)).filter((cookie) => cookie.name === name)
+      await Promise.all(sent.map((cookie) => write(url, { ...cookie, expires: 1 })))
+      maybeChanged()
+    },
+    onRemoved(run) {
+      const off = events.on('removed', run)
+      maybeChanged()
+      listening()
+      return off
+    },
+  }
+
+  /** Something may have changed the cookies. Costs nothing while nobody asked to know. */
+  function maybeChanged() {
+    if (events.has('removed')) void look()
+  }
+
+  return { cookies, write, maybeChanged }
+}
+
+const sameSiteNames = { strict: 'Strict', lax: 'Lax', none: 'None' } as const
+
+const keyOf = (cookie: Cookie) => `${cookie.domain}\n${cookie.path}\n${cookie.name}`
+const bare = (domain: string) => domain.replace(/^\./, '').toLowerCase()
+
+function read({ name, value, domain, path, secure, httpOnly, sameSite, session, expires }: Stored): Cookie {
+  return {
+    name,
+    value,
+    domain,
+    path,
+    secure,
+    httpOnly,
+    ...(sameSite && { sameSite: sameSite.toLowerCase() as 'strict' | 'lax' | 'none' }),
+    ...(!session && { expires }),
+  }
+}
+
+/** Whether a request to this address carries a cookie. */
+export function sentTo({ protocol, hostname, pathname }: URL) {
+  const secure = protocol === 'https:' || protocol === 'wss:' || isLoopback(hostname)
+  return ({ domain, path, secure: needsSecure }: Pick<Cookie, 'domain' | 'path' | 'secure'>) =>
+    (hostname === bare(domain) || (domain.startsWith('.') && hostname.endsWith(domain))) &&
+    (pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)) &&
+    (secure || !needsSecure)
+}
+
+/** Reads a `Set-Cookie` line of an answer from this address; undefined for one that a browser would not take. */
+export function readSetCookie(line: string, { hostname, pathname, protocol }: URL, now: number): NewCookie | undefined {
+  const [pair = '', ...attributes] = line.split(';')
+  const equals = pair.indexOf('=')
+  const name = pair.slice(0, Math.max(equals, 0)).trim()
+  const given = new Map<string, string>()
+  for (const attribute of attributes) {
+    const [key = '', ...rest] = attribute.split('=')
+    given.set(key.trim().toLowerCase(), rest.join('=').trim())
+  }
+
+  const domain = given.get('domain')?.replace(/^\./, '').toLowerCase()
+  if (domain && hostname !== domain && !hostname.endsWith(`.${domain}`)) return
+  const secure = given.has('secure')
+  if (secure && protocol !== 'https:' && !isLoopback(hostname)) return
+  if (!name && !pair.trim()) return
+
+  const path = given.get('path')
+  const sameSite = given.get('samesite')?.toLowerCase()
+  const maxAge = given.get('max-age')
+  const expires =
+    maxAge && /^-?\d+$/.test(maxAge) ? now / 1000 + Number(maxAge) : Date.parse(given.get('expires') ?? '') / 1000
+  return {
+    name,
+    value: pair.slice(equals + 1).trim(),
+    // An address, or a name without a dot, has no hosts below it to share a cookie with.
+    ...(domain?.includes('.') && !isIP(domain) && { domain: `.${domain}` }),
+    path: path?.startsWith('/') ? path : pathname.slice(0, Math.max(pathname.lastIndexOf('/'), 1)),
+    secure,
+    httpOnly: given.has('httponly'),
+    ...((sameSite === 'strict' || sameSite === 'lax' || sameSite === 'none') && { sameSite }),
+    // The engine removes a cookie whose time has passed; 0 would mean "no end" to it.
+    ...(Number.isFinite(expires) && { expires: Math.max(expires, 1) }),
+  }
+}

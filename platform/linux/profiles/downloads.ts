@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto'
+import { constants, copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { createEmitter } from '../../emitter.ts'
+import type { Page } from '../../pages.ts'
+import type { Download } from '../../profiles.ts'
+import type { Session } from '../engine/session.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import type { Extension } from './extension.ts'
+
+type Ended = Awaited<Download['ended']>
+type Progress = Protocol.Page.DownloadProgressEvent
+
+/** What is known of the request that became a download. */
+export interface Source {
+  readonly urls: readonly string[]
+  readonly type: string
+}
+
+/**
+ * A partition's downloads. The engine writes into a private folder; a finished file moves from there to where the
+ * rule or the person wanted it, whole or not at all.
+ */
+export function createDownloads({
+  folder,
+  extension,
+  sourceOf,
+  pickSavePath,
+  log,
+}: {
+  folder: string
+  extension: Extension
+  sourceOf(frame: string, url: string): Source
+  pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  log: (line: string) => void
+}) {
+  const events = createEmitter<{ download: Download }>()
+  const emptied = rm(folder, { recursive: true, force: true }).then(() =>
+    mkdir(folder, { recursive: true, mode: 0o700 }),
+  )
+  emptied.catch((error) => log(`folder for downloads not ready: ${error.message}`))
+
+  return {
+    on: (run: (download: Download) => void) => events.on('download', run),
+
+    prepare(page: EnginePage, session: Session) {
+      const running = new Map<string, (progress: Progress | undefined) => void>()
+      session.send('Page.setDownloadBehavior', {
+        // Named by the engine's own id, as no two downloads share one. The protocol's types don't know of it here.
+        behavior: 'allowAndName' as 'allow',
+        downloadPath: folder,
+      })
+      session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
+        const { download, progress, decided } = begin({
+          ...sourceOf(frameId, url),
+          page,
+          name: fileName(suggestedFilename),
+          part: join(folder, guid),
+          stop: () => cancel(guid),
+        })
+        running.set(guid, progress)
+        events.emit('download', download)
+        if (!decided()) download.cancel()
+      })
+      session.on('Page.downloadProgress', (event) => {
+        running.get(event.guid)?.(event)
+        if (event.state !== 'inProgress') running.delete(event.guid)
+      })
+      // Nobody tells any more how they get on.
+      session.onEnd(() => {
+        for (const [guid, progress] of running) {
+          progress(undefined)
+          cancel(guid)
+        }
+      })
+    },
+  }
+
+  /** The engine's protocol can't end a download of every session. The extension knows it once its file has a name. */
+  function cancel(guid: string) {
+    const script = `(async () => {
+      for (let tries = 0; tries < 50; tries++) {
+        const running = await chrome.downloads.search({ state: 'in_progress' })
+        const found = running.find(({ filename }) => filename.includes('${guid}'))
+        if (found) return chrome.downloads.cancel(found.id)
+        await new Promise((done) => setTimeout(done, 100))
+      }
+    })()`
+    extension(script).catch((error) => log(`download not ended: ${error.message}`))
+  }
+
+  function begin({ part, stop, ...facts }: Source & { page: Page; name: string; part: string; stop(): void }) {
+    const progress = createEmitter<{ got: { received: number; total: number } }>()
+    const { promise: ended, resolve: end } = Promise.withResolvers<Ended>()
+    const { promise: written, resolve: write } = Promise.withResolvers<boolean>()
+    let path: Promise<string | undefined> | undefined
+    let cancelled = false
+
+    const cancel = () => {
+      if (cancelled) return
+      cancelled = true
+      stop()
+      finish('cancelled', '')
+    }
+    const finish = (state: Ended['state'], at: string) => {
+      end({ state, path: at })
+      if (state !== 'completed') rm(part, { force: true }).catch(() => {})
+    }
+    const goTo = (where: Promise<string | undefined>) => {
+      if (path) return
+      path = where
+      land(where).catch((error) => {
+        log(`download not saved: ${error.message}`)
+        finish('interrupted', '')
+      })
+    }
+    const land = async (where: Promise<string | undefined>) => {
+      const target = await where
+      if (!target) return cancel()
+      if (!(await written) || cancelled) return finish(cancelled ? 'cancelled' : 'interrupted', target)
+      await moveWhole(part, target)
+      finish('completed', target)
+    }
+
+    const download: Download = {
+      ...facts,
+      saveTo: (to) => goTo(Promise.resolve(to)),
+      proposeTo: (to) => goTo(pickSavePath(to, facts.page)),
+      cancel,
+      onProgress: (run) => progress.on('got', run),
+      ended,
+    }
+    return {
+      download,
+      decided: () => cancelled || path !== undefined,
+      progress(event: Progress | undefined) {
+        if (event) progress.emit('got', { received: event.receivedBytes, total: event.totalBytes })
+        if (event?.state !== 'inProgress') write(event?.state === 'completed')
+        if (cancelled) rm(part, { force: true }).catch(() => {})
+      },
+    }
+  }
+}
+
+/** A server's proposal as a name for a file, and nothing but a name. */
+export function fileName(proposed: string): string {
+  const name = basename(proposed.replaceAll('\\', '/'))
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+    .replace(/[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069/:*?"<>|]/g, '_')
+    .replace(/^[.\s]+|[.\s]+$/g, '')
+  const cut = name.length > 200 ? name.slice(0, 150) + name.slice(-50) : name
+  return cut || 'download'
+}
+
+/** Also to another disk, where the file is first written out beside its place. */
+async function moveWhole(from: string, to: string) {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const beside = join(dirname(to), `.${randomUUID()}.part`)
+    try {
+      await copyFile(from, beside, constants.COPYFILE_EXCL)
+      const file = await open(beside, 'r+')
+      await file.sync().finally(() => file.close())
+      await rename(beside, to)
+    } catch (failure) {
+      await rm(beside, { force: true })
+      throw failure
+    }
+    await rm(from, { force: true })
+  }
+}

@@ -1,0 +1,99 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, relative } from 'node:path'
+
+type Settings = { [name: string]: unknown }
+
+const inMemory = 'memory-'
+
+/** The engine's folder: one folder below it for each partition, with the settings that the engine reads at first use. */
+export function createEngineFolder({ folder, log }: { folder: string; log: (line: string) => void }) {
+  const names = new Map<string | undefined, string>()
+  const launch = randomUUID().slice(0, 8)
+  void sweep().catch((error) => log(`old profiles not removed: ${error.message}`))
+
+  /** The partition's folder name: safe, and its own whatever the partition is called. */
+  function nameOf(partition: string | undefined): string {
+    const known = names.get(partition)
+    if (known) return known
+    const name = !partition
+      ? 'Default'
+      : partition.startsWith('persist:')
+        ? `kept-${createHash('sha256').update(partition).digest('hex').slice(0, 24)}`
+        : `${inMemory}${launch}-${names.size}`
+    names.set(partition, name)
+    return name
+  }
+
+  /** Folders of partitions in memory hold settings alone, but each launch would leave some more. */
+  async function sweep() {
+    for (const name of await readdir(folder).catch(() => []))
+      if (name.startsWith(inMemory) && !name.startsWith(inMemory + launch))
+        await rm(join(folder, name), { recursive: true, force: true })
+  }
+
+  return {
+    path: (partition: string | undefined) => join(folder, nameOf(partition)),
+
+    flags: (partition: string | undefined): readonly string[] => [
+      `--profile-directory=${nameOf(partition)}`,
+      ...(partition && !partition.startsWith('persist:') ? ['--incognito'] : []),
+    ],
+
+    /** Merges settings into the partition's own. Only before its first use: a running engine writes over them. */
+    async settle(partition: string | undefined, settings: Settings) {
+      const path = join(folder, nameOf(partition))
+      const file = join(path, 'Preferences')
+      const text = await readFile(file, 'utf8').catch(() => '')
+      await mkdir(path, { recursive: true, mode: 0o700 })
+      await writeFile(`${file}.new`, JSON.stringify(merge(parsed(text), settings)), { mode: 0o600 })
+      await rename(`${file}.new`, file)
+    },
+
+    /** Removes stored answers of a partition that isn't in use. */
+    async dropCache(partition: string | undefined) {
+      const path = join(folder, nameOf(partition))
+      // The engine keeps the cache of a profile below the configuration folder in the cache folder's same place.
+      const settings = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+      const below = relative(settings, path)
+      const caches = below.startsWith('..')
+        ? path
+        : join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
+      for (const name of ['Cache', 'Code Cache']) {
+        const old = join(caches, `${name}.${randomUUID()}`)
+        const moved = await rename(join(caches, name), old).then(() => true, missing)
+        // Moving takes the cache away at once; removing a large one can go on behind the start.
+        if (moved)
+          rm(old, { recursive: true, force: true }).catch((error) => log(`old cache not removed: ${error.message}`))
+      }
+    },
+  }
+}
+
+function missing(error: NodeJS.ErrnoException) {
+  if (error.code === 'ENOENT') return false
+  throw error
+}
+
+/** The engine starts afresh from settings it can't read, and so do we. */
+function parsed(text: string): Settings {
+  try {
+    return record(JSON.parse(text)) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+function merge(into: Settings, from: Settings): Settings {
+  const merged = { ...into }
+  for (const [name, value] of Object.entries(from)) {
+    const inner = record(value)
+    merged[name] = inner ? merge(record(into[name]) ?? {}, inner) : value
+  }
+  return merged
+}
+
+function record(value: unknown): Settings | undefined {
+  return value && typeof value === 'object' && !Array.isArray(value) ? (value as Settings) : undefined
+}

@@ -1,0 +1,44 @@
+import { fileURLToPath } from 'node:url'
+import type { EnginePage } from '../pages/engine-page.ts'
+
+/** Follows from the key in its manifest. */
+export const extensionId = 'gmobljdejnelokccnkfmohabplkkpeaa'
+
+/** For every start of the engine. */
+export const extensionFlag = `--load-extension=${fileURLToPath(new URL('./extension', import.meta.url))}`
+
+/** How long its page stays open for the next call. */
+const idle = 30_000
+
+/**
+ * A small extension of our own, for what the engine's protocol can't do in every session: opening a site's permission,
+ * and ending a download. It has no part in any page; its one empty page is opened when there is something to do.
+ */
+export function createExtension({ openPage }: { openPage(): EnginePage }) {
+  let desk: Promise<EnginePage> | undefined
+  let closing: NodeJS.Timeout | undefined
+
+  async function open() {
+    const page = openPage()
+    page.on('destroyed', () => {
+      desk = undefined
+    })
+    await page.load(`chrome-extension://${extensionId}/page.html`)
+    return page
+  }
+
+  return async (script: string): Promise<unknown> => {
+    clearTimeout(closing)
+    desk ??= open()
+    try {
+      return await (await desk).run(script)
+    } catch (error) {
+      desk = undefined
+      throw error
+    } finally {
+      closing = setTimeout(async () => (await desk)?.close(), idle).unref()
+    }
+  }
+}
+
+export type Extension = ReturnType<typeof createExtension>

@@ -1,0 +1,222 @@
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
+import { type AddressInfo, connect, type Socket } from 'node:net'
+import { type Duplex, pipeline } from 'node:stream'
+import type { LocalRequest } from '../../profiles.ts'
+import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
+import { Agent, createServer, request } from './http.ts'
+import { isLoopback, reachable } from './loopback.ts'
+import { connectThrough, type ProxyServer } from './proxy-server.ts'
+
+export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
+
+/** Whose connection this is. Requests inside a tunnel name no host themselves: `base` does. */
+interface Caller {
+  readonly user: string
+  readonly base?: string
+}
+
+/** Where a request goes on to, and what it says there. */
+type Onward = RequestOptions & { readonly headers: RawHeaders }
+
+const tlsHello = 0x16
+const signInFirst = { 'Proxy-Authenticate': 'Basic realm="local"', 'Content-Length': '0' }
+
+/**
+ * The road of the pages' requests to this computer. It stands on a port that every local program can find, so it
+ * answers nobody but the engine, which signs in with a password made anew at each launch.
+ */
+export async function openLocalProxy({
+  rule,
+  through,
+  refused,
+}: {
+  /** Asked with the name a partition signed in by. */
+  rule(user: string, request: LocalRequest): LocalAnswer
+  /** The server that this partition's connections to a host go by, if any. */
+  through(user: string, host: string): ProxyServer | undefined
+  /** Somebody came without the password. */
+  refused(): void
+}) {
+  const password = randomBytes(32).toString('base64url')
+  const kept = new Agent({ keepAlive: true, maxFreeSockets: 32 })
+  const tunnels = new Map<Duplex, Caller>()
+
+  // `outer` is what the engine connects to; `inner` reads the plain requests inside its tunnels, WebSockets above all.
+  const patient = { keepAliveTimeout: 0, requestTimeout: 0 }
+  const inner = createServer(patient, pass).on('upgrade', passUpgrade)
+  const outer = createServer(patient, pass).on('upgrade', passUpgrade).on('connect', passTunnel)
+  await new Promise<void>((done, fail) => outer.once('error', fail).listen(0, '127.0.0.1', done))
+  outer.unref()
+  const { port } = outer.address() as AddressInfo
+  const ownAddress = `http://127.0.0.1:${port}/`
+
+  return {
+    port,
+    password,
+    close() {
+      outer.close()
+      outer.closeAllConnections()
+      for (const socket of tunnels.keys()) socket.destroy()
+      kept.destroy()
+    },
+  }
+
+  function callerOf({ socket, headers }: IncomingMessage): Caller | undefined {
+    const tunnel = tunnels.get(socket)
+    if (tunnel) return tunnel
+    const [, sent = ''] = /^basic (.+)$/i.exec(headers['proxy-authorization'] ?? '') ?? []
+    const [user, given] = Buffer.from(sent, 'base64').toString().split(':')
+    if (user && given && same(given, password)) return { user }
+    refused()
+    return
+  }
+
+  /** The way on for a request; undefined when it may not go. */
+  function wayOf(incoming: IncomingMessage, { user, base }: Caller): Onward | undefined {
+    const url = URL.parse(incoming.url ?? '', base)
+    if (url?.protocol !== 'http:' || Number(url.port) === port) return
+    const answer = isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined
+    if (answer === 'refuse') return
+    const host = reachable(url.hostname)
+    const at = Number(url.port || 80)
+    const server = through(user, host)
+    return {
+      host,
+      port: at,
+      path: url.pathname + url.search,
+      method: incoming.method ?? 'GET',
+      headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],
+      // Node.js asks a connection of its own only where there is no agent.
+      ...(server && { agent: undefined, createConnection: by(server, host, at) }),
+    }
+  }
+
+  function pass(incoming: IncomingMessage, response: ServerResponse) {
+    const caller = callerOf(incoming)
+    if (!caller) {
+      // The engine can sign in while it loads a document. Anything else would wait for a password box nobody sees.
+      const canSignIn = incoming.url === ownAddress || incoming.headers.accept?.includes('text/html')
+      return void (canSignIn ? response.writeHead(407, signInFirst).end() : incoming.socket.destroy())
+    }
+    if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
+    const way = wayOf(incoming, caller)
+    if (!way) return void incoming.socket.destroy()
+
+    const chunked = incoming.headers['transfer-encoding'] !== undefined
+    const hasBody = chunked || incoming.headers['content-length'] !== undefined
+    const headers = chunked ? [...way.headers, 'Transfer-Encoding', 'chunked'] : way.headers
+    // A server may close an idle connection just as it is used again. Only what has no body can be said twice.
+    const agent = hasBody ? false : kept
+    send(!hasBody)
+
+    function send(again: boolean) {
+      const onward = request({ agent, ...way, headers })
+      const abandon = () => onward.destroy()
+      response.once('close', abandon)
+      onward.on('response', (answer) => {
+        if (response.destroyed) return void answer.destroy()
+        // The engine would take another's 407 for ours.
+        const status = answer.statusCode === 407 ? 502 : (answer.statusCode ?? 502)
+        response.writeHead(status, answer.statusMessage, forNextHop(answer.rawHeaders))
+        response.flushHeaders()
+        pipeline(answer, response, () => {})
+      })
+      onward.on('error', () => {
+        response.off('close', abandon)
+        if (again && onward.reusedSocket && !response.headersSent) return send(false)
+        incoming.socket.destroy() // the page sees a failed request, as it would without us
+      })
+      if (hasBody) pipeline(incoming, onward, () => {})
+      else onward.end()
+    }
+  }
+
+  function passUpgrade(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
+    socket.on('error', () => {})
+    const caller = callerOf(incoming)
+    if (!caller) return refuse(socket)
+    const way = wayOf(incoming, caller)
+    if (!way) return void socket.destroy()
+    const upgrade = ['Connection', 'Upgrade', 'Upgrade', incoming.headers.upgrade ?? '']
+    const onward = request({ agent: false, ...way, headers: [...way.headers, ...upgrade] })
+    onward.on('error', () => socket.destroy())
+    onward.on('upgrade', (answer, other, rest) => {
+      socket.write(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\n${headerLines(answer.rawHeaders)}\r\n`)
+      if (rest.length) socket.write(rest)
+      if (head.length) other.write(head)
+      join(socket, other)
+    })
+    onward.on('response', (answer) => {
+      const headers = [...forNextHop(answer.rawHeaders), 'Connection', 'close']
+      socket.write(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\n${headerLines(headers)}\r\n`)
+      pipeline(answer, socket, () => {})
+    })
+    onward.end()
+  }
+
+  function passTunnel(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
+    socket.on('error', () => {})
+    const caller = callerOf(incoming)
+    if (!caller) return refuse(socket)
+    const url = URL.parse(`https://${incoming.url}`)
+    if (!url || Number(url.port) === port) return void socket.destroy()
+    socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
+    if (head.length) socket.unshift(head)
+    socket.once('readable', () => {
+      const first: Buffer | null = socket.read()
+      if (!first) return void socket.destroy()
+      socket.unshift(first)
+      if (first[0] === tlsHello) return passSealed(incoming, socket, caller, url)
+      tunnels.set(socket, { user: caller.user, base: `http://${incoming.url}` })
+      socket.once('close', () => tunnels.delete(socket))
+      inner.emit('connection', socket)
+    })
+  }
+
+  /** Nothing can be added inside an encrypted connection; it can still be refused. */
+  function passSealed(incoming: IncomingMessage, socket: Duplex, { user }: Caller, url: URL) {
+    if (isLoopback(url.hostname) && rule(user, asked(url.href, incoming)) === 'refuse') return void socket.destroy()
+    const host = reachable(url.hostname)
+    const at = Number(url.port || 443)
+    const server = through(user, host)
+    if (!server) return join(socket, connect(at, host))
+    connectThrough(server, host, at).then(
+      (other) => join(socket, other),
+      () => socket.destroy(),
+    )
+  }
+}
+
+function refuse(socket: Duplex) {
+  socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines(Object.entries(signInFirst).flat())}\r\n`)
+}
+
+function join(one: Duplex, other: Duplex) {
+  pipeline(one, other, () => {})
+  pipeline(other, one, () => {})
+}
+
+function by(server: ProxyServer, host: string, port: number) {
+  return (_: object, done: (error: Error | null, socket: Socket) => void) => {
+    connectThrough(server, host, port).then(
+      (socket) => done(null, socket),
+      (error) => done(error, undefined as never),
+    )
+    return undefined
+  }
+}
+
+function asked(url: string, { headers }: IncomingMessage): LocalRequest {
+  return { url, headers: headers as LocalRequest['headers'] }
+}
+
+/** WebSockets arrive as plain upgrades; rules know them by their own scheme. */
+function spelled(url: URL, { headers }: IncomingMessage) {
+  return headers.upgrade?.toLowerCase() === 'websocket' ? url.href.replace(/^http/, 'ws') : url.href
+}
+
+function same(one: string, other: string) {
+  const digest = (text: string) => createHash('sha256').update(text).digest()
+  return timingSafeEqual(digest(one), digest(other))
+}

@@ -1,0 +1,39 @@
+import { BlockList, isIP } from 'node:net'
+
+const own = new BlockList()
+own.addSubnet('127.0.0.0', 8)
+own.addSubnet('0.0.0.0', 8)
+own.addAddress('::1', 'ipv6')
+own.addAddress('::', 'ipv6')
+
+/** Whether a host, as `URL.hostname` spells it, is this computer by its loopback name or address. */
+export function isLoopback(host: string): boolean {
+  const name = host
+    .toLowerCase()
+    .replace(/^\[|\]$/g, '')
+    .replace(/\.$/, '')
+  const kind = isIP(name)
+  if (kind) return own.check(name, kind === 4 ? 'ipv4' : 'ipv6')
+  return name === 'localhost' || name.endsWith('.localhost')
+}
+
+/**
+ * The host to connect to. The engine takes every name below "localhost" for this computer; the system's own look-up
+ * may not know them.
+ */
+export function reachable(host: string): string {
+  const name = host.replace(/^\[|\]$/g, '')
+  return isLoopback(name) && !isIP(name) ? 'localhost' : name
+}
+
+/**
+ * Hosts that the engine reaches without the proxy: all but this computer's. "*" would let through the addresses that
+ * mean "any address of mine" (0.0.0.0 and [::]), so the first characters of every other host are listed.
+ */
+export const allButLoopback = [
+  ...'123456789abcdefghijklmnopqrstuvwxyz_'.split('').map((first) => `${first}*`),
+  '2000::/3',
+  'fc00::/7',
+  'fe80::/10',
+  '<-loopback>',
+].join(';')

@@ -1,0 +1,126 @@
+import type { PermissionRequest, Profile } from '../../profiles.ts'
+import type { Session } from '../engine/session.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import type { Asker, Question } from './asks.ts'
+import type { Extension } from './extension.ts'
+
+type Rules = Parameters<Profile['setPermissions']>[0]
+type Wish = Pick<PermissionRequest, 'name' | 'mediaTypes'>
+
+/** What the engine has a closed gate for, by the engine's name for it. */
+const gates = {
+  microphone: { name: 'media', mediaTypes: ['audio'] },
+  camera: { name: 'media', mediaTypes: ['video'] },
+  notifications: { name: 'notifications' },
+  clipboard: { name: 'clipboard-read' },
+} as const satisfies Readonly<Record<string, Wish>>
+
+/** What a page may look up, by its name in the Permissions standard. */
+const standard: Readonly<Record<string, Wish>> = {
+  microphone: gates.microphone,
+  camera: gates.camera,
+  notifications: gates.notifications,
+  'clipboard-read': gates.clipboard,
+  'clipboard-write': { name: 'clipboard-sanitized-write' },
+  'pointer-lock': { name: 'pointerLock' },
+  'keyboard-lock': { name: 'keyboardLock' },
+}
+
+/** A partition's permissions. The engine's gates are closed to every site; one opens when the rules say yes to it. */
+export function createPermissions({
+  extension,
+  inMemory,
+  log,
+}: {
+  extension: Extension
+  inMemory: boolean
+  log: (line: string) => void
+}) {
+  const scope = inMemory ? 'incognito_session_only' : 'regular'
+  const open = new Set<string>()
+  /** Were open when the engine ended: it may remember them, or not. */
+  const doubtful = new Set<string>()
+  let rules: Rules | undefined
+  let setting = Promise.resolve()
+
+  /** Opens or closes gates for a site. Settles when the engine has them so. */
+  function set(site: string, wanted: ReadonlyMap<string, boolean>): Promise<void> {
+    const changes: string[] = []
+    for (const [gate, yes] of wanted) {
+      const key = `${gate} ${site}`
+      if (!doubtful.delete(key) && open.has(key) === yes) continue
+      if (yes) open.add(key)
+      else open.delete(key)
+      const details = { primaryPattern: `${site}/*`, setting: yes ? 'allow' : 'block', scope }
+      changes.push(`chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`)
+    }
+    if (changes.length)
+      setting = setting
+        .then(() => extension(`Promise.all([${changes}]).then(() => true)`))
+        .then(
+          () => {},
+          (error) => {
+            for (const gate of wanted.keys()) open.delete(`${gate} ${site}`)
+            log(`permissions of ${site} not set: ${error.message}`)
+          },
+        )
+    return setting
+  }
+
+  /** Brings a site's gates in line with what the rules say at once. What is open may be in use: only a new document closes it. */
+  function check(page: EnginePage, url: string, when: 'document' | 'question') {
+    const site = siteOf(url)
+    if (!rules || !site) return
+    const wanted = Object.entries(gates).map(
+      ([gate, wish]) => [gate, rules?.check({ page, url, isMainFrame: true, ...wish }) ?? false] as const,
+    )
+    return set(site, new Map(wanted.filter(([, yes]) => yes || when === 'document')))
+  }
+
+  return {
+    set(given: Rules) {
+      rules = given
+    },
+    engineEnded() {
+      for (const key of open) doubtful.add(key)
+      open.clear()
+    },
+    prepare(page: EnginePage, session: Session) {
+      session.on(
+        'Page.frameStartedNavigating',
+        ({ frameId, url }) => void (page.frame(frameId)?.main && check(page, url, 'document')),
+      )
+      // A redirect may have led elsewhere.
+      session.on('Page.frameNavigated', ({ frame }) => void (frame.parentId || check(page, frame.url, 'document')))
+    },
+    async answer(question: Question, { page, frame }: Asker): Promise<boolean> {
+      const url = frame.url()
+      const isMainFrame = frame.main
+      if (question.what === 'check') {
+        const wish = standard[question.name]
+        if (!wish) return true // the engine's own answer is right: no
+        if (isMainFrame) await check(page, url, 'question')
+        return rules?.check({ page, url, isMainFrame, ...wish }) ?? false
+      }
+
+      const kinds =
+        question.what === 'media' ? (['audio', 'video'] as const).filter((kind) => question[kind]) : undefined
+      const wish = { name: question.what, ...(kinds && { mediaTypes: kinds }) }
+      const yes = (await rules?.ask({ page, url, isMainFrame, ...wish })) === true
+      // A frame uses what the whole page is allowed, so its "no" must not take that away.
+      const site = siteOf(page.url())
+      if (!site || (!yes && !isMainFrame)) return false
+      const concerned = Object.entries(gates).filter(
+        ([, gate]: [string, Wish]) =>
+          gate.name === wish.name && (!kinds || kinds.some((kind) => gate.mediaTypes?.includes(kind))),
+      )
+      await set(site, new Map(concerned.map(([gate]) => [gate, yes])))
+      return yes
+    },
+  }
+}
+
+/** The part of an address that permissions go by. */
+function siteOf(url: string): string | undefined {
+  return /^https?:/.test(url) ? URL.parse(url)?.origin : undefined
+}

@@ -1,0 +1,176 @@
+import type { Page } from '../../pages.ts'
+import type { LocalRequest, Profile, StoredKind } from '../../profiles.ts'
+import type { Session } from '../engine/session.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import { createAnswers } from './answers.ts'
+import type { Asker, Question } from './asks.ts'
+import { createCookies } from './cookies.ts'
+import type { createDisplayCapture } from './display-capture.ts'
+import { createDownloads } from './downloads.ts'
+import type { createEngineFolder } from './engine-folder.ts'
+import { createExtension } from './extension.ts'
+import { createLivePages } from './live-pages.ts'
+import type { LocalAnswer } from './local-proxy.ts'
+import { createPermissions } from './permissions.ts'
+import { type ProxyServer, readProxyServer } from './proxy-server.ts'
+import { createSessionFetch } from './session-fetch.ts'
+
+const storageTypes: { readonly [Kind in StoredKind]: string } = {
+  cookies: 'cookies',
+  'local-storage': 'local_storage',
+  'indexed-db': 'indexeddb',
+  'cache-storage': 'cache_storage',
+  'service-workers': 'service_workers',
+}
+
+/** One partition's session, put together from its parts. */
+export function createProfile({
+  partition,
+  folder,
+  openPage,
+  engineAgent,
+  screen,
+  pickSavePath,
+  log,
+}: {
+  partition: string | undefined
+  folder: ReturnType<typeof createEngineFolder>
+  openPage(): EnginePage
+  engineAgent(): string
+  screen: ReturnType<typeof createDisplayCapture>
+  pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  log: (line: string) => void
+}) {
+  const pages = createLivePages({ openPage })
+  const extension = createExtension({ openPage })
+  const inMemory = partition !== undefined && !partition.startsWith('persist:')
+  const permissions = createPermissions({ extension, inMemory, log })
+  const answers = createAnswers({ pages, cookiesSet: () => maybeChanged() })
+  const { cookies, write, maybeChanged } = createCookies({ pages, listening: answers.want })
+  const downloads = createDownloads({
+    folder: `${folder.path(partition)}/Unfinished`,
+    extension,
+    sourceOf: answers.takeSource,
+    pickSavePath,
+    log,
+  })
+  const localRules = new Set<(request: LocalRequest) => LocalAnswer>()
+  let agent: string | undefined
+  let captureRule: Parameters<Profile['setDisplayCapture']>[0] | undefined
+  let started = false
+  let proxy: { readonly server: ProxyServer; readonly loopback: boolean } | undefined
+  let allByProxy = false
+  let spellcheck: boolean | undefined
+
+  /** Runs a script in one of the engine's own pages, which can do what its protocol can't. */
+  async function inEnginePage(url: string, script: string) {
+    const page = openPage()
+    try {
+      await page.load(url)
+      await page.run(script)
+    } finally {
+      page.close()
+    }
+  }
+
+  const profile: Profile = {
+    partition,
+    fetch: createSessionFetch({ cookies, write, userAgent: () => profile.userAgent(), changed: maybeChanged }),
+    cookies,
+    async clear(what) {
+      const page = await pages.any()
+      if (what) {
+        const types = what.kinds.map((kind) => storageTypes[kind]).join(',')
+        await page.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
+      } else {
+        await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
+        await page.send('Network.clearBrowserCookies')
+      }
+      maybeChanged()
+    },
+    async clearCache() {
+      if (!started) return folder.dropCache(partition)
+      await (await pages.any()).send('Network.clearBrowserCache')
+    },
+    async clearHostCache() {
+      if (started) await inEnginePage('chrome://net-internals/#dns', `void chrome.send('clearHostResolverCache')`)
+    },
+    async setProxy(server, bypass = '') {
+      if (started && !allByProxy) throw new Error('a session that has loaded pages without a proxy cannot get one')
+      proxy = server ? { server: readProxyServer(server), loopback: bypass.includes('<-loopback>') } : undefined
+      allByProxy ||= proxy !== undefined
+    },
+    setUserAgent(value) {
+      agent = value
+      for (const session of pages.all().keys()) session.send('Emulation.setUserAgentOverride', { userAgent: value })
+    },
+    userAgent: () => agent ?? engineAgent(),
+    setSpellcheck(on) {
+      spellcheck = on
+      if (!started) return
+      inEnginePage(
+        'chrome://settings/',
+        `chrome.settingsPrivate.setPref('browser.enable_spellchecking', ${on}, '')`,
+      ).catch((error) => log(`spell checking not changed: ${error.message}`))
+    },
+    localRequests(rule) {
+      const own = (request: LocalRequest) => rule(request)
+      localRules.add(own)
+      return () => void localRules.delete(own)
+    },
+    onAnswered: answers.on,
+    setPermissions: permissions.set,
+    setDisplayCapture(rule) {
+      captureRule = rule
+    },
+    onDownload(run) {
+      answers.want()
+      return downloads.on(run)
+    },
+  }
+
+  async function capture(question: Question & { what: 'capture' }, { frame, gesture }: Asker) {
+    const { audio, video } = question
+    const answer = await captureRule?.({ frame, origin: frame.origin(), gesture: await gesture(), audio, video })
+    return answer?.screen === undefined ? false : screen.begin(frame.id, answer)
+  }
+
+  return {
+    profile,
+    /** What the engine must find in the partition's settings at its first use. */
+    begin() {
+      started = true
+      return { all: allByProxy, spellcheck }
+    },
+    prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
+      if (agent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent: agent })
+      answers.prepare(page, session)
+      session.on('Page.frameNavigated', maybeChanged)
+      if (kind === 'frame') return
+      pages.add(page, session)
+      permissions.prepare(page, session)
+      downloads.prepare(page, session)
+    },
+    /** Has the engine ask this address for the session's sake, past what its pages may ask for. */
+    async visit(address: string) {
+      if (pages.all().size) await extension(`fetch('${address}', { mode: 'no-cors' }).then(() => true)`)
+    },
+    engineEnded: permissions.engineEnded,
+    async answer(question: Question, asker: Asker): Promise<unknown> {
+      if (question.what === 'capture') return capture(question, asker)
+      if (question.what === 'capture-answer') return screen.accept(asker.frame.id, question.sdp)
+      return permissions.answer(question, asker)
+    },
+    /** The first "no" counts; headers of all rules add up. */
+    localRule(request: LocalRequest): LocalAnswer {
+      let headers: Readonly<Record<string, string>> | undefined
+      for (const rule of localRules) {
+        const answer = rule(request)
+        if (answer === 'refuse') return answer
+        if (answer) headers = { ...headers, ...answer }
+      }
+      return headers
+    },
+    through: (loopback: boolean) => (proxy && (!loopback || proxy.loopback) ? proxy.server : undefined),
+  }
+}

@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type { Download, PermissionRequest } from '../../profiles.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import { startProfiles } from './test-pages.ts'
+
+const heard: { readonly url: string; readonly headers: IncomingHttpHeaders }[] = []
+const server = createServer(({ url = '', headers }, response) => {
+  heard.push({ url, headers })
+  if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Max-Age=0')
+  if (url === '/jump') return response.writeHead(302, { Location: `${site}/file` }).end()
+  if (url === '/file') {
+    response.writeHead(200, {
+      'Content-Type': 'text/plain',
+      'Content-Disposition': 'attachment; filename="../note.txt"',
+    })
+    return response.end('kept')
+  }
+  if (url === '/endless') {
+    response.on('close', () => server.emit('stopped'))
+    response.writeHead(200, { 'Content-Type': 'application/zip' })
+    return response.write('a'.repeat(100_000))
+  }
+  response.setHeader('Content-Type', 'text/html').end('<title>Page</title><body>')
+}).on('upgrade', ({ url = '', headers }, socket) => {
+  heard.push({ url, headers })
+  socket.end('HTTP/1.1 400 Enough\r\n\r\n')
+})
+await once(server.listen(0), 'listening')
+const { port } = server.address() as AddressInfo
+const site = `http://localhost:${port}`
+
+const { profiles, pages, folder, stop } = await startProfiles({ switches: { 'use-fake-device-for-media-stream': '' } })
+const shared = mkdtempSync('/dev/shm/profiles-')
+after(async () => {
+  await stop()
+  rmSync(shared, { recursive: true })
+  server.close()
+  server.closeAllConnections()
+})
+
+const own = pages.open({})
+const pane = pages.open({ partition: 'pane' })
+
+test('every request to this computer passes the rules of its own session', async () => {
+  profiles.get().localRequests(() => ({ 'X-Key': 'secret' }))
+  profiles.get('pane').localRequests(({ url }) => (url.endsWith('/closed') ? 'refuse' : undefined))
+  await pane.load(site)
+
+  for (const host of ['localhost', '127.0.0.1', '0.0.0.0', '[::1]', '[::]', '[::ffff:127.0.0.1]', 'any.localhost']) {
+    await own.load(`http://${host}:${port}/${host.length}`)
+    assert.equal(lastTo(`/${host.length}`)?.['x-key'], 'secret', host)
+  }
+  await own.load(site)
+  const openSocket = (path: string) =>
+    `new Promise((done) => { new WebSocket('ws://127.0.0.1:${port}${path}').onerror = () => done() })`
+  await own.run(openSocket('/socket'))
+  assert.equal(lastTo('/socket')?.['x-key'], 'secret')
+
+  assert.equal(lastTo('/')?.['x-key'], 'secret')
+  await pane.run(`fetch('/open', { headers: { 'X-Key': 'guess' } })`)
+  assert.equal(lastTo('/open')?.['x-key'], 'guess')
+  await assert.rejects(pane.run(`fetch('/closed')`))
+  await pane.run(openSocket('/closed'))
+  assert.equal(lastTo('/closed'), undefined)
+})
+
+test('cookies belong to one session, and the app shares them with its pages', async () => {
+  const { cookies, fetch, clear } = profiles.get()
+  const removed = new Promise((done) => cookies.onRemoved(({ name, domain }) => done(`${name} ${domain}`)))
+  await cookies.set(site, { name: 'sid', value: '1', httpOnly: true })
+  await own.run(`fetch('/with')`)
+  await pane.run(`fetch('/without')`)
+  assert.equal(lastTo('/with')?.cookie, 'sid=1')
+  assert.equal(lastTo('/without')?.cookie, undefined)
+  await assert.rejects(cookies.set('http://example.com', { name: 'a', value: '1', sameSite: 'none' }), /refused/)
+
+  await fetch(`${site}/out`)
+  assert.equal(lastTo('/out')?.cookie, 'sid=1')
+  assert.equal(await removed, 'sid localhost')
+
+  await cookies.set(site, { name: 'more', value: '2' })
+  await own.run(`localStorage.setItem('a', 'b')`)
+  await clear({ origin: site, kinds: ['local-storage'] })
+  assert.equal(await own.run(`localStorage.getItem('a')`), null)
+  assert.equal((await cookies.list(site)).length, 1)
+  await clear()
+  assert.deepEqual(await cookies.list(), [])
+})
+
+test('a page is allowed what the rules allow, also when it gets round the asking', async () => {
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'on', ({ name }) => name)`
+  const film = record.replace('audio: true', 'audio: true, video: true')
+  for (const page of [own, pane]) {
+    assert.equal(await act(page, record), 'NotAllowedError')
+    assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
+
+    const asked: PermissionRequest[] = []
+    profiles.get(page.options.partition).setPermissions({
+      ask: async (request) => asked.push(request) > 0 && !request.mediaTypes?.includes('video'),
+      check: ({ name }) => name === 'notifications',
+    })
+    assert.equal(await act(page, record), 'on')
+    assert.equal(await act(page, film), 'NotAllowedError')
+    assert.equal(await act(page, film, 'past the asking'), 'NotAllowedError')
+    assert.deepEqual(
+      asked.map(({ page, name, url, isMainFrame, mediaTypes }) => [page?.id, name, url, isMainFrame, mediaTypes]),
+      [
+        [page.id, 'media', `${site}/`, true, ['audio']],
+        [page.id, 'media', `${site}/`, true, ['audio', 'video']],
+      ],
+    )
+    const states = `Promise.all(['notifications', 'clipboard-write'].map(async (name) => (await navigator.permissions.query({ name })).state))`
+    assert.deepEqual(await act(page, states), ['granted', 'denied'])
+  }
+})
+
+test('the screen is shown to whom the rule names, and to nobody else', async () => {
+  const capture = `navigator.mediaDevices.getDisplayMedia({ video: true }).then(async (stream) => {
+    const video = Object.assign(document.createElement('video'), { muted: true, srcObject: stream })
+    await video.play()
+    for (const track of stream.getTracks()) track.stop()
+    return video.videoWidth
+  }, ({ name }) => name)`
+  assert.equal(await act(own, capture), 'NotAllowedError')
+  profiles
+    .get()
+    .setDisplayCapture(async ({ frame, gesture, audio, video }) =>
+      frame === own.main && gesture && video && !audio ? { screen: '0' } : undefined,
+    )
+  assert.equal(await act(own, capture), 1400)
+  assert.equal(await act(own, capture, 'past the asking'), 'NotAllowedError')
+  assert.equal(await act(own, capture.replace('video: true', 'video: true, audio: true')), 'NotAllowedError')
+})
+
+test('downloads go where the rule says, whole, or nowhere', async () => {
+  for (const page of [own, pane]) {
+    const profile = profiles.get(page.options.partition)
+    const next = () =>
+      new Promise<Download>((done) => {
+        const off = profile.onDownload((download) => {
+          off()
+          download.saveTo(target)
+          done(download)
+        })
+      })
+    // Another disk for one of them.
+    const target = join(page === own ? folder : shared, `saved-${page.id}`)
+
+    const first = next()
+    await page.run(`void (location.href = '/jump')`)
+    const { urls, type, name, page: from, ended } = await first
+    assert.deepEqual([urls, type, from], [[`${site}/jump`, `${site}/file`], 'text/plain', page])
+    assert.match(name, /^[^/\\]*note\.txt$/)
+    assert.deepEqual(await ended, { state: 'completed', path: target })
+    assert.equal(readFileSync(target, 'utf8'), 'kept')
+
+    const asked = next()
+    page.download(`http://127.0.0.1:${port}/jump`)
+    const download = await asked
+    assert.deepEqual(download.urls, [`http://127.0.0.1:${port}/jump`, `${site}/file`])
+    assert.equal((await download.ended).state, 'completed')
+
+    const second = next()
+    const stopped = once(server, 'stopped')
+    await page.run(`void (location.href = '/endless')`)
+    const endless = await second
+    endless.cancel()
+    assert.equal((await endless.ended).state, 'cancelled')
+    await stopped
+
+    const unwanted = once(server, 'stopped')
+    await page.run(`void (location.href = '/endless')`)
+    await unwanted
+  }
+})
+
+function lastTo(path: string) {
+  return heard.findLast(({ url }) => url === path)?.headers
+}
+
+/** As if the person had just clicked. "Past the asking" runs where the engine's own operations are untouched. */
+async function act(page: EnginePage, expression: string, past?: 'past the asking') {
+  const session = await page.session()
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const world = past && (await session.send('Page.createIsolatedWorld', { frameId: frameTree.frame.id }))
+  const { result } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+    ...(world && { contextId: world.executionContextId }),
+  })
+  return result.value
+}

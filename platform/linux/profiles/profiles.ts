@@ -1,0 +1,211 @@
+import type { Protocol } from 'devtools-protocol'
+import { createEmitter } from '../../emitter.ts'
+import type { Page } from '../../pages.ts'
+import type { Profile, Profiles } from '../../profiles.ts'
+import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../engine/session.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import type { Feature, FeatureHost } from '../pages/feature.ts'
+import { createAsks } from './asks.ts'
+import { createDisplayCapture, screenPartition } from './display-capture.ts'
+import { createEngineFolder } from './engine-folder.ts'
+import { extensionFlag, extensionId } from './extension.ts'
+import type { ProfileFlags } from './flags.ts'
+import { openLocalProxy } from './local-proxy.ts'
+import { allButLoopback, isLoopback } from './loopback.ts'
+import { createProfile } from './profile.ts'
+import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
+
+/** Milliseconds in which a new session may still come to the road without the password. */
+const settling = 5000
+
+type Made = ReturnType<typeof createProfile> & {
+  /** What the engine signs in as on the road to this computer, which tells whose rules count. */
+  readonly user: string
+}
+
+/** All sessions of the app, each a profile of the engine. */
+export function createProfiles({
+  engine,
+  folder,
+  openPage,
+  pickSavePath,
+  log,
+}: {
+  engine: Engine
+  /** The engine's own. */
+  folder: string
+  /** Opens a page that nobody sees. */
+  openPage(options: { readonly partition?: string }): EnginePage
+  /** Asks the person where to save a file, proposing a path. */
+  pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  log: (line: string) => void
+}) {
+  const events = createEmitter<{ made: Profile }>()
+  const made = new Map<string | undefined, Made>()
+  const homes = new WeakMap<EnginePage, Made>()
+  const byUser = new Map<string, Made>()
+  const byContext = new Map<string, Made>()
+  /** The engine's context of each page session. */
+  const contexts = new Map<string, string>()
+  const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
+  const engineFolder = createEngineFolder({ folder, log })
+  const inPartition = (partition: string | undefined) => () => openPage(partition === undefined ? {} : { partition })
+  const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
+  let ofSystem: SystemProxy | undefined
+  let signedInAt = 0
+  const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
+    ofSystem = read
+  })
+  const proxy = openLocalProxy({
+    rule: (user, request) => byUser.get(user)?.localRule(request),
+    through(user, host) {
+      const loopback = isLoopback(host)
+      return byUser.get(user)?.through(loopback) ?? (loopback ? undefined : ofSystem?.(host))
+    },
+    refused: signInAgain,
+  })
+  let road: Awaited<typeof proxy> | undefined
+  proxy.then(
+    (opened) => {
+      road = opened
+    },
+    (error) => log(`no road to this computer for pages: ${error.message}`),
+  )
+
+  engine.onUp((root) => {
+    contexts.clear()
+    byContext.clear()
+    for (const { engineEnded } of made.values()) engineEnded()
+    // Heard before anybody else does, so that a page's context is known when the page is readied.
+    root.onAny((method, params) => {
+      if (method !== 'Target.attachedToTarget') return
+      const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
+      if (targetInfo.browserContextId) contexts.set(sessionId, targetInfo.browserContextId)
+    })
+  })
+
+  function get(partition: string | undefined): Made {
+    const known = made.get(partition)
+    if (known) return known
+    const user = `session-${made.size}`
+    const parts = createProfile({
+      partition,
+      folder: engineFolder,
+      openPage: inPartition(partition),
+      engineAgent: () => agentOf(engine.version()),
+      screen,
+      pickSavePath,
+      log,
+    })
+    const fresh = { ...parts, user }
+    made.set(partition, fresh)
+    byUser.set(user, fresh)
+    if (partition !== screenPartition) events.emit('made', fresh.profile)
+    return fresh
+  }
+  const roadAddress = () => `http://127.0.0.1:${road?.port}`
+
+  const flags: ProfileFlags = (partition) => {
+    const ready = flagsOf.get(partition) ?? prepareFolder(partition)
+    flagsOf.set(partition, ready)
+    ready.catch(() => flagsOf.delete(partition))
+    return ready
+  }
+
+  async function prepareFolder(partition: string | undefined) {
+    const { all, spellcheck } = get(partition).begin()
+    const [{ port }] = await Promise.all([proxy, systemRead])
+    await engineFolder.settle(partition, {
+      proxy: {
+        mode: 'fixed_servers',
+        server: `http://127.0.0.1:${port}`,
+        // The engine knows one proxy at most, so the system's is reached by way of ours.
+        bypass_list: all || ofSystem ? '<-loopback>' : allButLoopback,
+      },
+      // The engine has no say of ours in who captures the screen: see `createDisplayCapture`.
+      hardware: { screen_capture_enabled: partition === screenPartition },
+      download: { prompt_for_download: false },
+      credentials_enable_service: false,
+      // Partitions in memory are windows of this kind. What an earlier launch allowed sites is forgotten.
+      extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
+      ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
+    })
+    return [...engineFolder.flags(partition), ...engineFlags]
+  }
+
+  const asks = createAsks({ answer: (question, asker) => homeOf(asker.page).answer(question, asker), log })
+
+  /** A page that another one opened lives in that one's session, whatever its own options say. */
+  function homeOf(page: EnginePage): Made {
+    return homes.get(page) ?? get(page.options.partition)
+  }
+
+  /**
+   * The engine answers the road's question for a password while it loads a document, but not for a WebSocket or a
+   * script's request. So a session signs in before its first page loads anything.
+   */
+  async function signIn(session: Session) {
+    signedInAt = performance.now()
+    await session.send('Page.enable') // once this is answered, the page's requests are being listened to
+    const expression = `void fetch('${roadAddress()}/', { mode: 'no-cors', keepalive: true }).catch(() => {})`
+    await session.send('Runtime.evaluate', { expression })
+  }
+
+  /** The engine forgets the password when its network process ends, and tells nobody but the road. */
+  function signInAgain() {
+    if (performance.now() - signedInAt < settling) return
+    signedInAt = performance.now()
+    for (const { visit } of made.values())
+      visit(`${roadAddress()}/`).catch((error) => log(`session not signed in again: ${error.message}`))
+  }
+
+  const profiles: Profiles = {
+    get: (partition) => get(partition).profile,
+    onMade: (run) => events.on('made', run),
+  }
+
+  return {
+    ...profiles,
+    flags,
+    /** The part of each page that ties it to its session. */
+    feature: ({ page }: FeatureHost): Feature => ({
+      operations: {},
+      prepare(session: Session, kind) {
+        const context = kind === 'page' ? contexts.get(session.id) : undefined
+        const home = (context && byContext.get(context)) || homeOf(page)
+        homes.set(page, home)
+        if (context && !byContext.has(context)) signIn(session).catch(() => {})
+        if (context) byContext.set(context, home)
+        home.prepare(page, session, kind)
+        if (home !== made.get(screenPartition)) asks(page, session)
+      },
+    }),
+    /** What page requests must be paused for the engine's sign-in to the road to this computer. */
+    signInPattern: (): Protocol.Fetch.RequestPattern => ({ urlPattern: `${roadAddress()}/*` }),
+    /** Answers a page's `Fetch.authRequired`; undefined when the question isn't about us. */
+    proxySignIn(
+      page: EnginePage,
+      { source, origin }: Protocol.Fetch.AuthChallenge,
+    ): Protocol.Fetch.AuthChallengeResponse | undefined {
+      if (!road || source !== 'Proxy' || origin !== roadAddress()) return
+      return { response: 'ProvideCredentials', username: homeOf(page).user, password: road.password }
+    },
+    close: () => void proxy.then(({ close }) => close()),
+  }
+}
+
+const engineFlags = [
+  extensionFlag,
+  // Whatever the app wasn't asked about first is refused without a word.
+  '--deny-permission-prompts',
+  // Only the app's own capturing page gets as far as a choice of screen.
+  '--auto-select-screen-capture-source',
+  // Its picture reaches other pages also while the computer is offline.
+  '--allow-loopback-in-peer-connection',
+]
+
+/** What the engine calls itself when nobody gave it another name. */
+function agentOf(version: string) {
+  return `Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version.split('.')[0] || '156'}.0.0.0 Safari/537.36`
+}

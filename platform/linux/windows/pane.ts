@@ -1,0 +1,99 @@
+import { createEmitter } from '../../emitter.ts'
+import type { On } from '../../events.ts'
+import type { Box } from '../../windows.ts'
+import type { Surface } from '../display/surface.ts'
+import type { Body, EnginePage } from '../pages/engine-page.ts'
+
+/**
+ * A page's place in a native window. Its surface stands there while it is to be seen, and waits out of sight with the
+ * same size otherwise. It is kept for whatever body the page has, now or later.
+ */
+export interface Pane {
+  readonly page: EnginePage
+  /** Whether there is something to see: until a page has painted, the window's own colour is better than a white flash. */
+  ready(): boolean
+  /** What stands in the window now. */
+  surface(): Surface | undefined
+  /** Puts it into this native window, right below another surface or on top. */
+  enter(window: number, below?: Surface): void
+  leave(): void
+  /** In pixels, within the window's content. */
+  place(box: Box): void
+  show(visible: boolean): void
+  readonly on: On<PaneEvents>
+}
+
+interface PaneEvents {
+  /** It is now ready, or no longer. */
+  ready: boolean
+  painted: undefined
+  /** The page, or the person, wants the keyboard there. */
+  chosen: undefined
+}
+
+/** How long a loaded page may take to paint before it is shown as it is. */
+const patience = 300
+
+export function createPane(page: EnginePage): Pane {
+  const events = createEmitter<PaneEvents>()
+  let box: Box = { x: 0, y: 0, width: 1, height: 1 }
+  let wanted = true
+  let painted = false
+  let inside = false
+  let body: Body | undefined
+
+  page.onBody((now) => {
+    body = now
+    painted = false
+    inside = false
+    now.surface.place(box)
+    now.surface.onChosen(() => events.emit('chosen', undefined))
+    now.session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (name === 'firstPaint' && frameId === now.target && page.alive() && page.url()) paint(now)
+    })
+    now.session.send('Page.setLifecycleEventsEnabled', { enabled: true })
+    if (page.url() && !page.loading()) paintSoon()
+  })
+  page.on('finished', paintSoon)
+
+  return {
+    page,
+    ready,
+    surface: () => (inside ? body?.surface : undefined),
+    enter(window, below) {
+      inside = true
+      body?.surface.attach(window, box, below)
+    },
+    leave() {
+      inside = false
+      body?.surface.park()
+    },
+    place(next) {
+      box = next
+      body?.surface.place(box)
+    },
+    show(visible) {
+      if (visible === wanted) return
+      wanted = visible
+      if (painted) events.emit('ready', visible)
+    },
+    on: events.on,
+  }
+
+  function ready() {
+    return wanted && painted
+  }
+
+  /** Some pages have nothing to paint. */
+  function paintSoon() {
+    const shown = body
+    if (shown) setTimeout(() => paint(shown), patience).unref()
+  }
+
+  function paint(painter: Body) {
+    if (painted || painter !== body || !page.alive()) return
+    painted = true
+    if (wanted) events.emit('ready', true)
+    events.emit('painted', undefined)
+  }
+}

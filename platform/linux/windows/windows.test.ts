@@ -1,0 +1,142 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { AppWindow } from '../../windows.ts'
+import { watchScreens } from '../display/screens.ts'
+import { createSurfaces } from '../display/surfaces.ts'
+import { startScreen, until } from '../display/test-screen.ts'
+import { watchWindowManager } from '../display/window-manager.ts'
+import { createEngine } from '../engine/start-engine.ts'
+import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
+import { createPages } from '../pages/pages.ts'
+import { createWindows, type LinuxWindows } from './windows.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'windows-'))
+const engine = createEngine({ folder, switches: new Map(), log: () => {} })
+const box = { x: 100, y: 80, width: 800, height: 500 }
+const strays: number[] = []
+let screen: Awaited<ReturnType<typeof startScreen>>
+let pages: EnginePages
+let windows: LinuxWindows
+let emptied = 0
+
+before(async () => {
+  screen = await startScreen({ manager: true })
+  const { display } = screen
+  const surfaces = await createSurfaces({ display })
+  engine.onUp(() => surfaces.engineStarted(engine.pid() as number))
+  // A page's window that the window manager took in was seen, if only for a moment.
+  const list = await display.atom('_NET_CLIENT_LIST')
+  display.on(display.root, async ({ atom }) => {
+    const shown = (atom === list && (await display.property(display.root, list))) || Buffer.alloc(0)
+    for (let at = 0; at < shown.length; at += 4) if (!display.owns(shown.readUInt32LE(at))) strays.push(at)
+  })
+  pages = createPages({ engine, surfaces, flags: async () => [], features: [], log: () => {} })
+  windows = createWindows({
+    display,
+    manager: await watchWindowManager({ display }),
+    screens: await watchScreens({ display }),
+    openPage: pages.open,
+    dark: () => false,
+    onMade: () => {},
+    onFocus: () => {},
+    onEmpty: () => {
+      emptied += 1
+    },
+  })
+})
+after(async () => {
+  await engine.stop()
+  await screen.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const field = (title: string) =>
+  `data:text/html,<title>${title}</title><input style="position:absolute;left:10px;top:10px">`
+const typed = (page: AppWindow['page']) => page.run('document.querySelector("input").value')
+
+async function clickAndType(page: AppWindow['page'], text: string) {
+  const { id } = await (page as EnginePage).surface()
+  // A page takes no clicks before it has painted, nor for a moment after.
+  await until(
+    () => {
+      execFileSync('xdotool', ['mousemove', '--window', String(id), '30', '20', 'click', '1'])
+      return page.run('document.activeElement.tagName')
+    },
+    (element) => element === 'INPUT' && page.focused(),
+  )
+  execFileSync('xdotool', ['type', text])
+  await until(
+    () => typed(page),
+    (value) => value === text,
+  )
+}
+
+test('two pages share a window, and the keyboard goes to the one clicked', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'First', box, colour: '#113355' })
+  const view = windows.view({})
+  window.attach(view)
+  view.place({ x: 400, y: 0, width: 400, height: 500 })
+  await Promise.all([window.page.load(field('Left')), view.page.load(field('Right'))])
+  const { page } = window
+  await until(
+    async () => [await page.run('innerWidth'), await view.page.run('innerWidth'), window.title()].join(),
+    (sizes) => sizes === '800,400,Left',
+  )
+  await clickAndType(view.page, 'right')
+  await clickAndType(page, 'left')
+  assert.equal(await typed(view.page), 'right')
+  assert.equal(windows.holding(view.page), window)
+
+  view.page.focus()
+  await until(view.page.focused, Boolean)
+  view.show(false)
+  await until(page.focused, Boolean)
+  window.set('maximised')
+  await until(
+    () => page.run('innerWidth'),
+    (width) => width === 1400,
+  )
+  window.destroy()
+  assert.equal(view.page.alive(), false)
+})
+
+test('each request to close can be refused, also the window manager’s', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'Stays', box })
+  const child = windows.make({ title: 'Child', box, parent: window, hidden: true })
+  const before = emptied
+  let asked = 0
+  const off = window.on('close', ({ refuse }) => {
+    asked += 1
+    refuse()
+  })
+  await until(window.state, ({ focused }) => focused)
+  window.close()
+  execFileSync('xdotool', ['key', 'alt+F4'])
+  await until(
+    () => asked,
+    (times) => times === 2,
+  )
+  assert.equal(window.alive(), true)
+  off()
+  window.close()
+  assert.deepEqual([window.alive(), child.alive(), emptied - before], [false, false, 1])
+  assert.throws(window.state)
+})
+
+test('a window keeps its place for its page when the engine starts again', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'Kept', box })
+  await window.page.load(field('Before'))
+  process.kill(engine.pid() as number, 'SIGKILL')
+  await new Promise<void>((down) => void engine.onDown(() => down()))
+  await window.page.load(field('After'))
+  await clickAndType(window.page, 'again')
+  window.destroy()
+})
+
+test('no page was ever on the screen by itself', () => {
+  assert.deepEqual(strays, [])
+})

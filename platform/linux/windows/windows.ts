@@ -1,0 +1,132 @@
+import type { PageOptions } from '../../pages.ts'
+import type { Picture } from '../../pictures.ts'
+import type { AppWindow, View, WindowOptions, Windows } from '../../windows.ts'
+import type { Display } from '../display/display.ts'
+import { createNativeWindow } from '../display/native-window.ts'
+import type { Screens } from '../display/screens.ts'
+import type { WindowManager } from '../display/window-manager.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import { createAppWindow, type OpenWindow } from './app-window.ts'
+import { createPane, type Pane } from './pane.ts'
+import { createScale } from './scale.ts'
+
+interface WindowsNeeds {
+  readonly display: Display
+  readonly manager: WindowManager
+  readonly screens: Screens
+  readonly openPage: (options: PageOptions) => EnginePage
+  readonly dark: () => boolean
+  /** For windows that bring no icon of their own. */
+  readonly icon?: Picture
+  /** A window was made and has not been shown yet. */
+  readonly onMade: (window: AppWindow) => void
+  readonly onFocus: (window: AppWindow) => void
+  /** The last window is gone. */
+  readonly onEmpty: () => void
+}
+
+export interface LinuxWindows extends Windows {
+  /** Makes a window of the layer's own: the app neither hears of it nor finds it in `all`. */
+  makeApart(options: WindowOptions): AppWindow
+}
+
+/** The app's windows. */
+export function createWindows(needs: WindowsNeeds): LinuxWindows {
+  const { display, manager, screens, openPage } = needs
+  const scale = createScale(screens.scale)
+  const open = new Map<AppWindow, OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean }>()
+  const views = new Map<View, Pane>()
+
+  return {
+    make(options) {
+      const window = make(options, false)
+      needs.onMade(window)
+      if (!options.hidden && window.alive()) window.show()
+      return window
+    },
+    makeApart(options) {
+      const window = make(options, true)
+      if (!options.hidden) window.show()
+      return window
+    },
+    view,
+    all: () => counted().filter((window) => window.alive()),
+    holding: (page) => [...open.values()].find(({ shows }) => shows(page))?.window,
+    displays: screens.all,
+    pointer: screens.pointer,
+    dark: needs.dark,
+  }
+
+  function counted() {
+    return [...open.values()].filter(({ apart }) => !apart).map(({ window }) => window)
+  }
+
+  function view(options: PageOptions): View {
+    const page = openPage(options)
+    const pane = createPane(page)
+    const made: View = {
+      page,
+      place: (box) => pane.place(scale.toPixels(box)),
+      show: pane.show,
+      destroy() {
+        if (page.alive()) page.close()
+      },
+    }
+    views.set(made, pane)
+    page.on('destroyed', () => {
+      views.delete(made)
+      free(pane)
+    })
+    return made
+  }
+
+  function free(pane: Pane) {
+    for (const { release } of open.values()) release(pane)
+  }
+
+  function make(options: WindowOptions, apart: boolean): AppWindow {
+    const { parent, least, icon = needs.icon, title, neverFocused, ...looks } = options
+    const above = parent && open.get(parent)?.native
+    // The engine starts with its first page, so that comes before all else.
+    const page = openPage(options)
+    const native = createNativeWindow({
+      display,
+      manager,
+      options: {
+        ...looks,
+        title,
+        box: scale.toPixels(options.box),
+        ...(neverFocused && { neverFocused }),
+        ...(icon && { icon }),
+        ...(above && { parent: above }),
+        ...(least && { least: scale.toPixels(least) }),
+      },
+    })
+    const made = createAppWindow({
+      native,
+      page,
+      title,
+      neverFocused,
+      scale,
+      managed: manager.there,
+      paneOf(view) {
+        const pane = views.get(view)
+        if (!pane) throw new Error('The view is gone.')
+        free(pane)
+        return pane
+      },
+      onFocus(window) {
+        if (!apart) needs.onFocus(window)
+      },
+      onEnd(window) {
+        for (const child of [...open.values()]) if (child.parent === window) child.window.destroy()
+        open.delete(window)
+      },
+      onClosed() {
+        if (!apart && !counted().length) needs.onEmpty()
+      },
+    })
+    open.set(made.window, { ...made, parent, apart })
+    return made.window
+  }
+}

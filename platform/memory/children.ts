@@ -1,0 +1,103 @@
+import { PassThrough } from 'node:stream'
+import type { ChildOptions, StartChild } from '../children.ts'
+import { createEmitter } from '../emitter.ts'
+import { nextTurn } from './turns.ts'
+
+/** A started program, from its own side. */
+export interface MemoryChild {
+  readonly entry: string
+  readonly options: ChildOptions
+  /** What the app posted and the program heard. It listens from the turn after its start on. */
+  readonly heard: unknown[]
+  /** What the app posted before that. */
+  readonly lost: unknown[]
+  readonly running: boolean
+  /** Runs at each message that the program hears. */
+  listen(run: (message: unknown) => void): void
+  post(message: unknown): void
+  write(text: string): void
+  writeError(text: string): void
+  exit(code?: number): void
+  /** Goes on running when it is asked to stop; "at-once" still ends it. */
+  stubborn: boolean
+}
+
+export function createChildren() {
+  const children: MemoryChild[] = []
+
+  const startChild: StartChild = (entry, options) => {
+    const events = createEmitter<{ spawn: undefined; message: unknown; exit: number }>()
+    const output = new PassThrough()
+    const errors = new PassThrough()
+    const heard: unknown[] = []
+    const lost: unknown[] = []
+    let pid: number | undefined
+    let listens = false
+    let listener = (_message: unknown) => {}
+    let running = true
+
+    const child: MemoryChild = {
+      entry,
+      options,
+      heard,
+      lost,
+      get running() {
+        return running
+      },
+      listen(run) {
+        listener = run
+      },
+      post: (message) => events.emit('message', structuredClone(message)),
+      write: (text) => void output.write(text),
+      writeError: (text) => void errors.write(text),
+      exit(code = 0) {
+        if (!running) return
+        running = false
+        output.end()
+        errors.end()
+        events.emit('exit', code)
+      },
+      stubborn: false,
+    }
+    children.push(child)
+    void start()
+
+    return {
+      get pid() {
+        return pid
+      },
+      output,
+      errors,
+      post(message) {
+        if (!running) throw new Error('the child is gone')
+        const copy = structuredClone(message)
+        if (!listens) return void lost.push(copy)
+        heard.push(copy)
+        listener(copy)
+      },
+      stop(how) {
+        if (!running) return false
+        if (how === 'at-once' || !child.stubborn) void nextTurn().then(() => child.exit(how === 'at-once' ? 137 : 143))
+        return true
+      },
+      on: events.on,
+    }
+
+    async function start() {
+      await nextTurn()
+      if (!running) return
+      pid = 1000 + children.length
+      events.emit('spawn', undefined)
+      await nextTurn()
+      listens = true
+    }
+  }
+
+  return {
+    startChild,
+    seen: {
+      /** Every program that the app started, the oldest first. */
+      children,
+    },
+  }
+}

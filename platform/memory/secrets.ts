@@ -1,0 +1,44 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import type { Secrets } from '../secrets.ts'
+
+type Keyring = 'open' | 'locked' | 'missing'
+
+/** The key hangs on the app's folder, so that a later shell on the same folder reads what this one wrote. */
+export function createSecrets({ folder }: { folder: () => string }) {
+  let keyring: Keyring = 'open'
+  let generation = 0
+  const key = () => {
+    if (keyring === 'locked') throw new Error('the keyring is locked')
+    return createHash('sha256').update(`${generation} ${folder()}`).digest()
+  }
+
+  const secrets: Secrets = {
+    available: async () => keyring !== 'locked',
+    backend: async () => (keyring === 'missing' ? 'basic_text' : 'secret_service'),
+    async encrypt(text) {
+      const start = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', key(), start)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([start, cipher.getAuthTag(), body])
+    },
+    async decrypt(bytes) {
+      const decipher = createDecipheriv('aes-256-gcm', key(), bytes.subarray(0, 12))
+      decipher.setAuthTag(bytes.subarray(12, 28))
+      return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8')
+    },
+  }
+
+  return {
+    secrets,
+    system: {
+      /** "missing" leaves the app with a key in a file. */
+      setKeyring(state: Keyring) {
+        keyring = state
+      },
+      /** The keyring lost its key: nothing encrypted before can be read any more. */
+      loseKey() {
+        generation += 1
+      },
+    },
+  }
+}

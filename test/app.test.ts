@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, type Server } from 'node:http'
+import { after, before, test } from 'node:test'
+import { DESKTOP_PORTS } from '../desktop/server-child/local-server.ts'
+import { startScreen } from '../platform/linux/display/test-screen.ts'
+import { freePort, freshHome, type Home, startApp, until } from './support/app.ts'
+import { pagesAt } from './support/devtools.ts'
+
+// One app at a time: each wants the same few ports.
+let screen: Awaited<ReturnType<typeof startScreen>>
+before(async () => {
+  screen = await startScreen({ manager: true })
+})
+after(() => screen.stop())
+
+/** Everything that runs on this home's folder: the app, its server, its engine. */
+const alive = (home: Home) =>
+  execFileSync('ps', ['-eo', 'pid,stat,args', 'e'], { encoding: 'utf8', maxBuffer: 1e8 })
+    .split('\n')
+    .filter((line) => line.includes(home.folder) && !/^\s*\d+ Z|ps -eo/.test(line))
+
+const serverReady = (home: Home) => until('the server', () => /server ready pid=\d+ port=(\d+)/.exec(home.log())?.[1])
+
+test('starts once, takes later starts’ links, and leaves nothing when it is told to end', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const port = await freePort()
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const address = `http://127.0.0.1:${await serverReady(home)}/`
+  assert.match(
+    home.log(),
+    /fork \S+ port=\d+\nspawned pid=\d+\n\[out\] marlzelk server on \S+\nserver ready pid=\d+ port=\d+/,
+  )
+  const page = await pagesAt(port).find(address)
+  await until('the page to know its owner', () => page.run(`document.body.innerText.includes('owner')`))
+
+  const second = startApp(home, ['marlzelk://thread/t1'])
+  assert.equal(await second.ended, 0)
+  assert.deepEqual(second.said, ['[desktop] Marlzelk is already running — focusing that window'])
+  assert.equal(home.record().filter(({ kind }) => kind === 'environment').length, 1)
+
+  app.kill('SIGTERM')
+  assert.equal(await app.ended, 0)
+  await until('everything to end', () => alive(home).length === 0)
+  assert.match(home.log(), /exited code=0/)
+
+  const again = startApp(home)
+  await until('the next start', () => home.log().split('server ready').length === 3)
+  again.kill('SIGKILL')
+  await again.ended
+  await until('nothing to be left after a hard kill', () => alive(home).length === 0)
+})
+
+test('only pages of the server itself act as its owner, and no page sees how', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const port = await freePort()
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const server = await serverReady(home)
+  const page = await pagesAt(port).find(`http://127.0.0.1:${server}/`)
+  await page.run(`Promise.all([
+    fetch('/api/brand?own'),
+    fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }),
+    new Promise((done) => { new WebSocket('ws://127.0.0.1:${server}/api/events').onmessage = done }),
+  ])`)
+  const asked = (method: string, url: string) =>
+    home.record().find((entry) => entry.method === method && entry.url === url)?.headers['x-marlzelk-desktop-owner']
+  assert.match(asked('GET', '/api/brand?own'), /^[\w-]{43}$/)
+  assert.match(asked('WEBSOCKET', '/api/events'), /^[\w-]{43}$/)
+  assert.equal(asked('GET', '/api/brand?other'), undefined)
+  const stranger = await fetch(`http://127.0.0.1:${server}/api/config/reload`, { method: 'POST' })
+  assert.equal(stranger.status, 401)
+  app.kill('SIGTERM')
+  await app.ended
+})
+
+test('a server that dies comes back; one that won’t stop doesn’t hold the quit for ever', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const app = startApp(home, ['--kiv-hidden'])
+  await serverReady(home)
+  const [, pid] = /server ready pid=(\d+)/.exec(home.log()) ?? []
+  process.kill(Number(pid), 'SIGKILL')
+  await until('a new server', () => home.log().split('server ready').length === 3)
+  assert.match(home.log(), /exited code=137\nserver recovery attempt 1\/3 in 1000ms/)
+
+  home.wish({ ignoreTermination: true })
+  app.kill('SIGTERM')
+  assert.equal(await app.ended, 0)
+  assert.match(home.log(), /server child did not stop before desktop exit; retaining the data-directory lease/)
+  await until('the server to notice that it is alone', () => alive(home).length === 0)
+})
+
+test('where other programs hold every port, the window says so', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const strangers = await Promise.all(DESKTOP_PORTS.map(strangerOn))
+  t.after(() => strangers.forEach((server) => void server.close().closeAllConnections()))
+  const port = await freePort()
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const page = await pagesAt(port).find(
+    'data:text/html;charset=utf-8,%3C!doctype%20html%3E%0A%3Chtml%20lang%3D%22en%22%3E%0A%20%20%3Chead%3E%3Cmeta',
+  )
+  await until('the reason', () =>
+    page.run(`document.body.innerText.includes('Every Marlzelk port answered health checks from another process')`),
+  )
+  for (const taken of DESKTOP_PORTS)
+    assert.equal(home.log().split(`port ${taken} answered health checks from another process`).length, 3)
+  app.kill('SIGTERM')
+  await app.ended
+})
+
+async function strangerOn(port: number): Promise<Server> {
+  const server = createServer((_, response) => response.end('{"app":"marlzelk","pid":1,"static":true}'))
+  server.listen(port, '127.0.0.1')
+  await once(server, 'listening')
+  return server
+}

@@ -1,0 +1,82 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+
+const boot = fileURLToPath(new URL('../../desktop/boot.js', import.meta.url))
+
+/** A person's computer on which nothing of the app was ever stored. */
+export function freshHome(wishes: object = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'home-'))
+  const dataDir = join(folder, 'data')
+  mkdirSync(dataDir)
+  const wish = (more: object) => writeFileSync(join(dataDir, 'development-server.json'), JSON.stringify(more))
+  wish({ record: true, ...wishes })
+  const read = (path: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'utf8') : '')
+
+  return {
+    folder,
+    /** Changes how the server behaves. */
+    wish,
+    /** The launch's log, without its times. */
+    log: () => read('Marlzelk/logs/server.log').replace(/^\[[^\]]*\] /gm, ''),
+    /** What the server was asked, told and started with. */
+    record: () =>
+      read('data/development-server.log')
+        .split('\n')
+        .filter(Boolean)
+        .map((line) => JSON.parse(line)),
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  }
+}
+export type Home = ReturnType<typeof freshHome>
+
+/** The real app in a process of its own, as a person starts it. */
+export function startApp(home: Home, args: readonly string[] = [], env: Record<string, string> = {}) {
+  const child = spawn(process.execPath, [boot, ...args], {
+    env: { ...process.env, XDG_CONFIG_HOME: home.folder, KIV_DATA_DIR: join(home.folder, 'data'), ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const said: string[] = []
+  for (const output of [child.stdout, child.stderr]) createInterface(output).on('line', (line) => said.push(line))
+  return {
+    pid: child.pid as number,
+    said,
+    kill: (signal: NodeJS.Signals) => child.kill(signal),
+    ended: ended(child),
+  }
+}
+
+async function ended(child: ChildProcess): Promise<number | string> {
+  const [code, signal] = await once(child, 'close')
+  return signal ?? code
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  await once(server, 'close')
+  return port
+}
+
+/** Waits for what a test expects; fails with these words when it never comes. */
+export async function until<Found>(
+  what: string,
+  find: () => Found | Promise<Found>,
+  limitMs = 60_000,
+): Promise<NonNullable<Found>> {
+  const end = Date.now() + limitMs
+  for (;;) {
+    const found = await find()
+    if (found) return found
+    if (Date.now() > end) throw new Error(`waited in vain for ${what}`)
+    await new Promise((next) => setTimeout(next, 50))
+  }
+}
