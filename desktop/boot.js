@@ -17,12 +17,12 @@ const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
 
-const { createLinuxShell } = await import('../platform/linux/shell.ts')
+const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
-const { startApp } = await import('./main.ts')
+const { claimLaunch } = await import('./launch/claim-launch.ts')
 
 try {
-  const shell = await createLinuxShell({
+  const begun = beginLinuxShell({
     facts: { packaged, name: product.productName, version: product.version },
     folder: createFolders({ userData, app: root, resources: root, env }),
     entry: 'com.marlzelk.app',
@@ -31,7 +31,13 @@ try {
     args: process.argv.slice(2),
     log: (line) => console.error(`[platform] ${line}`),
   })
-  startApp(shell)
+  const claim = claimLaunch(begun.life)
+  if (claim) {
+    // The engine comes up while the app loads.
+    if (!claim.hidden) await begun.startEngine()
+    const { startApp } = await import('./main.ts')
+    startApp(await begun.shell(), claim)
+  }
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exit(1)

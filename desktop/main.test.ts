@@ -2,13 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell, type MemoryOptions } from '../platform/memory/shell.ts'
 import { nextTurn, until } from '../platform/memory/turns.ts'
+import { claimLaunch } from './launch/claim-launch.ts'
 import { startApp } from './main.ts'
 
 const page = 'http://127.0.0.1:5199/'
 
 function launch(options: MemoryOptions = {}) {
   const desktop = createMemoryShell({ packaged: false, ...options })
-  startApp(desktop.shell, { KIV_DEVELOPMENT_PAGE: page })
+  const claim = claimLaunch(desktop.shell.life)
+  if (claim) startApp(desktop.shell, claim, { KIV_DEVELOPMENT_PAGE: page })
   const windows = () => desktop.shell.windows.all()
   return { ...desktop, windows }
 }

@@ -5,6 +5,7 @@ import { createAllWindowsClosedQuit } from './launch/all-windows-closed.ts'
 import { createAppWindows } from './launch/app-windows.ts'
 import { createBootFolder } from './launch/boot-folder.ts'
 import { thisComputerAlone } from './launch/boot-places.ts'
+import { isHiddenStart, type LaunchClaim } from './launch/claim-launch.ts'
 import { createHeldLease, desktopDataDir } from './launch/data-folders.ts'
 import { createLaunchLog } from './launch/launch-log.ts'
 import { createLaunchState } from './launch/launch-state.ts'
@@ -14,9 +15,7 @@ import { installShutdown, quitOnSignals } from './launch/shutdown.ts'
 import { activateExistingWindow } from './launch/single-instance.ts'
 import { evictStartupCacheOnce } from './launch/startup-cache.ts'
 import { createAppLaunches } from './links/app-links.ts'
-import { takeOrganizationDeepLink } from './links/organization-link.ts'
 import { createPendingLinks } from './links/pending-links.ts'
-import { setGraphicsSwitches } from './main-window/graphics-switches.ts'
 import { createStartupScreen, type StartupScreen } from './main-window/startup-screen.ts'
 import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
 import { jsonFile } from './preferences/json-file.ts'
@@ -25,18 +24,11 @@ import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
 import { englishText } from './words/native-text.ts'
 
-const HIDDEN_ARG = '--kiv-hidden'
-
-/** One launch, from its first argument on. Nothing here waits: what must wait is a step of `ready` below. */
-export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
+/** One launch that has claimed its place. Nothing here waits: what must wait is a step of `ready` below. */
+export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEnv = process.env) {
   const { life, desk } = shell
-  const hasOrganizationLink = takeOrganizationDeepLink(life.args)
   const appLaunches = createAppLaunches()
   appLaunches.fromArgs(life.args)
-  if (!life.lock()) {
-    console.log('[desktop] Marlzelk is already running — focusing that window')
-    return life.exit(0)
-  }
 
   const launch = createLaunchState()
   const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
@@ -77,7 +69,7 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     appWindows,
     preferences,
     startupScreen: () => startupScreen,
-    softwareRendering: setGraphicsSwitches({ life }),
+    softwareRendering: claim.softwareRendering,
     pageStopped: () => links.deliver(),
     env,
     t,
@@ -91,14 +83,14 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     if (!activateExistingWindow(window ? [window] : appWindows.all())) openWindowForLink()
   }
   const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
-  if (!hasOrganizationLink) links.keepFrom(life.args)
+  if (!claim.hasOrganizationLink) links.keepFrom(life.args)
 
   life.on(
     'second-start',
     createSecondStart({
       takers: [
         { name: 'saved apps', take: appLaunches.fromArgs },
-        { name: 'hidden start', take: (commandLine) => commandLine.includes(HIDDEN_ARG) },
+        { name: 'hidden start', take: isHiddenStart },
       ],
       otherwise(commandLine) {
         links.keepFrom(commandLine)
@@ -150,7 +142,7 @@ export function startApp(shell: Shell, env: NodeJS.ProcessEnv = process.env) {
     {
       name: 'startup screen',
       run() {
-        launch.hiddenStart = life.args.includes(HIDDEN_ARG)
+        launch.hiddenStart = claim.hidden
         if (!launch.hiddenStart) startupScreen = openStartupScreen()
       },
     },

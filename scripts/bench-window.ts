@@ -1,9 +1,9 @@
 import { fileURLToPath } from 'node:url'
-import { createLinuxShell } from '../platform/linux/shell.ts'
+import { beginLinuxShell } from '../platform/linux/begin.ts'
 
 /** One window on one page: the least that an app on this layer can be. Measures its calls when it is asked to. */
 const [address = '', folder = ''] = process.argv.slice(2)
-const shell = await createLinuxShell({
+const begun = beginLinuxShell({
   facts: { packaged: true, name: 'Bench', version: '1.0.0' },
   folder: () => folder,
   entry: 'bench',
@@ -12,6 +12,8 @@ const shell = await createLinuxShell({
   args: [],
   log: () => {},
 })
+await begun.startEngine()
+const shell = await begun.shell()
 shell.hub.answer('bench', () => 1)
 await shell.life.ready()
 const { page } = shell.windows.make({

@@ -11,6 +11,7 @@ import { startScreen, until } from '../display/test-screen.ts'
 import { watchWindowManager } from '../display/window-manager.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createHub } from '../hub/hub.ts'
+import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { look } from '../pages/features/look.ts'
 import { createPages } from '../pages/pages.ts'
@@ -36,7 +37,13 @@ before(async () => {
   const engine = createEngine({ folder: join(home, '.engine'), switches: new Map(), log })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
   const hub = createHub({ log })
-  const pages = createPages({ engine, surfaces, flags: async () => [], features: [hub.feature, look], log })
+  const pages = createPages({
+    engine,
+    surfaces,
+    blanks: createBlankPages({ engine, flags: async () => [], log }),
+    features: [hub.feature, look],
+    log,
+  })
   const ignore = () => {}
   const windows = createWindows({
     ...{ display, manager, screens, openPage: pages.open, dark: () => false },

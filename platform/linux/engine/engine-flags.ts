@@ -22,6 +22,8 @@ export function engineFlags({
     '--no-default-browser-check',
     '--disable-default-apps',
     '--disable-sync',
+    // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.
+    '--enable-features=NetworkServiceInProcess2',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-backgrounding-occluded-windows',

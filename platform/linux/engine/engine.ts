@@ -13,6 +13,7 @@ export interface Engine {
   pid(): number | undefined
   /** Such as "156.0.8078.159"; empty before its first start. */
   version(): string
+  /** Told of the engine now running, if any, and of each later one. */
   onUp(run: (root: Session) => void): Off
   /** Told when it ended by itself. */
   onDown(run: (exit: { code: number | null; signal: string | null }) => void): Off

@@ -70,7 +70,10 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     root: () => next.promise,
     pid: () => running?.child.pid,
     version: () => version,
-    onUp: (run) => events.on('up', run),
+    onUp(run) {
+      if (running) run(running.session)
+      return events.on('up', run)
+    },
     onDown: (run) => events.on('down', run),
     async stop() {
       stopping = true

@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test'
 import { openDisplay } from '../display/display.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { createEngine } from '../engine/start-engine.ts'
+import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
 import { createPages } from '../pages/pages.ts'
 import { createHub } from './hub.ts'
@@ -33,7 +34,13 @@ before(async () => {
   const display = await openDisplay({ log })
   const surfaces = await createSurfaces({ display })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
-  pages = createPages({ engine, surfaces, flags: async () => [], features: [hub.feature], log })
+  pages = createPages({
+    engine,
+    surfaces,
+    blanks: createBlankPages({ engine, flags: async () => [], log }),
+    features: [hub.feature],
+    log,
+  })
   closeDisplay = display.close
 })
 

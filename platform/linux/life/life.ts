@@ -1,4 +1,5 @@
 import { createEmitter } from '../../emitter.ts'
+import { late } from '../../late.ts'
 import type { Facts, Life, LifeEvents } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
 import { createOneStart } from './one-start.ts'
@@ -15,12 +16,16 @@ interface LifeNeeds {
   readonly locale: string
   readonly engineVersion: () => string
   readonly claimScheme: Life['claimScheme']
+  readonly log: (line: string) => void
+}
+
+/** What comes once the rest of the layer has loaded. */
+interface Rest {
   readonly windows: () => AppWindow[]
   /** Readies everything that windows need. */
   readonly open: () => Promise<unknown>
   /** Ends what the layer itself has running. */
   readonly end: () => Promise<void>
-  readonly log: (line: string) => void
 }
 
 /** One run of the app on this desktop. `events` and `emptied` are for the part of the layer that sees windows go. */
@@ -29,6 +34,7 @@ export function createLife(needs: LifeNeeds) {
   const events = createEmitter<LifeEvents>()
   const oneStart = createOneStart({ folder: folder('data'), log })
   const commandLine = [...command.slice(0, 1), ...args]
+  const rest = late<Rest>()
   let opened: Promise<void> | undefined
   let isOpen = false
   let ending = false
@@ -50,7 +56,7 @@ export function createLife(needs: LifeNeeds) {
     ready() {
       // A turn later: the caller's module is loaded by then, and has set its switches.
       opened ??= new Promise<void>((done) => setImmediate(done))
-        .then(() => needs.open())
+        .then(() => rest.get()?.open())
         .then(() => {
           isOpen = true
         })
@@ -73,6 +79,7 @@ export function createLife(needs: LifeNeeds) {
   return {
     life,
     events,
+    complete: rest.set,
     /** The last window has closed. While the app quits, that is no news. */
     emptied() {
       if (ending) return
@@ -97,7 +104,7 @@ export function createLife(needs: LifeNeeds) {
   }
 
   async function finish() {
-    for (const window of needs.windows()) {
+    for (const window of rest.get()?.windows() ?? []) {
       if (!window.alive()) continue
       window.close()
       if (!window.alive()) continue
@@ -105,7 +112,7 @@ export function createLife(needs: LifeNeeds) {
       return
     }
     events.emit('last-stage', undefined)
-    await needs.end()
+    await rest.get()?.end()
     process.exit(0)
   }
 }

@@ -10,6 +10,7 @@ import type { Page, PageEvents } from '../../pages.ts'
 import { openDisplay } from '../display/display.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { createEngine } from '../engine/start-engine.ts'
+import { createBlankPages } from './blank-pages.ts'
 import type { EnginePages } from './engine-page.ts'
 import { LoadError } from './load-error.ts'
 import { createPages } from './pages.ts'
@@ -34,7 +35,13 @@ before(async () => {
   const display = await openDisplay({ log })
   const surfaces = await createSurfaces({ display })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
-  pages = createPages({ engine, surfaces, flags: async () => [], features: [], log })
+  pages = createPages({
+    engine,
+    surfaces,
+    blanks: createBlankPages({ engine, flags: async () => [], log }),
+    features: [],
+    log,
+  })
   closeDisplay = display.close
 })
 

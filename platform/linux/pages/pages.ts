@@ -4,8 +4,7 @@ import type { PageOptions } from '../../pages.ts'
 import type { Surfaces } from '../display/surface.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
-import type { ProfileFlags } from '../profiles/flags.ts'
-import { type BlankPage, createBlankPages } from './blank-pages.ts'
+import type { BlankPage, createBlankPages } from './blank-pages.ts'
 import type { Body, EnginePages, Prepare } from './engine-page.ts'
 import { createOpenings } from './openings.ts'
 import { createPage, type KeptPage, type MakeFeature } from './page.ts'
@@ -21,20 +20,19 @@ type TargetInfo = Protocol.Target.TargetInfo
 export function createPages({
   engine,
   surfaces,
-  flags,
+  blanks,
   features,
   log,
 }: {
   engine: Engine
   surfaces: Surfaces
-  flags: ProfileFlags
+  blanks: ReturnType<typeof createBlankPages>
   features: readonly MakeFeature[]
   log: (line: string) => void
 }): EnginePages {
   const kept = new Map<number, KeptPage>()
   const byTarget = new Map<string, KeptPage>()
   const preparers: Prepare[] = []
-  const blanks = createBlankPages({ engine, flags, log })
   const openings = createOpenings({
     make,
     welcome,

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 
@@ -42,13 +43,14 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     ],
 
     /** Merges settings into the partition's own. Only before its first use: a running engine writes over them. */
-    async settle(partition: string | undefined, settings: Settings) {
+    settle(partition: string | undefined, settings: Settings) {
+      // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
       const path = join(folder, nameOf(partition))
       const file = join(path, 'Preferences')
-      const text = await readFile(file, 'utf8').catch(() => '')
-      await mkdir(path, { recursive: true, mode: 0o700 })
-      await writeFile(`${file}.new`, JSON.stringify(merge(parsed(text), settings)), { mode: 0o600 })
-      await rename(`${file}.new`, file)
+      mkdirSync(path, { recursive: true, mode: 0o700 })
+      const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
+      writeFileSync(`${file}.new`, JSON.stringify(merge(parsed(text), settings)), { mode: 0o600 })
+      renameSync(`${file}.new`, file)
     },
 
     /** Removes stored answers of a partition that isn't in use. */

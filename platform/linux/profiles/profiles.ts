@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
+import { late } from '../../late.ts'
 import type { Page } from '../../pages.ts'
 import type { Profile, Profiles } from '../../profiles.ts'
 import type { Engine } from '../engine/engine.ts'
@@ -24,23 +25,26 @@ type Made = ReturnType<typeof createProfile> & {
   readonly user: string
 }
 
+/** What sessions need of the parts that load after them. */
+interface Rest {
+  /** Opens a page that nobody sees. */
+  openPage(options: { readonly partition?: string }): EnginePage
+  /** Asks the person where to save a file, proposing a path. */
+  pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+}
+
 /** All sessions of the app, each a profile of the engine. */
 export function createProfiles({
   engine,
   folder,
-  openPage,
-  pickSavePath,
   log,
 }: {
   engine: Engine
   /** The engine's own. */
   folder: string
-  /** Opens a page that nobody sees. */
-  openPage(options: { readonly partition?: string }): EnginePage
-  /** Asks the person where to save a file, proposing a path. */
-  pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   log: (line: string) => void
 }) {
+  const rest = late<Rest>()
   const events = createEmitter<{ made: Profile }>()
   const made = new Map<string | undefined, Made>()
   const homes = new WeakMap<EnginePage, Made>()
@@ -50,7 +54,11 @@ export function createProfiles({
   const contexts = new Map<string, string>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
-  const inPartition = (partition: string | undefined) => () => openPage(partition === undefined ? {} : { partition })
+  const inPartition = (partition: string | undefined) => () => {
+    const pages = rest.get()
+    if (!pages) throw new Error('no page can be opened yet')
+    return pages.openPage(partition === undefined ? {} : { partition })
+  }
   const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
   let ofSystem: SystemProxy | undefined
   let signedInAt = 0
@@ -95,7 +103,7 @@ export function createProfiles({
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
       screen,
-      pickSavePath,
+      pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       log,
     })
     const fresh = { ...parts, user }
@@ -116,7 +124,7 @@ export function createProfiles({
   async function prepareFolder(partition: string | undefined) {
     const { all, spellcheck } = get(partition).begin()
     const [{ port }] = await Promise.all([proxy, systemRead])
-    await engineFolder.settle(partition, {
+    engineFolder.settle(partition, {
       proxy: {
         mode: 'fixed_servers',
         server: `http://127.0.0.1:${port}`,
@@ -168,6 +176,9 @@ export function createProfiles({
   return {
     ...profiles,
     flags,
+    complete: rest.set,
+    /** Settles once a first page could be opened: the road must be there before the engine. */
+    opened: () => Promise.allSettled([proxy, systemRead]),
     /** The part of each page that ties it to its session. */
     feature: ({ page }: FeatureHost): Feature => ({
       operations: {},

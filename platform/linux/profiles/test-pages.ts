@@ -5,7 +5,7 @@ import type { Page } from '../../pages.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
-import type { EnginePages } from '../pages/engine-page.ts'
+import { createBlankPages } from '../pages/blank-pages.ts'
 import { requests } from '../pages/features/requests.ts'
 import { createPages } from '../pages/pages.ts'
 import { createProfiles } from './profiles.ts'
@@ -24,22 +24,22 @@ export async function startProfiles({
   const engine = createEngine({ folder: join(folder, 'engine'), switches: new Map(Object.entries(switches)), log })
   const surfaces = await createSurfaces({ display: screen.display })
   engine.onUp(() => surfaces.engineStarted(engine.pid() as number))
-  let pages: EnginePages
   const profiles = createProfiles({
     engine,
     folder: join(folder, 'engine'),
-    openPage: (options) => pages.open(options),
-    pickSavePath,
     log,
   })
 
-  pages = createPages({
+  const blanks = createBlankPages({ engine, flags: profiles.flags, log })
+  const pages = createPages({
     engine,
     surfaces,
-    flags: profiles.flags,
+    blanks,
     features: [profiles.feature, requests({ proxy: profiles })],
     log,
   })
+
+  profiles.complete({ openPage: pages.open, pickSavePath })
 
   return {
     folder,

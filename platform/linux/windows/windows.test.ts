@@ -10,6 +10,7 @@ import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen, until } from '../display/test-screen.ts'
 import { watchWindowManager } from '../display/window-manager.ts'
 import { createEngine } from '../engine/start-engine.ts'
+import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
 import { createPages } from '../pages/pages.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
@@ -34,7 +35,13 @@ before(async () => {
     const shown = (atom === list && (await display.property(display.root, list))) || Buffer.alloc(0)
     for (let at = 0; at < shown.length; at += 4) if (!display.owns(shown.readUInt32LE(at))) strays.push(at)
   })
-  pages = createPages({ engine, surfaces, flags: async () => [], features: [], log: () => {} })
+  pages = createPages({
+    engine,
+    surfaces,
+    blanks: createBlankPages({ engine, flags: async () => [], log: () => {} }),
+    features: [],
+    log: () => {},
+  })
   windows = createWindows({
     display,
     manager: await watchWindowManager({ display }),

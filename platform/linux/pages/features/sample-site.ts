@@ -7,6 +7,7 @@ import type { Picture } from '../../../pictures.ts'
 import { createSurfaces } from '../../display/surfaces.ts'
 import { startScreen } from '../../display/test-screen.ts'
 import { createEngine } from '../../engine/start-engine.ts'
+import { createBlankPages } from '../blank-pages.ts'
 import { createPages } from '../pages.ts'
 import { pageFeatures } from './all.ts'
 
@@ -47,7 +48,13 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     copyPicture: (png) => void copied.push(png),
     patience: 500,
   })
-  const pages = createPages({ engine, surfaces, flags: async () => [], features, log })
+  const pages = createPages({
+    engine,
+    surfaces,
+    blanks: createBlankPages({ engine, flags: async () => [], log }),
+    features,
+    log,
+  })
 
   return {
     site: `http://127.0.0.1:${port}`,

@@ -1,0 +1,74 @@
+import { join } from 'node:path'
+import type { Facts, Folder } from '../life.ts'
+import type { Shell } from '../shell.ts'
+import { createSchemes } from './bus/scheme.ts'
+import { createEngine } from './engine/start-engine.ts'
+import { createLife } from './life/life.ts'
+import { createBlankPages } from './pages/blank-pages.ts'
+import { createProfiles } from './profiles/profiles.ts'
+
+export interface LinuxShellOptions {
+  readonly facts: Facts
+  readonly folder: (name: Folder) => string
+  /** The app's name among desktop entries and window classes. */
+  readonly entry: string
+  /** The app's icon, a PNG file. */
+  readonly icon: string
+  /** What starts this app, without its arguments. */
+  readonly command: readonly string[]
+  readonly args: string[]
+  readonly env?: NodeJS.ProcessEnv
+  readonly log: (line: string) => void
+}
+
+export type Begun = ReturnType<typeof beginLinuxShell>
+
+/**
+ * The first things of a start, and no more: whether this process may run, and the engine, which takes longer to come
+ * up than all the rest takes to load.
+ */
+export function beginLinuxShell(options: LinuxShellOptions) {
+  const { facts, folder, entry, icon, command, args, env = process.env, log } = options
+  const switches = new Map<string, string>()
+  const engineFolder = join(folder('data'), 'engine')
+  const engine = createEngine({ folder: engineFolder, switches, ...testPort(env), log })
+  const profiles = createProfiles({ engine, folder: engineFolder, log })
+  const blanks = createBlankPages({ engine, flags: profiles.flags, log })
+  const { life, events, emptied, complete } = createLife({
+    facts,
+    folder,
+    command,
+    args,
+    switches,
+    locale: languageTag(env),
+    engineVersion: engine.version,
+    claimScheme: createSchemes({ entry, name: facts.name, icon, command, env, log }).claimScheme,
+    log,
+  })
+
+  const begun = {
+    ...{ options, env, engine, profiles, blanks, life, events, emptied, complete },
+    /** For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. */
+    async startEngine() {
+      await profiles.opened()
+      blanks.keepSpare(undefined)
+      await new Promise((done) => setImmediate(done))
+    },
+    async shell(): Promise<Shell> {
+      const { completeShell } = await import('./shell.ts')
+      return completeShell(begun)
+    },
+  }
+  return begun
+}
+
+/** Through this port a test drives every page as a person would. So can any other program: it is for tests alone. */
+function testPort({ KIV_TEST_DEVTOOLS_PORT: port }: NodeJS.ProcessEnv): { port?: number } {
+  return port ? { port: Number(port) } : {}
+}
+
+/** "de_AT.UTF-8" is the tag "de-AT". */
+function languageTag({ LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string {
+  const name = (LC_ALL || LC_MESSAGES || LANG || '').split('.')[0]?.replace('_', '-') ?? ''
+  return /^[a-z]{2,3}(-[A-Za-z]+)?$/.test(name) ? name : 'en-US'
+}
