@@ -19,7 +19,7 @@ const status = cache && nodeModule.enableCompileCache(cache).status
 
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
-const { claimLaunch } = await import('./launch/claim-launch.ts')
+const { beginLaunch } = await import('./launch/begin-launch.ts')
 
 try {
   const begun = beginLinuxShell({
@@ -31,12 +31,12 @@ try {
     args: process.argv.slice(2),
     log: (line) => console.error(`[platform] ${line}`),
   })
-  const claim = claimLaunch(begun.life)
-  if (claim) {
+  const launching = await beginLaunch(begun)
+  if (launching) {
     // The engine comes up while the app loads.
-    if (!claim.hidden) await begun.startEngine()
+    if (!launching.hidden) await begun.startEngine()
     const { startApp } = await import('./main.ts')
-    startApp(await begun.shell(), claim)
+    startApp(await begun.shell(), launching)
   }
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)

@@ -2,28 +2,28 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell, type MemoryOptions } from '../platform/memory/shell.ts'
 import { nextTurn, until } from '../platform/memory/turns.ts'
-import { claimLaunch } from './launch/claim-launch.ts'
+import { beginLaunch } from './launch/begin-launch.ts'
 import { startApp } from './main.ts'
 
 const page = 'http://127.0.0.1:5199/'
 
-function launch(options: MemoryOptions = {}) {
+async function launch(options: MemoryOptions = {}) {
   const desktop = createMemoryShell({ packaged: false, ...options })
-  const claim = claimLaunch(desktop.shell.life)
-  if (claim) startApp(desktop.shell, claim, { KIV_DEVELOPMENT_PAGE: page })
+  const launching = await beginLaunch(desktop.shell)
+  if (launching) startApp(desktop.shell, launching, { KIV_DEVELOPMENT_PAGE: page })
   const windows = () => desktop.shell.windows.all()
   return { ...desktop, windows }
 }
 
-test('a start while the app runs says so and makes nothing', (t) => {
+test('a start while the app runs says so and makes nothing', async (t) => {
   const said = t.mock.method(console, 'log', () => {})
-  const { seen, windows } = launch({ running: true, args: ['marlzelk://thread/t1'] })
+  const { seen, windows } = await launch({ running: true, args: ['marlzelk://thread/t1'] })
   assert.deepEqual(said.mock.calls[0]?.arguments, ['[desktop] Marlzelk is already running — focusing that window'])
   assert.deepEqual([seen.exits, windows()], [[0], []])
 })
 
 test('links reach the page: from the first start, and from later ones that bring the window forward', async () => {
-  const { system, windows, inside } = launch({ args: ['marlzelk://organization', 'marlzelk://thread/unread'] })
+  const { system, windows, inside } = await launch({ args: ['marlzelk://organization', 'marlzelk://thread/unread'] })
   await until('the window', () => windows()[0]?.page.url() === page)
   const [window] = windows()
   assert.ok(window)
@@ -36,7 +36,7 @@ test('links reach the page: from the first start, and from later ones that bring
 })
 
 test('a hidden start stays without a window until somebody asks, then ends with it', async () => {
-  const { shell, system, windows, seen } = launch({ args: ['--kiv-hidden'] })
+  const { shell, system, windows, seen } = await launch({ args: ['--kiv-hidden'] })
   await shell.life.ready()
   await nextTurn()
   system.secondStart('--kiv-hidden')

@@ -3,17 +3,15 @@ import { fileURLToPath } from 'node:url'
 import type { Shell } from '../platform/shell.ts'
 import { createAllWindowsClosedQuit } from './launch/all-windows-closed.ts'
 import { createAppWindows } from './launch/app-windows.ts'
+import { isHiddenStart, type Launching } from './launch/begin-launch.ts'
 import { createBootFolder } from './launch/boot-folder.ts'
 import { thisComputerAlone } from './launch/boot-places.ts'
-import { isHiddenStart, type LaunchClaim } from './launch/claim-launch.ts'
 import { createHeldLease, desktopDataDir } from './launch/data-folders.ts'
-import { createLaunchLog } from './launch/launch-log.ts'
 import { createLaunchState } from './launch/launch-state.ts'
 import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
 import { createSecondStart } from './launch/second-start.ts'
 import { installShutdown, quitOnSignals } from './launch/shutdown.ts'
 import { activateExistingWindow } from './launch/single-instance.ts'
-import { evictStartupCacheOnce } from './launch/startup-cache.ts'
 import { createAppLaunches } from './links/app-links.ts'
 import { createPendingLinks } from './links/pending-links.ts'
 import { createStartupScreen, type StartupScreen } from './main-window/startup-screen.ts'
@@ -24,14 +22,14 @@ import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
 import { englishText } from './words/native-text.ts'
 
-/** One launch that has claimed its place. Nothing here waits: what must wait is a step of `ready` below. */
-export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEnv = process.env) {
+/** One launch that has its place. Nothing here waits: what must wait is a step of `ready` below. */
+export function startApp(shell: Shell, launching: Launching, env: NodeJS.ProcessEnv = process.env) {
   const { life, desk } = shell
   const appLaunches = createAppLaunches()
   appLaunches.fromArgs(life.args)
 
   const launch = createLaunchState()
-  const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
+  const { log, logPath } = launching
   const { t } = englishText
   const lang = 'en'
   const preferences = createDesktopPrefs(jsonFile(join(life.folder('data'), 'desktop-prefs.json')))
@@ -69,7 +67,7 @@ export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEn
     appWindows,
     preferences,
     startupScreen: () => startupScreen,
-    softwareRendering: claim.softwareRendering,
+    softwareRendering: launching.softwareRendering,
     pageStopped: () => links.deliver(),
     env,
     t,
@@ -83,7 +81,7 @@ export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEn
     if (!activateExistingWindow(window ? [window] : appWindows.all())) openWindowForLink()
   }
   const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
-  if (!claim.hasOrganizationLink) links.keepFrom(life.args)
+  if (!launching.hasOrganizationLink) links.keepFrom(life.args)
 
   life.on(
     'second-start',
@@ -130,24 +128,12 @@ export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEn
   const { packaged } = life.facts
   const ready: ReadyStep[] = [
     {
-      name: 'cache of an earlier version',
-      run: () =>
-        evictStartupCacheOnce({
-          userData: life.folder('data'),
-          currentVersion: life.facts.version,
-          clearCache: shell.profiles.get().clearCache,
-          log,
-        }),
-    },
-    {
       name: 'startup screen',
       run() {
-        launch.hiddenStart = claim.hidden
+        launch.hiddenStart = launching.hidden
         if (!launch.hiddenStart) startupScreen = openStartupScreen()
       },
     },
-    { name: 'startup screen shows', run: () => startupScreen?.ready },
-    { name: 'quit behind the startup screen', run: () => launch.quitting && 'stop' },
     { name: 'data folder', run: async () => packaged && !(await bootFolder.lease()) && 'stop' },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => packaged && void life.claimScheme('marlzelk') },
@@ -159,6 +145,8 @@ export function startApp(shell: Shell, claim: LaunchClaim, env: NodeJS.ProcessEn
         if (!localServer.server.ready) localServer.supervisor.startLater(localServer.start)
       },
     },
+    // The server comes up behind it, and the window may only follow it.
+    { name: 'startup screen shows', run: () => startupScreen?.ready },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
     { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },

@@ -76,7 +76,8 @@ function send(response: ServerResponse, status: number, body: unknown) {
 function sendPage(response: ServerResponse) {
   response.writeHead(200, {
     'content-type': 'text/html; charset=utf-8',
-    'content-security-policy': "default-src 'self'; style-src 'unsafe-inline'; script-src 'unsafe-inline'",
+    'content-security-policy':
+      "default-src 'self'; connect-src *; style-src 'unsafe-inline'; script-src 'unsafe-inline'",
   })
   response.end(PAGE)
 }

@@ -28,13 +28,12 @@ test('starts once, takes later starts’ links, and leaves nothing when it is to
   t.after(home.remove)
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const address = `http://127.0.0.1:${await serverReady(home)}/`
+  await serverReady(home)
   assert.match(
     home.log(),
     /fork \S+ port=\d+\nspawned pid=\d+\n\[out\] marlzelk server on \S+\nserver ready pid=\d+ port=\d+/,
   )
-  const page = await pagesAt(port).find(address)
-  await until('the page to know its owner', () => page.run(`document.body.innerText.includes('owner')`))
+  await pagesAt(port).showing('this computer’s owner')
 
   const second = startApp(home, ['marlzelk://thread/t1'])
   assert.equal(await second.ended, 0)
@@ -59,7 +58,7 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
   const server = await serverReady(home)
-  const page = await pagesAt(port).find(`http://127.0.0.1:${server}/`)
+  const page = await pagesAt(port).showing('Your team is at home')
   await page.run(`Promise.all([
     fetch('/api/brand?own'),
     fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }),
@@ -100,12 +99,7 @@ test('where other programs hold every port, the window says so', async (t) => {
   t.after(() => strangers.forEach((server) => void server.close().closeAllConnections()))
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const page = await pagesAt(port).find(
-    'data:text/html;charset=utf-8,%3C!doctype%20html%3E%0A%3Chtml%20lang%3D%22en%22%3E%0A%20%20%3Chead%3E%3Cmeta',
-  )
-  await until('the reason', () =>
-    page.run(`document.body.innerText.includes('Every Marlzelk port answered health checks from another process')`),
-  )
+  await pagesAt(port).showing('Every Marlzelk port answered health checks from another process')
   for (const taken of DESKTOP_PORTS)
     assert.equal(home.log().split(`port ${taken} answered health checks from another process`).length, 3)
   app.kill('SIGTERM')

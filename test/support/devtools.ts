@@ -15,13 +15,15 @@ export function pagesAt(port: number) {
   }
   return {
     targets,
-    /** The page whose address starts so, once it is there. */
-    async find(url: string) {
-      const target = await until(`a page at ${url}`, async () =>
-        (await targets()).find((page) => page.url.startsWith(url)),
-      )
-      return { ...target, run: (script: string) => evaluate(target.webSocketDebuggerUrl, script) }
-    },
+    /** The page that shows this text, once there is one. */
+    showing: (text: string) =>
+      until(`a page that says "${text}"`, async () => {
+        for (const { webSocketDebuggerUrl } of await targets()) {
+          const run = (script: string) => evaluate(webSocketDebuggerUrl, script)
+          if (await run(`document.body?.innerText.includes(${JSON.stringify(text)})`).catch(() => false)) return { run }
+        }
+        return undefined
+      }),
   }
 }
 

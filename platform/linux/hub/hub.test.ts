@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { openDisplay } from '../display/display.ts'
 import { createSurfaces } from '../display/surfaces.ts'
+import { startScreen } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
@@ -26,13 +26,13 @@ const server = createServer((_request, response) => {
 })
 let pages: EnginePages
 let site = ''
-let closeDisplay = () => {}
+let screen: Awaited<ReturnType<typeof startScreen>>
 
 before(async () => {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const display = await openDisplay({ log })
-  const surfaces = await createSurfaces({ display })
+  screen = await startScreen()
+  const surfaces = await createSurfaces({ display: screen.display })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
   pages = createPages({
     engine,
@@ -41,12 +41,11 @@ before(async () => {
     features: [hub.feature],
     log,
   })
-  closeDisplay = display.close
 })
 
 after(async () => {
   await engine.stop()
-  closeDisplay()
+  await screen.stop()
   server.closeAllConnections()
   server.close()
   rmSync(folder, { recursive: true, force: true })

@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Page, PageEvents } from '../../pages.ts'
-import { openDisplay } from '../display/display.ts'
 import { createSurfaces } from '../display/surfaces.ts'
+import { startScreen } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from './blank-pages.ts'
 import type { EnginePages } from './engine-page.ts'
@@ -27,13 +27,13 @@ const server = createServer((request, response) => {
 })
 let pages: EnginePages
 let site = ''
-let closeDisplay = () => {}
+let screen: Awaited<ReturnType<typeof startScreen>>
 
 before(async () => {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const display = await openDisplay({ log })
-  const surfaces = await createSurfaces({ display })
+  screen = await startScreen()
+  const surfaces = await createSurfaces({ display: screen.display })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
   pages = createPages({
     engine,
@@ -42,12 +42,11 @@ before(async () => {
     features: [],
     log,
   })
-  closeDisplay = display.close
 })
 
 after(async () => {
   await engine.stop()
-  closeDisplay()
+  await screen.stop()
   server.closeAllConnections()
   server.close()
   rmSync(folder, { recursive: true, force: true })
