@@ -58,6 +58,8 @@ export interface Display {
   readonly atoms: Atoms
   /** Whether this connection made the window. */
   owns(window: number): boolean
+  /** The same number for all windows of one connection. */
+  clientOf(window: number): number
   atom(name: string): Promise<number>
   /** Sends a request that has an answer. */
   ask<Answer>(request: (done: (error: Error | null, answer: Answer) => unknown) => void): Promise<Answer>
@@ -131,6 +133,7 @@ export async function openDisplay({ log }: { log: (line: string) => void }): Pro
       if (!runs.size && listeners.get(window) === runs) listeners.delete(window)
     }
   }
+  const clientOf = (window: number) => window & ~setup.resource_mask
   const clock = X.AllocID()
   // One client has one event mask for each window, so what anybody needs from the root is selected here.
   const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask
@@ -142,7 +145,8 @@ export async function openDisplay({ log }: { log: (line: string) => void }): Pro
     screen,
     root: screen.root,
     atoms,
-    owns: (window) => (window & ~setup.resource_mask) === (clock & ~setup.resource_mask),
+    owns: (window) => clientOf(window) === clientOf(clock),
+    clientOf,
     atom,
     ask,
     on,

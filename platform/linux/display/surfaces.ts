@@ -23,6 +23,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   const caught = new Map<number, EngineSurface>()
   const claims = new Map<string, (surface: Surface) => void>()
   let engine = 0
+  let engineClient: number | undefined
 
   // Never shown itself. A page runs and draws in there all the same, and the engine can't give it the keyboard, which
   // it tries with each new page where there is no window manager.
@@ -31,8 +32,13 @@ export async function createSurfaces({ display }: { display: Display }): Promise
 
   display.on(root, (event) => {
     if (event.name !== 'CreateNotify' || event.overrideRedirect || !engine || caught.has(event.wid)) return
+    const client = display.clientOf(event.wid)
+    // The engine shows its window within 30 ms, so a known client's is taken without a question.
+    if (client === engineClient) return take(event.wid)
     ownerOf(event.wid).then((pid) => {
-      if (pid === engine) take(event.wid)
+      if (pid !== engine) return
+      engineClient = client
+      take(event.wid)
     })
   })
 
@@ -50,6 +56,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   return {
     engineStarted(pid) {
       engine = pid
+      engineClient = undefined
     },
     claim: (title) =>
       new Promise((settle) => {

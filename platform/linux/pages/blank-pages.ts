@@ -22,8 +22,8 @@ interface Stock {
   /** Ready for whoever comes next. */
   spare?: Promise<BlankPage | undefined> | undefined
   starting: boolean
-  /** Its first page was handed out as the engine brought it, which saves the start a moment. */
-  begun: boolean
+  /** Its first page, which was handed out as the engine brought it: that saves the start a moment. */
+  first?: BlankPage
   /** Wait for a page. */
   takers: Taker[]
   /** Wait for a page that the seed was told to open. */
@@ -82,7 +82,9 @@ export function createBlankPages({
         )
         return true
       }
-      const stock = [...stocks.values()].find(({ seed }) => seed && seed.target === info.openerId)
+      const stock = [...stocks.values()].find(({ seed, first }) =>
+        [seed?.target, first?.target].includes(info.openerId ?? ''),
+      )
       const taker = stock?.promised.shift()
       if (!stock || !taker) return false
       ready(info, session, `blank-${randomUUID()}`).then(taker.resolve, () => failed(stock, taker))
@@ -91,7 +93,7 @@ export function createBlankPages({
   }
 
   function stockOf(partition: string | undefined): Stock {
-    const stock = stocks.get(partition) ?? { partition, starting: false, begun: false, takers: [], promised: [] }
+    const stock = stocks.get(partition) ?? { partition, starting: false, takers: [], promised: [] }
     stocks.set(partition, stock)
     return stock
   }
@@ -105,15 +107,12 @@ export function createBlankPages({
 
   function supply(stock: Stock) {
     if (!stock.takers.length) return
-    if (!stock.seed) return start(stock)
+    if (!stock.seed) return void openFromFirst(stock).then((opens) => opens || start(stock))
     const { seed } = stock
     const asking = stock.takers.splice(0)
     for (const taker of asking) {
       stock.promised.push(taker)
-      seed.session.send('Runtime.evaluate', {
-        expression: `void window.open('about:blank', '', 'noopener,popup,width=800,height=600')`,
-        userGesture: true,
-      })
+      seed.session.send('Runtime.evaluate', { expression: openBlank, userGesture: true })
     }
     after(patience, () => {
       if (stock.seed !== seed || !asking.some((taker) => stock.promised.includes(taker))) return
@@ -123,6 +122,25 @@ export function createBlankPages({
       stock.takers.unshift(...stock.promised.splice(0))
       supply(stock)
     })
+  }
+
+  /**
+   * Before there is a seed, a page that the app wrote itself, such as a startup screen, can open the next one. Starting
+   * the engine a second time for it takes far longer.
+   */
+  async function openFromFirst(stock: Stock): Promise<boolean> {
+    const { first, starting } = stock
+    if (!first || first.session.ended() || starting || stock.takers.length !== 1) return false
+    const [taker] = stock.takers.splice(0)
+    if (taker) stock.promised.push(taker)
+    const opened = await inOwnWorld(first, `location.protocol === 'data:' && (${openBlank}, true)`).catch(() => false)
+    const takeBack = () => stock.takers.unshift(...stock.promised.splice(0))
+    if (!opened) takeBack()
+    else
+      after(patience, () => {
+        if (taker && stock.promised.includes(taker) && takeBack()) start(stock)
+      })
+    return opened
   }
 
   async function start(stock: Stock) {
@@ -154,8 +172,8 @@ export function createBlankPages({
 
   function arrived(stock: Stock, page: BlankPage) {
     stock.starting = false
-    if (!stock.begun && stock.takers.length === 1) {
-      stock.begun = true
+    if (!stock.first && stock.takers.length === 1) {
+      stock.first = page
       return stock.takers.pop()?.resolve(page)
     }
     stock.seed = page
@@ -171,6 +189,18 @@ export function createBlankPages({
     else stock.starting = false
     after(100, () => supply(stock))
   }
+}
+
+const openBlank = `void window.open('about:blank', '', 'noopener,popup,width=800,height=600')`
+
+/** Runs it where the page's own scripts have changed nothing. */
+async function inOwnWorld({ session }: BlankPage, expression: string): Promise<boolean> {
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', {
+    frameId: frameTree.frame.id,
+  })
+  const { result } = await session.send('Runtime.evaluate', { expression, contextId, userGesture: true })
+  return result.value === true
 }
 
 /** A page must have done with its first blank document: what it is told to load before that is lost. */
