@@ -17,6 +17,7 @@ const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
 
+await import('./server-child/own-listeners.ts')
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
 const { beginLaunch } = await import('./launch/begin-launch.ts')

@@ -1,6 +1,3 @@
-import { subscribe } from 'node:diagnostics_channel'
-import type { Server } from 'node:net'
-import type { Child } from '../../platform/children.ts'
 import type { LocalRequest, Profiles } from '../../platform/profiles.ts'
 import { DESKTOP_MUTATION_HEADER } from './desktop-server-auth.ts'
 
@@ -52,33 +49,4 @@ function isOwnPage({ headers }: LocalRequest, port: number): boolean {
   const site = headers['sec-fetch-site']
   if (headers.origin) return headers.origin === `http://127.0.0.1:${port}`
   return site === 'same-origin' || site === 'none'
-}
-
-/** Tells the server which ports this app listens on, so that it keeps its bots' browsers away from them. */
-export function createOwnListeners() {
-  const ports = new Set<number>()
-  let target: Child | undefined
-
-  subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
-    const address = (notice as { server: Server }).server.address()
-    if (!address || typeof address === 'string' || ports.has(address.port)) return
-    ports.add(address.port)
-    report()
-  })
-
-  return {
-    reportOwnListeners(child: Child, more: readonly number[] = []) {
-      for (const port of more) ports.add(port)
-      target = child
-      report()
-    },
-  }
-
-  function report() {
-    try {
-      target?.post({ type: 'marlzelk:own-listeners', ports: [...ports] })
-    } catch {
-      // The next child gets the whole list.
-    }
-  }
 }

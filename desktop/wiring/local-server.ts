@@ -7,11 +7,16 @@ import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
 import { postDesktopMutationToken } from '../server-child/desktop-mutation-token.ts'
 import { DESKTOP_MUTATION_HEADER } from '../server-child/desktop-server-auth.ts'
 import { buildServerEnvironment, type EnvironmentShare } from '../server-child/environment.ts'
+import { createDesktopIncludedPages } from '../server-child/included-pages.ts'
+import { createDesktopIncludedX } from '../server-child/included-x.ts'
+import { createLinkCommandsFact } from '../server-child/link-commands-fact.ts'
+import { createLocalComputerGrant } from '../server-child/local-computer-grant.ts'
 import { createLocalServer } from '../server-child/local-server.ts'
+import { reportOwnListeners } from '../server-child/own-listeners.ts'
 import { createPrivatePort, type PrivateReceiver } from '../server-child/private-port.ts'
 import { serverChildLaunch } from '../server-child/server-child-entry.ts'
 import { createServerLauncher } from '../server-child/server-launcher.ts'
-import { createOwnListeners, installServerSessions } from '../server-child/server-session.ts'
+import { installServerSessions } from '../server-child/server-session.ts'
 import { createServerSupervisor } from '../server-child/server-supervisor.ts'
 import { runSteps, type Step } from '../steps.ts'
 import type { NativeText } from '../words/native-text.ts'
@@ -35,11 +40,23 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
   const server = createLocalServer({ packaged })
-  const { reportOwnListeners } = createOwnListeners()
 
   const postTokens = {
     name: 'owner tokens',
     run: (child: Child) => postDesktopMutationToken(child, launch.ownerToken, launch.companionToken, log),
+  }
+
+  const readyChild = () => (server.ready ? server.proc : undefined)
+  /** What only the desktop knows of the person's sign-in and of this computer. Later areas tell these of each change. */
+  const facts = {
+    includedX: createDesktopIncludedX({ account: () => undefined, server: readyChild, log }),
+    includedPages: createDesktopIncludedPages({ account: () => undefined, server: readyChild, log }),
+    linkCommands: createLinkCommandsFact({ server: readyChild, log }),
+    localComputer: createLocalComputerGrant({ connection: () => undefined, log }),
+  }
+  const grantComputer = {
+    name: 'local computer',
+    run: (child: Child) => facts.localComputer.attach(child, supervisor.isCurrent),
   }
 
   /** Areas that hear the server's private messages, in the order in which they are asked. */
@@ -98,6 +115,9 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
   })
 
   const readySteps: Step<[Child]>[] = [
+    { name: 'X research', run: facts.includedX.serverStarted },
+    { name: 'pages', run: facts.includedPages.serverStarted },
+    { name: 'link commands', run: facts.linkCommands.serverStarted },
     { name: 'own listeners', run: (child) => reportOwnListeners(child) },
     ...whenReady,
   ]
@@ -116,8 +136,8 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
     },
     dataDir: lease.dir,
     receive: createPrivatePort({ receivers, log }),
-    atSpawn: [postTokens],
-    atHealthReady: [postTokens],
+    atSpawn: [postTokens, grantComputer],
+    atHealthReady: [postTokens, grantComputer],
     atExit: [],
     mark() {},
     analytics: { stage() {}, serverFailed() {} },
@@ -128,6 +148,7 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
   return {
     server,
     supervisor,
+    facts,
     start: launcher.startServerPackaged,
     /** The window's session acts as the owner of this launch's own server, while that is ready. */
     installSessions: () =>

@@ -46,6 +46,13 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     log,
   })
 
+  // Not even a message box can be drawn without it.
+  engine.onOff((reason) => {
+    log(`${reason} The app ends.`)
+    process.exitCode = 1
+    life.quit()
+  })
+
   const begun = {
     ...{ options, env, engine, profiles, blanks, life, events, emptied, complete },
     /** For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. */

@@ -17,6 +17,8 @@ export interface Engine {
   onUp(run: (root: Session) => void): Off
   /** Told when it ended by itself. */
   onDown(run: (exit: { code: number | null; signal: string | null }) => void): Off
+  /** No page can be shown any more, for this reason. */
+  onOff(run: (reason: string) => void): Off
   /** Ends it and settles when nothing of it is left. */
   stop(): Promise<void>
 }

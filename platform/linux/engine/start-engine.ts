@@ -37,7 +37,7 @@ const endLimit = 5000
 
 /** The browser that draws the pages: started with the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
-  const events = createEmitter<{ up: Session; down: Exit }>()
+  const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const openers = new Set<ChildProcess>()
   let firstPage: readonly string[] | undefined
   let running: Running | undefined
@@ -50,7 +50,11 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   return {
     async start(flags) {
       if (firstPage) return next.promise
-      if (!program) throw new Error('There is no browser engine here: install Chromium ("chromium" on the path).')
+      if (!program) {
+        const reason = 'There is no browser engine here: install Chromium ("chromium" on the path).'
+        events.emit('off', reason)
+        throw new Error(reason)
+      }
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
       forgetOldName(folder)
@@ -75,6 +79,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       return events.on('up', run)
     },
     onDown: (run) => events.on('down', run),
+    onOff: (run) => events.on('off', run),
     async stop() {
       stopping = true
       endOpeners()
@@ -137,7 +142,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     if (stopping) return
     events.emit('down', exit)
     log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
-    if (pause === undefined) return
+    if (pause === undefined) return events.emit('off', `The browser engine keeps ending (${how}).`)
     setTimeout(() => {
       if (!stopping && firstPage) launch(firstPage)
     }, pause)
