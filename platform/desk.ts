@@ -94,6 +94,21 @@ export type MenuRole =
   | 'zoom'
   | 'close'
   | 'quit'
+  | MacRole
+
+/** What macOS itself does for an app; elsewhere these do nothing. */
+type MacRole =
+  | 'about'
+  | 'hide'
+  | 'hideOthers'
+  | 'unhide'
+  | 'front'
+  | 'showSubstitutions'
+  | 'toggleSmartQuotes'
+  | 'toggleSmartDashes'
+  | 'toggleTextReplacement'
+  | 'startSpeaking'
+  | 'stopSpeaking'
 
 export interface Tray {
   alive(): boolean

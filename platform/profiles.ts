@@ -24,7 +24,9 @@ export interface Profile {
   setProxy(server: string | undefined, bypass?: string): Promise<void>
   setUserAgent(value: string): void
   userAgent(): string
+  /** Kept from launch to launch. */
   setSpellcheck(on: boolean): void
+  spellcheck(): boolean
   /**
    * Asked before each request to this computer (loopback addresses in any spelling, WebSockets included).
    * Refuse it, or give the headers to add; a page can neither see nor send them.

@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { acquireDataDirLeaseForProcess } from '../desktop/lease/process-lease.ts'
 import { createRecord, readControl } from './control.ts'
 import { createOwner } from './owner.ts'
 import { createRoutes } from './routes.ts'
@@ -14,7 +14,7 @@ import { acceptSocket } from './sockets.ts'
 const { env } = process
 const dataDir = env.KIV_DATA_DIR || join(homedir(), '.marlzelk')
 const port = Number(env.KIV_PORT) || 8799
-mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+holdDataDir()
 
 const control = readControl(dataDir)
 if (control.exitCode !== undefined) process.exit(control.exitCode)
@@ -50,3 +50,14 @@ if (!control.neverListen)
   setTimeout(() => {
     server.listen(port, '127.0.0.1', () => console.log(`marlzelk server on http://127.0.0.1:${port}`))
   }, control.listenAfterMs)
+
+/** Before anything reads or writes the folder: two servers on it would damage it. */
+function holdDataDir() {
+  try {
+    const lease = acquireDataDirLeaseForProcess(dataDir)
+    process.on('exit', () => lease.release())
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exit(1)
+  }
+}

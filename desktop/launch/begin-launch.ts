@@ -1,6 +1,7 @@
 import type { Shell } from '../../platform/shell.ts'
 import { takeOrganizationDeepLink } from '../links/organization-link.ts'
 import { setGraphicsSwitches } from '../main-window/graphics-switches.ts'
+import { isHiddenStart } from '../native/hidden-start.ts'
 import { createLaunchLog, type Log } from './launch-log.ts'
 import { evictStartupCacheOnce } from './startup-cache.ts'
 
@@ -13,8 +14,6 @@ export interface Launching {
   readonly log: Log
   readonly logPath: string
 }
-
-export const isHiddenStart = (commandLine: readonly string[]) => commandLine.includes('--kiv-hidden')
 
 /**
  * What must come before the engine: its switches, the place as the one running app, and an end to what an earlier

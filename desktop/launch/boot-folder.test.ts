@@ -28,7 +28,6 @@ function boot({ active = '/home/me/.marlzelk-work', missing = false, broken = []
   })
   const folder = createBootFolder({
     places: {
-      read() {},
       bootFolder: (defaultDir) => (missing ? { dataDir: defaultDir, missingDir: active } : { dataDir: active }),
       stayHere() {
         did.push('stay here')

@@ -7,7 +7,8 @@ import { readNotices, withNotice } from './notices.ts'
 
 const id = v.pipe(v.string(), v.regex(/^[A-Za-z0-9_-]{22,64}$/))
 const day = v.pipe(v.string(), v.regex(/^\d{4}-\d{2}-\d{2}$/))
-const language = v.pipe(v.string(), v.maxLength(24), v.regex(/^([A-Za-z]{2,3}(-[A-Za-z0-9]{2,8}){0,2})?$/))
+/** A language code as pages pick it; empty to follow the system. */
+export const languageForm = v.pipe(v.string(), v.maxLength(24), v.regex(/^([A-Za-z]{2,3}(-[A-Za-z0-9]{2,8}){0,2})?$/))
 const chatId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9_-]{1,128}$/))
 const chat = v.object({ botId: chatId, threadId: chatId })
 const talkKey = v.picklist(TALK_KEYS)
@@ -20,7 +21,7 @@ const choices = v.object({
   analyticsId: lenient(id),
   checkinId: lenient(id),
   activeDay: lenient(day),
-  language: lenient(language),
+  language: lenient(languageForm),
   installId: lenient(id),
   talkShortcut: lenient(v.boolean()),
   talkKey: lenient(talkKey),
@@ -99,7 +100,7 @@ export function createDesktopPrefs({ read, write }: JsonFile) {
 
     language: () => now().language ?? null,
     setLanguage(value: unknown) {
-      if (!v.is(language, value)) return false
+      if (!v.is(languageForm, value)) return false
       if (value !== now().language) change({ language: value })
       return true
     },

@@ -90,6 +90,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     setSpellcheck(on) {
       record.spellcheck = on
     },
+    spellcheck: () => record.spellcheck,
     localRequests(rule) {
       const entry = { rule }
       local.add(entry)

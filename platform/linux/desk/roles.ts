@@ -28,7 +28,7 @@ export function createRoles({
     ({ window }: Focused) =>
       window?.set(window.state()[is] ? 'normal' : state)
 
-  const deeds: { readonly [Role in MenuRole]: (on: Focused) => void } = {
+  const deeds: { readonly [Role in MenuRole]?: (on: Focused) => void } = {
     undo: edit('undo'),
     redo: edit('redo'),
     cut: edit('cut'),
@@ -60,6 +60,6 @@ export function createRoles({
 
   return (role, on) => {
     const gone = !on.page.alive() || on.window?.alive() === false
-    if (!gone || role === 'quit') deeds[role](on)
+    if (!gone || role === 'quit') deeds[role]?.(on)
   }
 }

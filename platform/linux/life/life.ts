@@ -113,6 +113,6 @@ export function createLife(needs: LifeNeeds) {
     }
     events.emit('last-stage', undefined)
     await rest.get()?.end()
-    process.exit()
+    process.exit(process.exitCode ?? 0)
   }
 }

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 
 type Settings = { [name: string]: unknown }
 
@@ -27,6 +27,9 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     return name
   }
 
+  const settingsFile = (partition: string | undefined) => join(folder, nameOf(partition), 'Preferences')
+  const stored = (file: string) => parsed(existsSync(file) ? readFileSync(file, 'utf8') : '')
+
   /** Folders of partitions in memory hold settings alone, but each launch would leave some more. */
   async function sweep() {
     for (const name of await readdir(folder).catch(() => []))
@@ -45,13 +48,15 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     /** Merges settings into the partition's own. Only before its first use: a running engine writes over them. */
     settle(partition: string | undefined, settings: Settings) {
       // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
-      const path = join(folder, nameOf(partition))
-      const file = join(path, 'Preferences')
-      mkdirSync(path, { recursive: true, mode: 0o700 })
-      const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
-      writeFileSync(`${file}.new`, JSON.stringify(merge(parsed(text), settings)), { mode: 0o600 })
+      const file = settingsFile(partition)
+      mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+      writeFileSync(`${file}.new`, JSON.stringify(merge(stored(file), settings)), { mode: 0o600 })
       renameSync(`${file}.new`, file)
     },
+
+    /** As the partition's settings have it. The engine checks unless told otherwise. */
+    spellcheck: (partition: string | undefined) =>
+      record(stored(settingsFile(partition)).browser)?.enable_spellchecking !== false,
 
     /** Removes stored answers of a partition that isn't in use. */
     async dropCache(partition: string | undefined) {

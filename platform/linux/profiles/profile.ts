@@ -113,6 +113,7 @@ export function createProfile({
         `chrome.settingsPrivate.setPref('browser.enable_spellchecking', ${on}, '')`,
       ).catch((error) => log(`spell checking not changed: ${error.message}`))
     },
+    spellcheck: () => spellcheck ?? folder.spellcheck(partition),
     localRequests(rule) {
       const own = (request: LocalRequest) => rule(request)
       localRules.add(own)
