@@ -116,13 +116,14 @@ test('only the person’s own page is told; another one gives way to it first', 
 
 test('links open outside, when they may; the log’s folder opens for the app’s own page alone', async () => {
   const { page, shell, inside, seen } = await open(`${LOCAL}/`)
-  openLinksOutside(page, { desk: shell.desk, logsFolder: '/logs' })
+  const logsFolder = shell.life.folder('logs')
+  openLinksOutside(page, { desk: shell.desk, logsFolder })
   for (const url of ['https://site.example/', 'file:///etc/passwd', 'mailto:a@b.c?attach=x', SERVER_LOG_LINK])
     assert.equal(await inside(page).open(url), undefined)
   assert.deepEqual(seen.opened, ['https://site.example/'])
   await page.load('data:text/html,error')
   await inside(page).open(SERVER_LOG_LINK)
-  assert.deepEqual(seen.opened, ['https://site.example/', '/logs'])
+  assert.deepEqual(seen.opened, ['https://site.example/', logsFolder])
 })
 
 test('a page’s own buttons move its window; only the main window’s page sets the badge', async () => {
