@@ -21,6 +21,7 @@ import { jsonFile } from './preferences/json-file.ts'
 import { setLocalOrigin } from './senders/local-origin.ts'
 import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
+import { wireSenders } from './wiring/senders.ts'
 import { englishText } from './words/native-text.ts'
 
 /** One launch that has its place. Nothing here waits: what must wait is a step of `ready` below. */
@@ -75,6 +76,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     lang,
     log,
   })
+
+  const senders = wireSenders({ shell, mainWindow })
 
   let openWindowForLink = () => {}
   const reveal = () => {
@@ -150,6 +153,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'startup screen shows', run: () => startupScreen?.ready },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
+    { name: 'permissions', run: senders.installPermissions },
     { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },
     {
       name: 'windows for links',

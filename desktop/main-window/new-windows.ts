@@ -8,7 +8,7 @@ export function openLinksOutside(page: Page, { desk, logsFolder }: { desk: Desk;
   page.opening(({ url, frame }) => {
     // Only the app's own error page, which no server sent, may open a folder.
     if (url !== SERVER_LOG_LINK) openOutside(url)
-    else if (frame.url().startsWith('data:')) void desk.openPath(logsFolder)
+    else if (frame.main && frame.url().startsWith('data:')) void desk.openPath(logsFolder)
     return 'refuse'
   })
 

@@ -142,6 +142,7 @@ export function wireMainWindow(needs: Needs) {
 
   return {
     ...main,
+    place,
     localOrigin,
     sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
     recover: unavailable.recover,

@@ -1,0 +1,41 @@
+import type { Shell } from '../../platform/shell.ts'
+import { appPermissionHandlers } from '../permissions/app-permissions.ts'
+import { answerBridgeQuestions, createPageClasses } from '../senders/page-classes.ts'
+import type { wireMainWindow } from './main-window.ts'
+
+/** Which pages may ask for what. The facts of the sign-in and of saved places come with those areas. */
+export function wireSenders({ shell, mainWindow }: { shell: Shell; mainWindow: ReturnType<typeof wireMainWindow> }) {
+  const classes = createPageClasses<never>({
+    mainWindow: mainWindow.current,
+    activeOrigin: () => mainWindow.place.remote()?.origin,
+    myCloud: () => undefined,
+    ownCloud: () => undefined,
+    homeOrigin: () => undefined,
+    rememberedCloud: () => undefined,
+    signInRestored: () => true,
+    remoteAccess: () => false,
+  })
+  answerBridgeQuestions(shell.hub, classes)
+  shell.hub.answer(
+    'desktop:relaunch',
+    classes.thisComputerOnly('desktop:relaunch', (from) => {
+      classes.requireMainWindowSender(from)
+      mainWindow.relaunch()
+      return true
+    }),
+  )
+
+  return {
+    ...classes,
+    /** Once this computer's own pages are known: until then every permission is refused. */
+    installPermissions: () =>
+      shell.profiles.get().setPermissions(
+        appPermissionHandlers({
+          rendererOrigin: mainWindow.localOrigin,
+          mainContents: () => mainWindow.current()?.page,
+          cloudHomeOrigin: () => undefined,
+          activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
+        }),
+      ),
+  }
+}
