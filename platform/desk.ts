@@ -1,3 +1,4 @@
+import type { DeskTexts } from './desk-texts.ts'
 import type { Off, On } from './events.ts'
 import type { Picture } from './pictures.ts'
 import type { AppWindow, Point } from './windows.ts'
@@ -10,6 +11,8 @@ export interface Desk {
   pickFolder(options: FolderPick, over?: AppWindow): Promise<string | undefined>
   /** Where to save; the person has agreed to replace what is there. Undefined when cancelled. */
   pickSavePath(options: SavePick, over?: AppWindow): Promise<string | undefined>
+  /** The words of the layer's own boxes, for all that open from now on. */
+  setTexts(texts: DeskTexts): void
   /** The menu of the whole app. Its accelerators work in every window, also those of hidden items. */
   setAppMenu(items: readonly MenuItem[]): void
   /** Settles when the menu is closed, whether something was chosen or not. Without a point it opens at the pointer. */

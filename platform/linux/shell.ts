@@ -1,4 +1,5 @@
 import { basename, dirname } from 'node:path'
+import { englishTexts } from '../desk-texts.ts'
 import type { Shell } from '../shell.ts'
 import { type Begun, beginLinuxShell, type LinuxShellOptions } from './begin.ts'
 import { createBadge } from './bus/badge.ts'
@@ -14,6 +15,7 @@ import { createSheets } from './desk/sheets.ts'
 import { createClipboard } from './display/clipboard.ts'
 import { openDisplay } from './display/display.ts'
 import { watchIdle } from './display/idle.ts'
+import { createScreenPictures } from './display/screen-pictures.ts'
 import { watchScreens } from './display/screens.ts'
 import { createSurfaces } from './display/surfaces.ts'
 import { watchWindowManager } from './display/window-manager.ts'
@@ -89,6 +91,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     onFocus: (window) => events.emit('focus', window),
     onEmpty: begun.emptied,
   })
+  const texts = { ...englishTexts }
   const sheets = createSheets({
     windows,
     pages,
@@ -98,6 +101,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     manager,
     folder,
     appName: facts.name,
+    texts,
     quit: life.quit,
     log,
   })
@@ -105,7 +109,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     openPage: (page) => pages.open(page),
     pickSavePath: (path, page) =>
       sheets.pickSavePath(
-        { title: 'Save', startIn: dirname(path), name: basename(path) },
+        { title: texts.save, startIn: dirname(path), name: basename(path) },
         page && windows.holding(page),
       ),
   })
@@ -128,12 +132,13 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     profiles,
     desk: {
       ...sheets,
+      setTexts: (given) => void Object.assign(texts, given),
       ...createTrays({ bus: session, id: entry, title: facts.name }),
       ...createNotes({ bus: session, app: facts.name, entry }),
       ...createBadge({ bus: session, entry }),
       ...createOpening({ bus: session, env }),
       clipboard,
-      screens: async () => [],
+      screens: createScreenPictures({ display, screens, pictures }),
       claimShortcut: () => false,
     },
     power: createPower({ system, session, idle, app: facts.name, env }),

@@ -54,6 +54,7 @@ export function createDesk({ focused, quit, folder, pictures, displays, has }: D
     ...menus.desk,
     note,
     clipboard,
+    setTexts() {},
     setBadge(count) {
       seen.badge = count
     },

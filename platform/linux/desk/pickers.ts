@@ -1,13 +1,13 @@
 import { mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, extname, resolve } from 'node:path'
 import type { Desk, FolderPick, SavePick } from '../../desk.ts'
+import type { DeskTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
 import { isFolder, isWritable, listFolder, mountedVolumes, nearestFolder } from './folders.ts'
 import { html, type Markup } from './look.ts'
 import { pickerStyle, placeIcons, upIcon } from './picker-look.ts'
 import { type OpenSheet, readPageScript } from './sheet.ts'
-import type { DeskTexts } from './texts.ts'
 
 interface Needs {
   readonly openSheet: OpenSheet

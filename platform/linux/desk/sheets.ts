@@ -1,4 +1,5 @@
 import type { Desk, MenuItem } from '../../desk.ts'
+import { type DeskTexts, englishTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import type { AppWindow, WindowOptions } from '../../windows.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
@@ -11,7 +12,6 @@ import { createPickers } from './pickers.ts'
 import { watchPointer } from './pointer.ts'
 import { createRoles, type Focused } from './roles.ts'
 import { createSheetOpener } from './sheet.ts'
-import { type DeskTexts, englishTexts } from './texts.ts'
 import { createToolsToggle, type ToolsNeeds } from './tools.ts'
 
 export interface Sheets extends Pick<Desk, 'ask' | 'pickFolder' | 'pickSavePath' | 'setAppMenu' | 'popUpMenu'> {
@@ -24,7 +24,8 @@ export interface SheetsNeeds extends ToolsNeeds {
   readonly pages: EnginePages
   readonly folder: (name: Folder) => string
   readonly appName: string
-  readonly texts?: Partial<DeskTexts>
+  /** Read anew for each box. */
+  readonly texts?: DeskTexts
   readonly quit: () => void
   readonly log: (line: string) => void
 }
@@ -34,8 +35,7 @@ const settled = 3000
 
 /** The questions, menus and pickers that the layer draws itself. Make it before the first page opens. */
 export function createSheets(needs: SheetsNeeds): Sheets {
-  const { windows, pages, folder, appName, quit, log } = needs
-  const texts = { ...englishTexts, ...needs.texts }
+  const { windows, pages, folder, appName, texts = englishTexts, quit, log } = needs
   const own = new Set<AppWindow>()
   let warmed = false
   const ownWindows = {

@@ -119,6 +119,16 @@ declare module 'x11' {
     ): void
     GetGeometry(window: number, done: Done<Required<Geometry>>): void
     QueryTree(window: number, done: Done<{ root: number; parent: number; children: number[] }>): void
+    GetImage(
+      format: number,
+      drawable: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Done<{ data: Buffer }>,
+    ): void
     QueryPointer(window: number, done: Done<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
     TranslateCoordinates(
       from: number,

@@ -1,4 +1,4 @@
-/** Every word that the layer's own boxes and menus show. The app hands its own language in place of these. */
+/** Every word that the layer's own boxes show, until the app gives them in the person's language. */
 export const englishTexts = {
   cancel: 'Cancel',
   choose: 'Choose',
@@ -26,4 +26,4 @@ export const englishTexts = {
   isFolder: '“{name}” is a folder. Choose another name.',
 }
 
-export type DeskTexts = typeof englishTexts
+export type DeskTexts = { readonly [Name in keyof typeof englishTexts]: string }

@@ -1,0 +1,46 @@
+import type { Desk, Screen } from '../../desk.ts'
+import type { Pictures } from '../../pictures.ts'
+import type { Box } from '../../windows.ts'
+import type { Display } from './display.ts'
+import type { Screens } from './screens.ts'
+
+/** Lists what can be captured: the monitors, each with a small picture of what it shows now. */
+export function createScreenPictures({
+  display,
+  screens,
+  pictures,
+}: {
+  display: Display
+  screens: Screens
+  pictures: Pictures
+}): Desk['screens'] {
+  return (thumbnail) =>
+    Promise.all(
+      screens.all().map(async ({ id, box }, at): Promise<Screen> => {
+        const wanted = thumbnail.width > 0 && thumbnail.height > 0
+        const shown = wanted ? await pictureOf(box) : pictures.read(new Uint8Array())
+        const shrink = Math.min(1, thumbnail.width / box.width, thumbnail.height / box.height)
+        const size = { width: Math.round(box.width * shrink), height: Math.round(box.height * shrink) }
+        return { id, name: `Screen ${at + 1}`, displayId: id, thumbnail: shown.empty() ? shown : shown.resize(size) }
+      }),
+    )
+
+  async function pictureOf(box: Box) {
+    const [x, y, width, height] = [box.x, box.y, box.width, box.height].map((points) =>
+      Math.round(points * screens.scale),
+    )
+    const wholePixels = 2
+    const { data } = await display.ask<{ data: Buffer }>((done) =>
+      display.X.GetImage(wholePixels, display.root, x ?? 0, y ?? 0, width ?? 0, height ?? 0, 0xffffffff, done),
+    )
+    // The server sends blue first, and nothing in the place of alpha.
+    const pixels = new Uint8Array(data.length)
+    for (let at = 0; at < data.length; at += 4) {
+      pixels[at] = data[at + 2] ?? 0
+      pixels[at + 1] = data[at + 1] ?? 0
+      pixels[at + 2] = data[at] ?? 0
+      pixels[at + 3] = 255
+    }
+    return pictures.fromPixels(pixels, { width: width ?? 0, height: height ?? 0 })
+  }
+}
