@@ -1,5 +1,8 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { acquireDataDirLease } from '../lease/data-dir-lease.ts'
+import { acquireOwnFolderLease } from '../lease/own-folder-lease.ts'
+import type { NativeText } from '../words/native-text.ts'
 import type { Log } from './launch-log.ts'
 
 /** The right to run a server on a data folder, which one process has at a time. */
@@ -11,6 +14,14 @@ export interface DataDirLease {
 }
 
 export type AcquireLease = (dataDir: string, options: { legacyDataDir?: string }) => DataDirLease
+
+/** Takes the default folder, or one that a place names, or one that the app made for this computer alone. */
+export const acquireDataDirLeaseFor =
+  ({ defaultDir, t, log }: { defaultDir: string; t: NativeText; log: Log }): AcquireLease =>
+  (dir, options) =>
+    dir === defaultDir
+      ? acquireDataDirLease(dir, { ...options, t, log })
+      : acquireOwnFolderLease(dir, { dataDir: defaultDir, t, log })
 
 /** `KIV_DATA_DIR`, or the folder in the person's home that every server of this app uses. */
 export const desktopDataDir = (env: NodeJS.ProcessEnv = process.env) =>
