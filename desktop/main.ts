@@ -5,7 +5,6 @@ import { createAllWindowsClosedQuit } from './launch/all-windows-closed.ts'
 import { createAppWindows } from './launch/app-windows.ts'
 import type { Launching } from './launch/begin-launch.ts'
 import { createBootFolder } from './launch/boot-folder.ts'
-import { thisComputerAlone } from './launch/boot-places.ts'
 import { createHeldLease, desktopDataDir } from './launch/data-folders.ts'
 import { createLaunchState } from './launch/launch-state.ts'
 import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
@@ -16,6 +15,8 @@ import { createAppLaunches } from './links/app-links.ts'
 import { createPendingLinks } from './links/pending-links.ts'
 import { createStartupScreen, type StartupScreen } from './main-window/startup-screen.ts'
 import { isHiddenStart } from './native/hidden-start.ts'
+import { createEnvironmentsFile } from './places/environments/environments-file.ts'
+import { createSavedPlaces } from './places/saved-places.ts'
 import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
 import { jsonFile } from './preferences/json-file.ts'
 import { setLocalOrigin } from './senders/local-origin.ts'
@@ -35,6 +36,11 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const { t } = englishText
   const lang = 'en'
   const preferences = createDesktopPrefs(jsonFile(join(life.folder('data'), 'desktop-prefs.json')))
+  const places = createSavedPlaces({
+    file: createEnvironmentsFile({ path: join(life.folder('data'), 'environments.json'), log }),
+    afterChange: [{ name: 'window title', run: () => mainWindow.renewTitle() }],
+    log,
+  })
   const appWindows = createAppWindows(shell.windows)
   const errorBox = (message: string, detail: string) =>
     desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] })
@@ -65,6 +71,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const mainWindow = wireMainWindow({
     shell,
     launch,
+    places,
     server: localServer.server,
     appWindows,
     preferences,
@@ -103,7 +110,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   )
 
   const bootFolder = createBootFolder({
-    places: thisComputerAlone,
+    places,
     lease,
     defaultDir,
     startServer: localServer.start,

@@ -5,9 +5,3 @@ export interface BootPlaces {
   /** Makes this computer the place on screen, and saves that. */
   stayHere(): void
 }
-
-/** A computer without saved places. */
-export const thisComputerAlone: BootPlaces = {
-  bootFolder: (defaultDir) => ({ dataDir: defaultDir }),
-  stayHere() {},
-}

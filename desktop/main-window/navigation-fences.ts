@@ -1,6 +1,5 @@
 import type { Navigation, Page } from '../../platform/pages.ts'
 import type { Log } from '../launch/launch-log.ts'
-import { workspaceNavigationAllowed } from '../places/environments/page-rules.ts'
 import type { PlaceOnScreen } from './place-on-screen.ts'
 
 /** The origin that two addresses must share; none for what has no server behind it. */
@@ -29,8 +28,9 @@ export function fenceNavigation(
 ) {
   return page.guard((navigation) => {
     if (!navigation.frame.main && !navigation.redirect) return frameGuard(navigation)
-    if (workspaceNavigationAllowed(navigation.url, { remote: place.remote(), localOrigin: localOrigin() })) return true
-    log(`blocked navigation to ${webOrigin(navigation.url) ?? 'an invalid address'}`)
+    const target = webOrigin(navigation.url)
+    if (target && target === (place.remote()?.origin ?? localOrigin())) return true
+    log(`blocked navigation to ${target ?? 'an invalid address'}`)
     return false
   })
 

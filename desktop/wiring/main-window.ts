@@ -23,6 +23,9 @@ import { windowBackground, windowChromeOptions } from '../main-window/window-chr
 import { installWindowControls } from '../main-window/window-controls.ts'
 import { createWindowStateFile, leastSize, resolveWindowState } from '../main-window/window-state.ts'
 import { createPageBridges } from '../page-bridge/page-bridges.ts'
+import { createPlaceOnScreen } from '../places/place-on-screen.ts'
+import { createPlaceTitle } from '../places/place-title.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
 import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
 import { jsonFile } from '../preferences/json-file.ts'
 import { isLocalSender } from '../senders/local-origin.ts'
@@ -32,6 +35,7 @@ import type { NativeText } from '../words/native-text.ts'
 interface Needs {
   readonly shell: Shell
   readonly launch: LaunchState
+  readonly places: SavedPlaces
   readonly server: LocalServer
   readonly appWindows: AppWindows
   readonly preferences: DesktopPrefs
@@ -51,9 +55,22 @@ export function wireMainWindow(needs: Needs) {
   const { life, windows, hub, desk } = shell
   const { packaged, version } = life.facts
   const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
-  const place = onlyThisComputer
   const localOrigin = () => (packaged ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
   const localPage = () => (packaged ? `${localOrigin()}/` : developmentPage)
+  const ownPage = () => (server.ready ? localPage() : errorPage())
+  const place = createPlaceOnScreen({
+    places: needs.places,
+    home: onlyThisComputer,
+    openLocalPage: () => void main.navigate(ownPage()),
+    log,
+  })
+  const title = createPlaceTitle({
+    places: needs.places,
+    companion: () => undefined,
+    cloudHome: place.cloudHome,
+    mainWindow: () => main.current(),
+    t,
+  })
   const sendToPage = createSendToPage({ place, localOrigin })
   const stateFile = createWindowStateFile({ file: jsonFile(join(life.folder('data'), 'window-state.json')), log })
   const unavailable = createUnavailableWindows({
@@ -67,7 +84,7 @@ export function wireMainWindow(needs: Needs) {
     const areas = windows.displays().map(({ workArea }) => workArea)
     const { bounds, maximized } = resolveWindowState(stateFile.read(), areas)
     return {
-      title: 'Marlzelk',
+      title: title.text(),
       box: bounds,
       least: leastSize(bounds),
       colour: windowBackground(windows.dark()),
@@ -102,6 +119,7 @@ export function wireMainWindow(needs: Needs) {
       else if (maximized) window.set('maximised')
       stateFile.install(window)
       badge.apply()
+      title.install(window)
       fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, log })
       openLinksOutside(window.page, { desk, logsFolder: life.folder('logs') })
       handleLoadFailures(window, {
@@ -122,7 +140,7 @@ export function wireMainWindow(needs: Needs) {
         })
       if (!server.ready) unavailable.add(window)
     },
-    load: () => void main.navigate(server.ready ? localPage() : errorPage()),
+    load: () => void main.navigate(place.remote()?.origin ?? ownPage()),
     cancelOpening: place.cancelOpening,
   })
   const badge = installUnreadBadge({ hub, desk, mainWindow: main.current })
@@ -146,6 +164,7 @@ export function wireMainWindow(needs: Needs) {
     localOrigin,
     sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
     recover: unavailable.recover,
+    renewTitle: title.renew,
     relaunch: createRelaunch({ life, launch }),
   }
 }

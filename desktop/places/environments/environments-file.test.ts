@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { beforeEach, test } from 'node:test'
+import type { EnvironmentsState } from './environments.ts'
+import { createEnvironmentsFile } from './environments-file.ts'
+
+let path: string
+let lines: string[]
+const open = () => createEnvironmentsFile({ path, now: () => 7, log: (line) => lines.push(line) })
+const names = () => readdirSync(dirname(path))
+const cab = { id: 'a', kind: 'remote', name: 'Cab', origin: 'https://cab.example' } as const
+const places: EnvironmentsState = { environments: [cab], activeId: 'a' }
+
+beforeEach(() => {
+  path = join(mkdtempSync(join(tmpdir(), 'places-')), 'data', 'environments.json')
+  lines = []
+})
+
+test('places survive a restart in a file of their owner alone; a folder that went is marked', () => {
+  assert.deepEqual(open().read().environments, [])
+  const dataDir = dirname(path)
+  const work = { id: 'w', kind: 'local', name: 'Work', dataDir } as const
+  open().write({ ...places, environments: [cab, work, { ...work, id: 'x', dataDir: join(dataDir, 'gone') }] })
+  assert.equal(statSync(path).mode & 0o777, 0o600)
+  const { environments, activeId } = open().read()
+  assert.deepEqual([environments.map(({ missing }) => missing), activeId], [[false, false, true], 'a'])
+  assert.deepEqual([names(), lines], [['environments.json'], []])
+})
+
+test('a file that isn’t understood, or only in part, is kept under another name before it is replaced', () => {
+  const newer = '{"version":3,"places":["all of them"]}'
+  const partly = JSON.stringify({ version: 2, environments: [cab, { id: 'b', kind: 'later' }], activeId: 'a' })
+  mkdirSync(dirname(path))
+  for (const old of [newer, '{"version":2,"envir', partly]) {
+    writeFileSync(path, old)
+    const file = open()
+    const known = file.read().environments.length
+    assert.deepEqual([known, names()], [old === partly ? 1 : 0, ['environments.json']])
+    for (const activeId of ['a', 'local']) file.write({ ...places, activeId })
+    assert.deepEqual(names(), ['environments.json', 'environments.json.kept-7'])
+    assert.equal(readFileSync(`${path}.kept-7`, 'utf8'), old)
+    assert.equal(open().read().environments[0]?.name, 'Cab')
+    assert.match(lines.splice(0).join('|'), /^[^|]*kept as .*\.kept-7$/)
+    rmSync(`${path}.kept-7`)
+  }
+})
+
+test('what can’t even be read is kept too', () => {
+  mkdirSync(join(path, 'something'), { recursive: true })
+  const file = open()
+  assert.deepEqual(file.read().environments, [])
+  file.write(places)
+  assert.deepEqual(readdirSync(`${path}.kept-7`), ['something'])
+  assert.equal(open().read().activeId, 'a')
+})
+
+test('a failed write says what the person can do, and leaves the old file as it was', () => {
+  open().write(places)
+  mkdirSync(`${path}.${process.pid}.tmp`)
+  assert.throws(() => open().write({ ...places, activeId: 'local' }), {
+    code: 'environments-save-failed',
+    message: 'Could not save server connections on this computer. Please try again.',
+  })
+  assert.equal(open().read().activeId, 'a')
+  assert.match(lines.join(), /^environments save failed: /)
+})

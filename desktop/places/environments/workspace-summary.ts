@@ -1,0 +1,21 @@
+import { activeEnvironment, type EnvironmentsState, isRemote, teamRoleLabel } from './environments.ts'
+
+/** All that a page may learn of the places: the one it is shown at. Its words are the same in every language. */
+export type WorkspaceSummary =
+  | { readonly local: true; readonly name: string; readonly localPath?: string; readonly missing?: boolean }
+  | {
+      readonly local: false
+      readonly name: string
+      readonly origin: string
+      readonly color?: string
+      readonly role?: string
+    }
+
+export function workspaceSummary(state: EnvironmentsState): WorkspaceSummary {
+  const active = activeEnvironment(state)
+  if (!active) return { local: true, name: 'This computer' }
+  const { name, color } = active
+  if (!isRemote(active)) return { local: true, name, localPath: active.dataDir, missing: active.missing === true }
+  const { origin, team } = active
+  return { local: false, name, origin, ...(color && { color }), ...(team && { role: teamRoleLabel(team.role) }) }
+}
