@@ -55,7 +55,13 @@ if (!control.neverListen)
 function holdDataDir() {
   try {
     const lease = acquireDataDirLeaseForProcess(dataDir)
-    process.on('exit', () => lease.release())
+    process.on('exit', () => {
+      try {
+        lease.release()
+      } catch (error) {
+        console.error((error as Error).message)
+      }
+    })
   } catch (error) {
     console.error((error as Error).message)
     process.exit(1)

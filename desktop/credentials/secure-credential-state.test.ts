@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { beforeEach, test } from 'node:test'
+import { type CredentialDocument, createSecureCredentialState } from './secure-credential-state.ts'
+
+let file: CredentialDocument
+const persist = async (document: CredentialDocument) => {
+  file = document
+}
+const state = (initial: CredentialDocument = { a: 1 }) => createSecureCredentialState(initial, persist)
+
+beforeEach(() => {
+  file = { a: 1 }
+})
+
+test('changes that start together all count, and a failed one stands in nobody’s way', async () => {
+  const { read, update } = state()
+  const results = await Promise.allSettled([
+    update((document) => ({ ...document, b: 2 })),
+    update(() => {
+      throw new Error('changed meanwhile')
+    }),
+    update(() => [] as unknown as CredentialDocument),
+    update(async (document) => Object.assign(document, { c: 3 })),
+  ])
+  assert.deepEqual(
+    results.map((result) => (result.status === 'fulfilled' ? result.value : result.reason.message)),
+    [{ a: 1, b: 2 }, 'changed meanwhile', 'Secure credentials must be a plain record', { a: 1, b: 2, c: 3 }],
+  )
+  assert.deepEqual([read(), file], [{ a: 1, b: 2, c: 3 }, read()])
+})
+
+test('a change counts once its last step has succeeded, and is taken back from the file when that fails', async () => {
+  const { read, update } = state()
+  const refused = update(
+    () => ({ a: 2 }),
+    async (next) => {
+      assert.deepEqual([next, file, read()], [{ a: 2 }, { a: 2 }, { a: 1 }])
+      throw new Error('refused')
+    },
+  )
+  const following = update((document) => {
+    assert.deepEqual([document, file], [{ a: 1 }, { a: 1 }])
+    return { ...document, b: 2 }
+  })
+  await assert.rejects(refused, { message: 'refused' })
+  await following
+  assert.equal(
+    await update(
+      (document) => document,
+      async () => 'done',
+    ),
+    'done',
+  )
+  assert.deepEqual(
+    [read(), file],
+    [
+      { a: 1, b: 2 },
+      { a: 1, b: 2 },
+    ],
+  )
+})
+
+test('a quit can wait until an unfinished change is taken back', async () => {
+  const { update, settled } = state()
+  const { promise: answer, reject: stopServer } = Promise.withResolvers<void>()
+  const change = update(
+    () => ({ a: 2 }),
+    () => answer,
+  )
+  const ended = settled()
+  stopServer(new Error('the server is gone'))
+  await ended
+  assert.deepEqual(file, { a: 1 })
+  await assert.rejects(change)
+})
+
+test('a failed write changes nothing', async () => {
+  const { read, update } = createSecureCredentialState({ a: 1 }, () => Promise.reject(new Error('disk full')))
+  await assert.rejects(
+    update(() => ({ a: 2 })),
+    { message: 'disk full' },
+  )
+  assert.deepEqual(read(), { a: 1 })
+})
+
+test('nobody shares the committed document', async () => {
+  const given = { list: [1] }
+  const { read, update } = state({ given })
+  const kept: CredentialDocument[] = [read()]
+  await update(
+    (document) => {
+      kept.push(document)
+      return Object.defineProperty(document, '__proto__', { value: { admin: true }, enumerable: true })
+    },
+    async (document) => void kept.push(document),
+  )
+  for (const document of [{ given }, ...kept]) (document.given as typeof given).list.push(2)
+  assert.deepEqual(read(), { given: { list: [1] } })
+  assert.equal(Object.hasOwn(file, '__proto__'), false)
+})
+
+test('a store that could not be read is never written', async () => {
+  const { read, update } = createSecureCredentialState({}, async () => assert.fail(), { writable: false })
+  await assert.rejects(
+    update(() => assert.fail()),
+    {
+      message: 'The credential store could not be read on this launch, so credentials cannot be saved',
+    },
+  )
+  assert.deepEqual(read(), {})
+})

@@ -1,0 +1,68 @@
+/** The person's keys and this installation's tokens, by name. Its values are what JSON carries. */
+export type CredentialDocument = Record<string, unknown>
+
+/** Gets a copy of its own, which it may change, and gives the document that should follow. */
+export type Derive = (document: CredentialDocument) => CredentialDocument | Promise<CredentialDocument>
+
+/**
+ * One change. `afterPersist` runs once the new document is in the file, and the change counts only when it succeeds;
+ * what it answers, if anything, is the answer.
+ */
+export type UpdateCredentials = <Answer = never>(
+  derive: Derive,
+  afterPersist?: (document: CredentialDocument) => Promise<Answer>,
+) => Promise<NonNullable<Answer> | CredentialDocument>
+
+export interface SecureCredentialState {
+  /** The document as last committed; nobody shares it. */
+  read(): CredentialDocument
+  readonly update: UpdateCredentials
+  /** Once every change that has begun is in the file for good, or taken back. A quit waits for it. */
+  settled(): Promise<unknown>
+}
+
+/** The one writer of the credential document. Changes run one after another, each from what the last one committed. */
+export function createSecureCredentialState(
+  initialCredentials: CredentialDocument,
+  persist: (document: CredentialDocument) => Promise<void>,
+  { writable = true } = {},
+): SecureCredentialState {
+  let committed = copyDocument(initialCredentials)
+  let last: Promise<unknown> = Promise.resolve()
+
+  const update: UpdateCredentials = (derive, afterPersist) => {
+    const changed = last.then(async () => {
+      if (!writable) {
+        throw new Error('The credential store could not be read on this launch, so credentials cannot be saved')
+      }
+      const next = copyDocument(await derive(copyDocument(committed)))
+      await persist(copyDocument(next))
+      try {
+        const answer = await afterPersist?.(copyDocument(next))
+        committed = next
+        return answer ?? copyDocument(next)
+      } catch (error) {
+        await persist(copyDocument(committed))
+        throw error
+      }
+    })
+    last = changed.catch(() => {})
+    return changed
+  }
+
+  return { read: () => copyDocument(committed), update, settled: () => last }
+}
+
+/** A copy exactly as the file would give it back. */
+function copyDocument(document: CredentialDocument): CredentialDocument {
+  if (!isPlainRecord(document)) throw new Error('Secure credentials must be a plain record')
+  if (Object.getOwnPropertySymbols(document).length > 0) throw new Error('Secure credential keys must be strings')
+  const entries = Object.entries(JSON.parse(JSON.stringify(document)))
+  return Object.fromEntries(entries.filter(([name]) => name !== '__proto__'))
+}
+
+function isPlainRecord(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  const prototype = Object.getPrototypeOf(value)
+  return prototype === Object.prototype || prototype === null
+}

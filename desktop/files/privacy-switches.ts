@@ -1,0 +1,39 @@
+import * as v from 'valibot'
+
+const group = v.optional(v.fallback(v.looseObject({}), {}), {})
+const settingsForm = v.object({ privacy: group, onboarding: group })
+
+type Environment = Readonly<Record<string, string | undefined>>
+
+const word = (value: string | undefined) => (value ?? '').trim().toLowerCase()
+const isOff = (value: string | undefined) => ['0', 'false', 'off', 'no'].includes(word(value))
+const isOn = (value: string | undefined) => ['1', 'true', 'on', 'yes'].includes(word(value))
+
+/** The computer's owner wants nothing sent about the person, whatever the settings say. */
+export const offTheGridForced = (env: Environment = process.env) => isOn(env.KIV_OFF_THE_GRID)
+
+export const usageDataForced = (env: Environment = process.env) =>
+  isOff(env.KIV_TELEMETRY) || (word(env.DO_NOT_TRACK) !== '' && !isOff(env.DO_NOT_TRACK))
+
+export const dailyCheckinForced = (env: Environment = process.env) => isOff(env.KIV_DAILY_CHECKIN)
+
+/** What this desktop may send, by the same rules by which the server reads these settings. Read anew at each call. */
+export function desktopPrivacy(readConfig: () => unknown, env: Environment = process.env) {
+  const { privacy, onboarding } = readSettings(readConfig)
+  const offTheGrid = offTheGridForced(env) || privacy.offTheGrid === true
+  const { completedAt } = onboarding
+  return {
+    usageData: !offTheGrid && !usageDataForced(env) && privacy.usageData !== false,
+    dailyCheckin: !offTheGrid && !dailyCheckinForced(env) && privacy.dailyCheckin !== false,
+    /** The person has been asked about usage data. */
+    onboarded: typeof completedAt === 'string' && completedAt.trim() !== '',
+  }
+}
+
+function readSettings(readConfig: () => unknown): v.InferOutput<typeof settingsForm> {
+  try {
+    return v.parse(settingsForm, readConfig())
+  } catch {
+    return { privacy: {}, onboarding: {} }
+  }
+}
