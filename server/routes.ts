@@ -32,6 +32,8 @@ export function createRoutes({ dataDir, port, owner, record, env }: Needs): Requ
     },
     { at: 'GET /api/brand', answer: () => ({ body: { branded: false } }) },
     { at: 'GET /api/config', owned: true, answer: () => ({ body: config() }) },
+    // The desktop stores the keys that it sends; nothing here calls a provider with them.
+    { at: 'PUT /api/config', owned: true, answer: () => ({ body: { ok: true } }) },
     { at: 'POST /api/config/reload', owned: true, answer: () => ({ body: { ok: true, config: config() } }) },
     { at: 'POST /api/auth/stream-ticket', owned: true, answer: () => ({ body: { ticket: randomUUID() } }) },
     {

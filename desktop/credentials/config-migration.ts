@@ -2,9 +2,6 @@ import { jsonFile, replaceFile } from '../preferences/json-file.ts'
 import { CONNECTED_APPS_KEY, fitsEnvironment, WORKSPACE_CREDENTIALS } from './provider-keys.ts'
 import type { CredentialDocument } from './secure-credential-state.ts'
 
-/** How the connected-apps provider's keys begin. */
-const CONNECTED_APPS_PREFIX = 'ak_'
-
 interface Needs {
   /** The server's settings, in which keys may stand in plain text. */
   readonly configPath: string
@@ -61,7 +58,7 @@ export async function secureComposioConfig({ configPath, credentials, save, log 
     if (!fields) return document
     const value = fields[field]
     const key = typeof value === 'string' && fitsEnvironment(value) ? value.trim() : ''
-    if (key.startsWith(CONNECTED_APPS_PREFIX) && !document[name]) {
+    if (key && !document[name]) {
       document[name] = key
       await save(document)
     }

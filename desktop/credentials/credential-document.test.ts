@@ -80,7 +80,6 @@ test('a stored key for connected apps beats the one in the settings, which are b
   const cases = [
     { held: {}, apiKey: ' ak_1 ', after: '', keys: { composioApiKey: 'ak_1' } },
     { held: { composioApiKey: 'ak_0' }, apiKey: 'ak_1', after: '', keys: { composioApiKey: 'ak_0' } },
-    { held: {}, apiKey: 'another form', after: '', keys: {} },
     { held: {}, apiKey: ' ', after: ' ', keys: {} },
   ]
   for (const { held, apiKey, after, keys } of cases) {

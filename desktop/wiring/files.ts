@@ -14,15 +14,13 @@ export function wireFiles({
   shell,
   mainWindow,
   senders,
-  permissions,
   media,
   serverPort,
   t,
 }: {
   shell: Shell
   mainWindow: () => AppWindow | undefined
-  senders: PageClasses
-  permissions: () => AppPermissions | undefined
+  senders: PageClasses & { permissions(): AppPermissions | undefined }
   media: ReturnType<typeof createMediaDownloads>
   serverPort: () => number
   t: NativeText
@@ -30,7 +28,7 @@ export function wireFiles({
   const { hub, desk, windows, life } = shell
   const isRemoteClient = () => false
   installFileChannels({ shell, ...senders, isRemoteClient, serverPort, t })
-  installComputerChannels({ shell, mainWindow, ...senders, permissions, t })
+  installComputerChannels({ shell, mainWindow, ...senders, t })
   installFolderPickers({
     hub,
     desk,

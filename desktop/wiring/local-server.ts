@@ -1,8 +1,11 @@
 import type { Child } from '../../platform/children.ts'
 import type { Shell } from '../../platform/shell.ts'
+import { installApprovalModeChannel } from '../approval-trusted-mode/approval-mode-channel.ts'
+import { createTrustedApprovalModeCoordinator } from '../approval-trusted-mode/coordinator.ts'
 import type { HeldLease } from '../launch/data-folders.ts'
 import type { Log } from '../launch/launch-log.ts'
 import type { LaunchState } from '../launch/launch-state.ts'
+import { createSystemProxy } from '../native/system-proxy.ts'
 import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
 import { postDesktopMutationToken } from '../server-child/desktop-mutation-token.ts'
 import { DESKTOP_MUTATION_HEADER } from '../server-child/desktop-server-auth.ts'
@@ -11,7 +14,7 @@ import { createDesktopIncludedPages } from '../server-child/included-pages.ts'
 import { createDesktopIncludedX } from '../server-child/included-x.ts'
 import { createLinkCommandsFact } from '../server-child/link-commands-fact.ts'
 import { createLocalComputerGrant } from '../server-child/local-computer-grant.ts'
-import { createLocalServer } from '../server-child/local-server.ts'
+import type { LocalServer } from '../server-child/local-server.ts'
 import { reportOwnListeners } from '../server-child/own-listeners.ts'
 import { createPrivatePort, type PrivateReceiver } from '../server-child/private-port.ts'
 import { serverChildLaunch } from '../server-child/server-child-entry.ts'
@@ -23,6 +26,8 @@ import type { NativeText } from '../words/native-text.ts'
 
 interface Needs {
   readonly shell: Shell
+  readonly server: LocalServer
+  readonly credentials: { readonly environment: EnvironmentShare; readonly receivers: readonly PrivateReceiver[] }
   readonly launch: LaunchState
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
@@ -35,11 +40,13 @@ interface Needs {
 }
 
 /** The local server's parts, tied to each other and to the launch. */
-export function wireLocalServer({ shell, launch, lease, preferences, errorBox, whenReady, t, log, logPath }: Needs) {
+export function wireLocalServer(needs: Needs) {
+  const { shell, server, credentials, launch, lease, preferences, errorBox, whenReady, t, log, logPath } = needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
-  const server = createLocalServer({ packaged })
+  const proxy = createSystemProxy()
+  const proxyKnown = proxy.refresh()
 
   const postTokens = {
     name: 'owner tokens',
@@ -60,9 +67,12 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
   }
 
   /** Areas that hear the server's private messages, in the order in which they are asked. */
-  const receivers: PrivateReceiver[] = []
+  const approvals = createTrustedApprovalModeCoordinator({ t })
+  const receivers: PrivateReceiver[] = [approvals, ...credentials.receivers]
+  installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [
+    { name: 'system proxy', give: proxy.latest },
     { name: 'lease', give: () => lease.environment() },
     {
       name: 'launch',
@@ -86,6 +96,7 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
       }),
     },
     { name: 'port', give: ({ port }) => ({ KIV_PORT: String(port) }) },
+    credentials.environment,
     {
       // These reach the server over its private port or from this app alone, never from the shell it was started in.
       name: 'never inherited',
@@ -115,6 +126,7 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
   })
 
   const readySteps: Step<[Child]>[] = [
+    { name: 'system proxy', run: () => void proxy.refresh() },
     { name: 'X research', run: facts.includedX.serverStarted },
     { name: 'pages', run: facts.includedPages.serverStarted },
     { name: 'link commands', run: facts.linkCommands.serverStarted },
@@ -138,10 +150,10 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
     receive: createPrivatePort({ receivers, log }),
     atSpawn: [postTokens, grantComputer],
     atHealthReady: [postTokens, grantComputer],
-    atExit: [],
+    atExit: [{ name: 'approval changes', run: approvals.rejectProcess }],
     mark() {},
     analytics: { stage() {}, serverFailed() {} },
-    proxyKnown: async () => {},
+    proxyKnown: () => proxyKnown,
     log,
   })
 
@@ -150,6 +162,10 @@ export function wireLocalServer({ shell, launch, lease, preferences, errorBox, w
     supervisor,
     facts,
     start: launcher.startServerPackaged,
+    async stop() {
+      if (await supervisor.shutdown()) return
+      log('server child did not stop before desktop exit; retaining the data-directory lease')
+    },
     /** The window's session acts as the owner of this launch's own server, while that is ready. */
     installSessions: () =>
       installServerSessions({

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
-import type { WindowOptions } from '../../platform/windows.ts'
+import type { AppWindow, WindowOptions } from '../../platform/windows.ts'
 import { desktopCapabilities } from '../capabilities/capabilities.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
 import type { Log } from '../launch/launch-log.ts'
@@ -30,7 +30,7 @@ import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
 import { jsonFile } from '../preferences/json-file.ts'
 import { isLocalSender } from '../senders/local-origin.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
-import type { NativeText } from '../words/native-text.ts'
+import type { NativeWords } from '../words/native-text.ts'
 
 interface Needs {
   readonly shell: Shell
@@ -43,15 +43,17 @@ interface Needs {
   readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
+  /** Other areas' share in each new window. */
+  readonly watch: (window: AppWindow) => void
   readonly env: NodeJS.ProcessEnv
-  readonly t: NativeText
-  readonly lang: string
+  readonly words: NativeWords
   readonly log: Log
 }
 
 /** The main window with everything that watches over it. */
 export function wireMainWindow(needs: Needs) {
-  const { shell, launch, server, appWindows, preferences, startupScreen, softwareRendering, env, t, lang, log } = needs
+  const { shell, launch, server, appWindows, preferences, startupScreen, softwareRendering, env, words, log } = needs
+  const { t } = words
   const { life, windows, hub, desk } = shell
   const { packaged, version } = life.facts
   const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
@@ -96,7 +98,10 @@ export function wireMainWindow(needs: Needs) {
   }
 
   const errorPage = () =>
-    buildErrorPage({ allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') }, { t, lang })
+    buildErrorPage(
+      { allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') },
+      { t, lang: words.language() },
+    )
 
   const bridges = createPageBridges({
     localOrigin,
@@ -132,6 +137,7 @@ export function wireMainWindow(needs: Needs) {
         log,
       })
       window.page.on('stopped', needs.pageStopped)
+      needs.watch(window)
       if (env.KIV_SMOKE_TEST === '1')
         runSelfCheck(window, {
           localPage,

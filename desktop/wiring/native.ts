@@ -10,7 +10,6 @@ import { createLinuxLoginEntry } from '../native/login-entry-linux.ts'
 import { createLoginItem, installLoginItem } from '../native/login-item.ts'
 import { createMediaDownloads } from '../native/media-downloads.ts'
 import { installNeedsYou } from '../native/needs-you.ts'
-import { createSystemProxy } from '../native/system-proxy.ts'
 import { openSystemTray } from '../native/system-tray.ts'
 import type { Guard } from '../senders/local-origin.ts'
 import type { NativeText } from '../words/native-text.ts'
@@ -40,7 +39,6 @@ export function wireNative(needs: Needs) {
   })
   installLoginItem({ hub, guard: localOrHome, loginItem, changed: menuChanged })
   const capture = installDisplayCapture(shell)
-  const proxy = createSystemProxy()
   const media = createMediaDownloads({
     desk,
     openFolder: join(life.folder('temp'), 'marlzelk-open-media'),
@@ -54,7 +52,6 @@ export function wireNative(needs: Needs) {
   return {
     loginItem,
     capture,
-    proxy,
     media,
     needsYou,
     tray: () => tray,

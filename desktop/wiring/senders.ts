@@ -1,5 +1,5 @@
 import type { Shell } from '../../platform/shell.ts'
-import { appPermissionHandlers } from '../permissions/app-permissions.ts'
+import { type AppPermissions, appPermissionHandlers } from '../permissions/app-permissions.ts'
 import { answerBridgeQuestions, createPageClasses } from '../senders/page-classes.ts'
 import type { wireMainWindow } from './main-window.ts'
 
@@ -25,17 +25,20 @@ export function wireSenders({ shell, mainWindow }: { shell: Shell; mainWindow: R
     }),
   )
 
+  let permissions: AppPermissions | undefined
+
   return {
     ...classes,
+    permissions: () => permissions,
     /** Once this computer's own pages are known: until then every permission is refused. */
-    installPermissions: () =>
-      shell.profiles.get().setPermissions(
-        appPermissionHandlers({
-          rendererOrigin: mainWindow.localOrigin,
-          mainContents: () => mainWindow.current()?.page,
-          cloudHomeOrigin: () => undefined,
-          activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
-        }),
-      ),
+    installPermissions() {
+      permissions = appPermissionHandlers({
+        rendererOrigin: mainWindow.localOrigin,
+        mainContents: () => mainWindow.current()?.page,
+        cloudHomeOrigin: () => undefined,
+        activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
+      })
+      shell.profiles.get().setPermissions(permissions)
+    },
   }
 }

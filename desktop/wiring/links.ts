@@ -1,0 +1,68 @@
+import type { Shell } from '../../platform/shell.ts'
+import type { AppWindows } from '../launch/app-windows.ts'
+import type { Launching } from '../launch/begin-launch.ts'
+import { createSecondStart } from '../launch/second-start.ts'
+import { activateExistingWindow } from '../launch/single-instance.ts'
+import { createAppLaunches } from '../links/app-links.ts'
+import { createPendingLinks } from '../links/pending-links.ts'
+import { isHiddenStart } from '../native/hidden-start.ts'
+import type { wireMainWindow } from './main-window.ts'
+
+/** What a start brings along, the first as well as those that find the app running. */
+export function wireLinks({
+  shell: { life },
+  launching,
+  mainWindow,
+  appWindows,
+}: {
+  shell: Shell
+  launching: Launching
+  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'sendToPage'>
+  appWindows: AppWindows
+}) {
+  let mayOpen = false
+  let wanted = false
+
+  /** A window that can't be made yet is made as soon as it can. */
+  const open = () => {
+    wanted = !mayOpen
+    return mayOpen ? mainWindow.create() : undefined
+  }
+  /** Brings the app forward. */
+  const reveal = () => {
+    const window = mainWindow.current()
+    if (!activateExistingWindow(window ? [window] : appWindows.all())) open()
+  }
+
+  const appLaunches = createAppLaunches()
+  appLaunches.fromArgs(life.args)
+  const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
+  if (!launching.hasOrganizationLink) links.keepFrom(life.args)
+
+  life.on(
+    'second-start',
+    createSecondStart({
+      takers: [
+        { name: 'saved apps', take: appLaunches.fromArgs },
+        { name: 'hidden start', take: isHiddenStart },
+      ],
+      otherwise(commandLine) {
+        links.keepFrom(commandLine)
+        reveal()
+        links.deliver()
+      },
+    }),
+  )
+
+  return {
+    reveal,
+    open,
+    deliver: links.deliver,
+    /** From here on, links and the person's wish for a window make one. */
+    openWindows() {
+      mayOpen = true
+      life.on('activate', reveal)
+      if (wanted) reveal()
+    },
+  }
+}
