@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { LEASE_NAME } from '../desktop/lease/lease-record.ts'
 import { DESKTOP_PORTS } from '../desktop/server-child/local-server.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
 import { freePort, freshHome, type Home, startApp, until } from './support/app.ts'
@@ -73,6 +76,29 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   assert.equal(stranger.status, 401)
   app.kill('SIGTERM')
   await app.ended
+})
+
+test('a key saved on the page lies encrypted, and the next start’s server has it', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const port = await freePort()
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const page = await pagesAt(port).showing('Your team is at home')
+  await page.run(`fwb.setCredential('groqApiKey', 'a key of mine')`)
+  assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
+  app.kill('SIGTERM')
+  await app.ended
+  assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), false)
+  const kept = readdirSync(join(home.folder, 'Marlzelk')).filter((name) => name.includes('credential'))
+  assert.equal(kept.length, 1)
+  assert.doesNotMatch(readFileSync(join(home.folder, 'Marlzelk', kept[0] ?? ''), 'latin1'), /a key of mine/)
+
+  const again = startApp(home, ['--kiv-hidden'])
+  await until('the next server', () => home.log().split('server ready').length === 3)
+  const starts = home.record().filter(({ kind }) => kind === 'environment')
+  assert.deepEqual([starts.length, starts.at(-1).env.KIV_GROQ_API_KEY], [2, 'a key of mine'])
+  again.kill('SIGTERM')
+  await again.ended
 })
 
 test('a server that dies comes back; one that won’t stop doesn’t hold the quit for ever', async (t) => {

@@ -119,6 +119,7 @@ export function createDownloads({
       const target = await where
       if (!target) return cancel()
       if (!(await written) || cancelled) return finish(cancelled ? 'cancelled' : 'interrupted', target)
+      await mkdir(dirname(target), { recursive: true })
       await moveWhole(part, target)
       finish('completed', target)
     }

@@ -150,7 +150,7 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
         })
       })
     // Another disk for one of them.
-    const target = join(page === own ? folder : shared, `saved-${page.id}`)
+    const target = join(page === own ? folder : shared, 'new folder', `saved-${page.id}`)
 
     const first = next()
     await page.run(`void (location.href = '/jump')`)
@@ -165,6 +165,18 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
     const download = await asked
     assert.deepEqual(download.urls, [`http://127.0.0.1:${port}/jump`, `${site}/file`])
     assert.equal((await download.ended).state, 'completed')
+
+    page.guard(() => true)
+    const local = next()
+    await page.run(`{
+      const link = document.createElement('a')
+      link.href = URL.createObjectURL(new Blob(['made here']))
+      link.download = 'made.txt'
+      link.click()
+    }`)
+    const made = await local
+    assert.deepEqual([made.name, (await made.ended).state], ['made.txt', 'completed'])
+    assert.equal(readFileSync(target, 'utf8'), 'made here')
 
     const second = next()
     const stopped = once(server, 'stopped')

@@ -142,7 +142,7 @@ globalThis.leaveFor = (url) => {
 }
 navigation.addEventListener('navigate', (event) => {
   const { url } = event.destination
-  if (${requested}.test(url) || event.hashChange || url === allowed) return
+  if (event.downloadRequest !== null || ${requested}.test(url) || event.hashChange || url === allowed) return
   event.preventDefault()
   tell(url)
 })`
