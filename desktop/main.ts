@@ -108,7 +108,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     log,
   })
   const links = wireLinks({ shell, launching, mainWindow, appWindows })
-  const senders = wireSenders({ shell, mainWindow })
+  const senders = wireSenders({ shell, mainWindow, appWindows, env })
   const native = wireNative({
     shell,
     appWindows,

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow, WindowOptions } from '../../platform/windows.ts'
-import { desktopCapabilities } from '../capabilities/capabilities.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
 import type { Log } from '../launch/launch-log.ts'
 import type { LaunchState } from '../launch/launch-state.ts'
@@ -28,7 +27,6 @@ import { createPlaceTitle } from '../places/place-title.ts'
 import type { SavedPlaces } from '../places/saved-places.ts'
 import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
 import { jsonFile } from '../preferences/json-file.ts'
-import { isLocalSender } from '../senders/local-origin.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
 import type { NativeWords } from '../words/native-text.ts'
 
@@ -82,7 +80,10 @@ export function wireMainWindow(needs: Needs) {
     log,
   })
 
+  /** The choice that the window was made with, which Windows can't change later. */
+  let frameMade: boolean | undefined
   const options = (): Omit<WindowOptions, 'bridge'> & { readonly maximized: boolean } => {
+    frameMade = preferences.windowFrame()
     const areas = windows.displays().map(({ workArea }) => workArea)
     const { bounds, maximized } = resolveWindowState(stateFile.read(), areas)
     return {
@@ -92,7 +93,7 @@ export function wireMainWindow(needs: Needs) {
       colour: windowBackground(windows.dark()),
       // The startup screen shows the window once it has something to show.
       hidden: process.platform === 'win32' || startupScreen() !== undefined,
-      ...windowChromeOptions(process.platform, preferences.windowFrame()),
+      ...windowChromeOptions(process.platform, frameMade),
       maximized,
     }
   }
@@ -150,9 +151,6 @@ export function wireMainWindow(needs: Needs) {
     cancelOpening: place.cancelOpening,
   })
   const badge = installUnreadBadge({ hub, desk, mainWindow: main.current })
-  hub.answer('desktop:capabilities', (from) =>
-    desktopCapabilities({ env, packaged, frame: preferences.windowFrame(), remote: !isLocalSender(from) }),
-  )
   installWindowControls({ hub, windows, mainWindow: main.current })
   installSkins({
     hub,
@@ -171,6 +169,9 @@ export function wireMainWindow(needs: Needs) {
     sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
     recover: unavailable.recover,
     renewTitle: title.renew,
+    renewBadge: badge.apply,
+    frameMade: () => frameMade,
+    frameNow: () => (process.platform === 'win32' ? frameMade : undefined) ?? preferences.windowFrame(),
     relaunch: createRelaunch({ life, launch }),
   }
 }

@@ -1,10 +1,22 @@
 import type { Shell } from '../../platform/shell.ts'
+import { installCapabilities } from '../capabilities/capability-channel.ts'
+import type { AppWindows } from '../launch/app-windows.ts'
 import { type AppPermissions, appPermissionHandlers } from '../permissions/app-permissions.ts'
 import { answerBridgeQuestions, createPageClasses } from '../senders/page-classes.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 /** Which pages may ask for what. The facts of the sign-in and of saved places come with those areas. */
-export function wireSenders({ shell, mainWindow }: { shell: Shell; mainWindow: ReturnType<typeof wireMainWindow> }) {
+export function wireSenders({
+  shell,
+  mainWindow,
+  appWindows,
+  env,
+}: {
+  shell: Shell
+  mainWindow: ReturnType<typeof wireMainWindow>
+  appWindows: AppWindows
+  env: NodeJS.ProcessEnv
+}) {
   const classes = createPageClasses<never>({
     mainWindow: mainWindow.current,
     activeOrigin: () => mainWindow.place.remote()?.origin,
@@ -16,6 +28,12 @@ export function wireSenders({ shell, mainWindow }: { shell: Shell; mainWindow: R
     remoteAccess: () => false,
   })
   answerBridgeQuestions(shell.hub, classes)
+  const { broadcastDesktopCapabilities } = installCapabilities({
+    hub: shell.hub,
+    appWindows: appWindows.all,
+    ownCloudAsking: classes.ownCloudAsking,
+    facts: () => ({ env, packaged: shell.life.facts.packaged, frame: mainWindow.frameNow() }),
+  })
   shell.hub.answer(
     'desktop:relaunch',
     classes.thisComputerOnly('desktop:relaunch', (from) => {
@@ -29,6 +47,7 @@ export function wireSenders({ shell, mainWindow }: { shell: Shell; mainWindow: R
 
   return {
     ...classes,
+    broadcastDesktopCapabilities,
     permissions: () => permissions,
     /** Once this computer's own pages are known: until then every permission is refused. */
     installPermissions() {
