@@ -45,7 +45,7 @@ export interface Question {
   readonly buttons: readonly string[]
   /** The button that Enter presses. */
   readonly preferred?: number
-  /** The button that Escape, and closing the box, presses. */
+  /** The button that Escape, and closing the box, presses; without it they answer -1. */
   readonly cancel?: number
 }
 
@@ -65,7 +65,7 @@ export interface MenuItem {
   readonly id?: string
   readonly label?: string
   readonly kind?: 'separator' | 'checkbox' | 'radio'
-  /** Something the layer itself does to the focused page or window. */
+  /** Something the layer itself does to the focused page or window, in place of `click`. */
   readonly role?: MenuRole
   readonly checked?: boolean
   readonly enabled?: boolean

@@ -56,7 +56,7 @@ export interface LifeEvents {
   quit: { hold(): void }
   /** The windows are closed and the process is about to end: only synchronous work counts here. */
   'last-stage': undefined
-  /** The last window has closed. With a listener, the app decides whether to quit; without one it quits. */
+  /** The last window has closed. With a listener, the app decides whether to quit; without one it quits. Silent while it quits. */
   'no-windows': undefined
   /** A window was made; it has not been shown yet. */
   window: AppWindow

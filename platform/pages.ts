@@ -34,7 +34,7 @@ export interface Page {
   loading(): boolean
   focused(): boolean
   focus(): void
-  /** Fails with a `LoadError` when the load fails, or a newer one takes its place. Guards are not asked. */
+  /** Settles at "finished". Fails with a `LoadError`, also when a newer load takes its place. Guards are not asked. */
   load(url: string): Promise<void>
   reload(how?: 'past-cache'): void
   /** Runs a script in the page's own world; answers what it answers, once settled. */
@@ -117,6 +117,7 @@ export interface PageEvents {
   finished: undefined
   /** No frame loads any more. Always after "finished". */
   stopped: undefined
+  /** Not raised for a load that was replaced or stopped. */
   failed: LoadFailure
   title: string
   /** The page's process ended. The page stays, and can load again. */

@@ -44,7 +44,7 @@ export interface Profile {
   }): void
   /** Who may see the screen. No rule, or no answer: nobody. */
   setDisplayCapture(rule: (request: CaptureRequest) => Promise<CaptureAnswer | undefined>): void
-  /** Told of each download before anything is written. */
+  /** Told of each download before anything is written, and decides about it before it returns. */
   onDownload(run: (download: Download) => void): Off
 }
 

@@ -77,7 +77,7 @@ export interface AppWindow {
   setTitle(text: string): void
   setColour(value: string): void
   setOffTaskbar(off: boolean): void
-  /** Lays a view over the page, above earlier ones. A view stands in one window at a time. */
+  /** Lays a view over the page, above earlier ones. A view stands in one window at a time, and ends with it. */
   attach(view: View): void
   /** Takes the view off; its page goes on running out of sight. */
   detach(view: View): void
