@@ -64,6 +64,8 @@ export interface SavePick extends FolderPick {
 export interface MenuItem {
   readonly id?: string
   readonly label?: string
+  /** A second line under the label (macOS). */
+  readonly sublabel?: string
   readonly kind?: 'separator' | 'checkbox' | 'radio'
   /** Something the layer itself does to the focused page or window, in place of `click`. */
   readonly role?: MenuRole

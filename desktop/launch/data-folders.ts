@@ -43,27 +43,34 @@ export function createHeldLease({
   legacyDir: string
   log: Log
 }) {
-  const kept = new Set<DataDirLease>()
-  let current: { dir: string; lease: DataDirLease } | undefined
+  const kept = new Map<string, DataDirLease>()
+  let running: string | undefined
 
   return {
-    dir: () => current?.dir ?? defaultDir,
+    /** The folder that was taken last. The local server runs there, or did. */
+    dir: () => running ?? defaultDir,
     environment: () => {
-      if (!current) throw new Error('no data folder is leased')
-      return current.lease.utilityServerLeaseEnvironment()
+      const lease = running && kept.get(running)
+      if (!lease) throw new Error('no data folder is leased')
+      return lease.utilityServerLeaseEnvironment()
     },
+    /** A folder that is still held is taken as it is. */
     take(dir: string) {
-      const lease = acquire(dir, dir === defaultDir ? { legacyDataDir: legacyDir } : {})
-      kept.add(lease)
-      current = { dir, lease }
+      if (!kept.has(dir)) kept.set(dir, acquire(dir, dir === defaultDir ? { legacyDataDir: legacyDir } : {}))
+      running = dir
+    },
+    /** Lets go of the folder that was taken last. Fails, and keeps it, while a server there still lives. */
+    giveBack() {
+      if (!running) return
+      kept.get(running)?.release()
+      kept.delete(running)
     },
     /** Lets go of every folder; tried again at the next call where it failed. */
     release(failed: string) {
-      for (const lease of kept) {
+      for (const [dir, lease] of kept) {
         try {
           lease.release()
-          kept.delete(lease)
-          if (current?.lease === lease) current = undefined
+          kept.delete(dir)
         } catch (error) {
           log(`${failed}: ${(error as Error).message}`)
         }

@@ -66,6 +66,8 @@ export function createServerSupervisor({
         exited(child)
       })
     },
+    /** The child that lives, ready or not. */
+    child: () => owned,
     ready,
     isCurrent,
     pause() {

@@ -23,7 +23,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   const caught = new Map<number, EngineSurface>()
   const claims = new Map<string, (surface: Surface) => void>()
   let engine = 0
-  let engineClient: number | undefined
+  const engineClients = new Set<number>()
 
   // Never shown itself. A page runs and draws in there all the same, and the engine can't give it the keyboard, which
   // it tries with each new page where there is no window manager.
@@ -31,14 +31,17 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   X.CreateWindow(parking, root, -10, -10, 1, 1, 0, 0, 0, 0, { overrideRedirect: true })
 
   display.on(root, (event) => {
-    if (event.name !== 'CreateNotify' || event.overrideRedirect || !engine || caught.has(event.wid)) return
-    const client = display.clientOf(event.wid)
-    // The engine shows its window within 30 ms, so a known client's is taken without a question.
-    if (client === engineClient) return take(event.wid)
-    ownerOf(event.wid).then((pid) => {
+    if (event.name !== 'CreateNotify' || !engine || caught.has(event.wid)) return
+    const { wid, overrideRedirect } = event
+    const client = display.clientOf(wid)
+    // The engine shows its windows within 30 ms, so those of a known client are taken without a question. Its first
+    // ones are never shown, and come early enough to know the client by.
+    if (engineClients.has(client)) return overrideRedirect ? undefined : take(wid)
+    if (overrideRedirect && engineClients.size) return
+    ownerOf(wid).then((pid) => {
       if (pid !== engine) return
-      engineClient = client
-      take(event.wid)
+      engineClients.add(client)
+      if (!overrideRedirect) take(wid)
     })
   })
 
@@ -56,7 +59,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   return {
     engineStarted(pid) {
       engine = pid
-      engineClient = undefined
+      engineClients.clear()
     },
     claim: (title) =>
       new Promise((settle) => {
