@@ -7,6 +7,7 @@ import { createBootFolder } from './launch/boot-folder.ts'
 import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from './launch/data-folders.ts'
 import { createLaunchState } from './launch/launch-state.ts'
 import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
+import { LOCAL_ID } from './places/environments/environments.ts'
 import { createEnvironmentsFile } from './places/environments/environments-file.ts'
 import { createSavedPlaces } from './places/saved-places.ts'
 import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
@@ -19,6 +20,7 @@ import { wireLinks } from './wiring/links.ts'
 import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
 import { wireNative } from './wiring/native.ts'
+import { wirePlaces } from './wiring/places.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireSenders } from './wiring/senders.ts'
 import { wireStartupScreen } from './wiring/startup-screen.ts'
@@ -102,6 +104,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     startupScreen: startupScreen.current,
     softwareRendering: launching.softwareRendering,
     pageStopped: () => links.deliver(),
+    openThisComputer: () => void placeSwitch.goTo(LOCAL_ID),
     watch: (window) => native.watch(window),
     env,
     words,
@@ -109,6 +112,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   })
   const links = wireLinks({ shell, launching, mainWindow, appWindows })
   const senders = wireSenders({ shell, mainWindow, appWindows, env })
+  const placeSwitch = wirePlaces({
+    ...{ shell, launch, places, lease, defaultDir, localServer, mainWindow, senders, errorBox, t, log },
+  })
   const native = wireNative({
     shell,
     appWindows,

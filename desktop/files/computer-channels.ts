@@ -76,7 +76,6 @@ export function installComputerChannels(needs: ComputerChannelNeeds) {
       answer: (_from, pane) => openPrivacySettings(pane, { available: platform === 'darwin', openLink: desk.openLink }),
     },
     { channel: 'dialog:confirm', guard: localWorkspaceOnly, answer: answerQuestion },
-    { channel: 'environments:pick-dir', guard: localWorkspaceOnly, answer: pickPlaceFolder },
   ]
   answerRows(hub, rows)
 
@@ -89,11 +88,5 @@ export function installComputerChannels(needs: ComputerChannelNeeds) {
   async function answerQuestion(_from: Sender, message: unknown): Promise<boolean> {
     if (typeof message !== 'string' || !message.trim() || message.length > LONGEST_QUESTION) return false
     return confirm({ message, buttons: [t('native.common.ok'), t('native.common.cancel')] })
-  }
-
-  async function pickPlaceFolder() {
-    const window = mainWindow()
-    const path = window && (await desk.pickFolder({ title: t('native.picker.workingFolder') }, window))
-    return path ? { ok: true, path } : { ok: false }
   }
 }

@@ -160,6 +160,7 @@ export function wireLocalServer(needs: Needs) {
   return {
     server,
     supervisor,
+    launcher,
     facts,
     start: launcher.startServerPackaged,
     async stop() {

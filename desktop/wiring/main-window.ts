@@ -41,6 +41,8 @@ interface Needs {
   readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
+  /** Takes the window, and the local server, back to this computer's own folder. */
+  readonly openThisComputer: () => void
   /** Other areas' share in each new window. */
   readonly watch: (window: AppWindow) => void
   readonly env: NodeJS.ProcessEnv
@@ -61,7 +63,7 @@ export function wireMainWindow(needs: Needs) {
   const place = createPlaceOnScreen({
     places: needs.places,
     home: onlyThisComputer,
-    openLocalPage: () => void main.navigate(ownPage()),
+    openLocalPage: needs.openThisComputer,
     log,
   })
   const title = createPlaceTitle({
@@ -165,6 +167,7 @@ export function wireMainWindow(needs: Needs) {
   return {
     ...main,
     place,
+    ownPage,
     localOrigin,
     sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
     recover: unavailable.recover,

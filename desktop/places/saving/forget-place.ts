@@ -1,0 +1,147 @@
+import type { Desk } from '../../../platform/desk.ts'
+import type { Profile } from '../../../platform/profiles.ts'
+import type { AppWindow } from '../../../platform/windows.ts'
+import type { Log } from '../../launch/launch-log.ts'
+import { runSteps } from '../../steps.ts'
+import type { NativeText } from '../../words/native-text.ts'
+import { withoutEnvironment } from '../environments/edits.ts'
+import {
+  type EnvironmentEntry,
+  isRemote,
+  LOCAL_ID,
+  type LocalEntry,
+  type RemoteEntry,
+} from '../environments/environments.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+import type { Switching } from '../switching/switching.ts'
+import type { MicrophoneConsent } from './microphone-consent.ts'
+import type { PurgeRefusal } from './purge-folder.ts'
+
+export type ForgetAnswer = { readonly ok: true } | { readonly ok: false; readonly error: PurgeRefusal }
+
+interface Needs {
+  readonly places: SavedPlaces
+  readonly desk: Pick<Desk, 'ask'>
+  readonly mainWindow: () => AppWindow | undefined
+  /** The window's own session. */
+  readonly session: () => Pick<Profile, 'fetch' | 'clear'>
+  readonly purgeFolder: (entry: LocalEntry) => Promise<PurgeRefusal | undefined>
+  /** Ends what the place may do on this computer. */
+  readonly stopSharing: (entry: EnvironmentEntry) => unknown
+  readonly microphone: Pick<MicrophoneConsent, 'forget'>
+  /** The person's home may have been on that server. */
+  readonly lookAtHome: () => unknown
+  readonly goTo: Switching['goTo']
+  readonly t: NativeText
+  readonly log: Log
+}
+
+/** Takes a place off the list, at the person's word. A server keeps running, with all that is on it. */
+export function createForgetPlace(needs: Needs) {
+  const { places, desk, mainWindow, session, purgeFolder, stopSharing, microphone, goTo, t, log } = needs
+
+  const isOnScreen = (id: string) => places.current().activeId === id
+  const find = (id: string) => places.current().environments.find((entry) => entry.id === id)
+
+  async function forgetFolder(folder: LocalEntry, purge: boolean): Promise<ForgetAnswer> {
+    const refusal = isOnScreen(folder.id) ? 'active' : purge && (await purgeFolder(folder))
+    if (refusal) return { ok: false, error: refusal }
+    if (await remove(folder)) await leave()
+    return { ok: true }
+  }
+
+  async function forgetServer(server: RemoteEntry, confirmed: boolean): Promise<ForgetAnswer | undefined> {
+    if (!confirmed && !(await personAgrees(server))) return undefined
+    const { id, origin, ssh } = server
+    if (!find(id)) return undefined
+    // The tunnel to a server closes once it is off the list, and its port is anybody's.
+    const signedOutFirst = ssh && (await signOut(origin))
+    const wasOnScreen = await remove(server)
+    microphone.forget(origin)
+    runSteps([{ name: 'own home', run: needs.lookAtHome }], log)
+    if (wasOnScreen) await leave()
+    const signedOut = signedOutFirst ?? (await signOut(origin))
+    await clearStorage(origin)
+    if (!signedOut) await tellOfSession()
+    return { ok: true }
+  }
+
+  /** Answers whether the place was on screen. */
+  async function remove(entry: EnvironmentEntry): Promise<boolean> {
+    await stopSharing(entry)
+    const wasOnScreen = isOnScreen(entry.id)
+    places.persistEnvironments(withoutEnvironment(places.current(), entry.id))
+    return wasOnScreen
+  }
+
+  const leave = () => goTo(LOCAL_ID).catch((error) => log(`forget environment: ${error.message}`))
+
+  async function personAgrees({ name }: RemoteEntry): Promise<boolean> {
+    const pressed = await desk.ask(
+      {
+        kind: 'warning',
+        message: t('native.dialog.removeServer.title', { name }),
+        detail: t('native.dialog.removeServer.detail'),
+        buttons: [t('native.dialog.removeServer.button'), t('native.common.cancel')],
+        preferred: 1,
+        cancel: 1,
+      },
+      mainWindow(),
+    )
+    return pressed === 0
+  }
+
+  async function signOut(origin: string): Promise<boolean> {
+    try {
+      const { ok, status } = await session().fetch(`${origin}/api/auth/logout`, {
+        method: 'POST',
+        headers: { origin },
+        signal: AbortSignal.timeout(5_000),
+      })
+      if (!ok) throw new Error(`HTTP ${status}`)
+      return true
+    } catch (error) {
+      log(`forget server: logout skipped (${(error as Error).message})`)
+      return false
+    }
+  }
+
+  async function clearStorage(origin: string) {
+    try {
+      // Not the cookies: servers on one host share them, whatever their ports.
+      await session().clear({ origin, kinds: ['local-storage', 'indexed-db', 'service-workers', 'cache-storage'] })
+    } catch (error) {
+      log(`forget server: storage clear failed: ${(error as Error).message}`)
+    }
+  }
+
+  const tellOfSession = () =>
+    desk.ask(
+      {
+        kind: 'warning',
+        message: t('native.dialog.forgotten.title'),
+        detail: t('native.dialog.forgotten.detail'),
+        buttons: [t('native.common.ok')],
+      },
+      mainWindow(),
+    )
+
+  /** Answers nothing when there is no such place, or the person keeps it. */
+  return async function forgetEnvironment(
+    id: string,
+    {
+      purge = false,
+      confirmed = false,
+    }: {
+      /** Deletes a folder's data too. */
+      readonly purge?: boolean
+      /** The person was asked already. */
+      readonly confirmed?: boolean
+    } = {},
+  ): Promise<ForgetAnswer | undefined> {
+    const entry = find(id)
+    if (!entry) return undefined
+    return isRemote(entry) ? forgetServer(entry, confirmed) : forgetFolder(entry, purge)
+  }
+}
+export type ForgetEnvironment = ReturnType<typeof createForgetPlace>

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { englishText } from '../../words/native-text.ts'
+import { withActive, withoutEnvironment } from '../environments/edits.ts'
+import type { EnvironmentsState, RemoteEntry } from '../environments/environments.ts'
+import { createMicrophoneConsent } from './microphone-consent.ts'
+
+const office: RemoteEntry = { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' }
+
+function onScreen() {
+  const { shell, person, seen } = createMemoryShell()
+  let state: EnvironmentsState = { environments: [office], activeId: 'office' }
+  const places = {
+    current: () => state,
+    persistEnvironments(next: EnvironmentsState) {
+      state = next
+    },
+  }
+  const consent = createMicrophoneConsent({ places, desk: shell.desk, mainWindow: () => undefined, t: englishText.t })
+  return { consent, places, person, seen, entry: () => state.environments[0] as RemoteEntry | undefined }
+}
+
+test('the server on screen is asked for once at a time, and a yes is saved with it', async () => {
+  const { consent, places, person, seen, entry } = onScreen()
+  assert.equal(consent.ask('https://other.example'), undefined)
+  const first = consent.ask(office.origin)
+  assert.equal(consent.ask(office.origin), first)
+  assert.equal(seen.boxes.length, 1)
+  assert.equal((await person.answer('Allow')).message, 'Let Office use the microphone?')
+  await first
+  assert.equal(entry()?.microphone, true)
+  assert.equal(consent.ask(office.origin), undefined)
+  places.persistEnvironments(withActive(places.current(), 'local'))
+  assert.equal(consent.ask(office.origin), undefined)
+})
+
+test('a no, also by closing the box, holds until the place is forgotten', async () => {
+  const { consent, person, entry } = onScreen()
+  const first = consent.ask(office.origin)
+  await person.answer()
+  await first
+  assert.equal(consent.ask(office.origin), undefined)
+  consent.forget(office.origin)
+  assert.ok(consent.ask(office.origin))
+  assert.equal(entry()?.microphone, undefined)
+})
+
+test('an answer that comes after the place was forgotten counts for nothing', async () => {
+  const { consent, places, person, entry } = onScreen()
+  const first = consent.ask(office.origin)
+  places.persistEnvironments(withoutEnvironment(places.current(), 'office'))
+  await person.answer('Allow')
+  await first
+  assert.equal(entry(), undefined)
+})

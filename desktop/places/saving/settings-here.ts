@@ -1,0 +1,83 @@
+import type { MainWindow } from '../../main-window/main-window.ts'
+import { activeRemote, LOCAL_ID } from '../environments/environments.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+import type { PlaceSwitch } from '../switching/place-switch.ts'
+import { showsThisComputer } from '../switching/shown-page.ts'
+import type { Switching } from '../switching/switching.ts'
+
+interface Needs {
+  readonly places: Pick<SavedPlaces, 'current'>
+  readonly mainWindow: Pick<MainWindow, 'current' | 'create' | 'navigate'>
+  readonly goTo: Switching['goTo']
+  readonly clicks: Pick<PlaceSwitch<unknown>, 'target'>
+  /** The address of this computer's own page. */
+  readonly localPage: () => string
+  readonly serverReady: () => boolean
+  /** Whether this app only shows another computer. */
+  readonly thinClient: () => boolean
+  readonly home: {
+    /** Works out anew where the person's home is. */
+    refresh(): Promise<{ readonly kind: string }>
+    show(place: 'cloud'): Promise<unknown>
+  }
+  readonly cloudAccount: {
+    /** Development runs can't sign in to every hosted service. */
+    canSignIn(): boolean
+    /** Settles when the saved sign-in is there, or takes too long. */
+    restored(): Promise<unknown>
+    /** My Cloud's address. */
+    origin(): string | undefined
+    /** A purchase made here is under way. */
+    buying(): boolean
+    refresh(): Promise<unknown>
+  }
+}
+
+/** The settings of Clouds and of saved servers, which only this computer's own page has. */
+export function createSettingsHere(needs: Needs) {
+  const { places, mainWindow, goTo, clicks, localPage, home, cloudAccount } = needs
+
+  /** Tells the page when it is on screen. Otherwise takes the window there, to an address that says the same. */
+  async function openSettings(settings: Readonly<Record<string, string>>, ...message: [string, ...unknown[]]) {
+    const window = mainWindow.current()
+    if (showsThisComputer(window) && !window.page.loading()) return window.page.send(...message)
+    const state = places.current()
+    await goTo(activeRemote(state) ? LOCAL_ID : state.activeId)
+    // The person may have chosen another place meanwhile.
+    if (clicks.target() || !showsThisComputer(mainWindow.current())) return
+    await mainWindow.navigate(new URL(`?${new URLSearchParams(settings)}`, localPage()).href)
+  }
+
+  return {
+    /** For the app's link to its Clouds. Fails with a sentence for the person. */
+    async openCloudEntry(): Promise<true> {
+      if (!cloudAccount.canSignIn()) throw new Error('Zelk Cloud requires the installed desktop app.')
+      if (needs.thinClient())
+        throw new Error('This app is connected to another computer. Disconnect it to use Zelk Cloud on this computer.')
+      if (!needs.serverReady())
+        throw new Error('This installation is unavailable. Restart the app and open My Cloud again.')
+      await cloudAccount.restored()
+      if ((await home.refresh()).kind !== 'computer') {
+        await home.show('cloud')
+        return true
+      }
+      const remote = activeRemote(places.current())
+      const showsCloud = remote !== undefined && remote.origin === cloudAccount.origin()
+      if (!mainWindow.current()) mainWindow.create({ deferNavigation: !showsCloud })
+      if (showsCloud) return true
+
+      const page = cloudAccount.buying() ? 'cloud-add' : 'cloud'
+      cloudAccount.refresh().catch(() => {})
+      await openSettings({ 'desktop-settings': page }, 'app:open-settings', page)
+      return true
+    },
+
+    /** Opens the saved servers' settings; with a computer's id, at sharing this computer with it. */
+    async openWorkspaceSettings(computerId?: unknown): Promise<void> {
+      if (!mainWindow.current()) return
+      const id = typeof computerId === 'string' && computerId ? computerId : undefined
+      const settings = { 'desktop-settings': 'workspaces', ...(id && { 'share-computer': id }) }
+      await openSettings(settings, 'workspaces:open-settings', id)
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { settle } from '../../../test/support/made-up-clock.ts'
+import { withActive, withoutEnvironment } from '../environments/edits.ts'
+import type { EnvironmentsState } from '../environments/environments.ts'
+import { createServerReopening } from './reopen-server.ts'
+
+const origin = 'https://studio.example'
+const description = `${origin}/.well-known/marlzelk/environment`
+const session = `${origin}/api/auth/session`
+const json =
+  (body: object, status = 200) =>
+  () =>
+    Response.json(body, { status })
+const signedIn = json({ kind: 'session' })
+
+function saved({ activeId = 'local', ownId = async (): Promise<string | undefined> => 'mine' } = {}) {
+  const { shell, web } = createMemoryShell()
+  const limit = new AbortController()
+  const did: string[] = []
+  let chose = false
+  let state: EnvironmentsState = {
+    environments: [
+      { id: 's', kind: 'remote', name: 'Studio', origin },
+      { id: 'home', kind: 'remote', name: 'My Cloud', origin: 'https://cloud.example', home: true },
+    ],
+    activeId,
+  }
+  const persistEnvironments = (next: EnvironmentsState) => {
+    state = next
+    did.push(`on ${next.activeId}`)
+  }
+  const window = shell.windows.make({ title: '', box: { width: 1, height: 1 }, bridge: { script: '' } })
+  let current: typeof window | undefined
+  const open = createServerReopening({
+    places: {
+      current: () => state,
+      persistEnvironments,
+      stayHere: () => persistEnvironments(withActive(state, 'local')),
+      bootFolder: (dataDir) => ({ dataDir }),
+    },
+    mainWindow: {
+      current: () => current,
+      create(options) {
+        did.push(`window ${options?.deferNavigation}`)
+        current = window
+        return window
+      },
+      async navigate(url) {
+        did.push(url)
+        return true
+      },
+    },
+    fetch: shell.profiles.get().fetch,
+    ownEnvironmentId: ownId,
+    personChose: () => chose,
+    timeLimit: () => limit.signal,
+  })
+  return {
+    open,
+    did,
+    web,
+    cookies: shell.profiles.get().cookies,
+    timeIsUp: () => limit.abort(),
+    remove: () => {
+      state = withoutEnvironment(state, 's')
+    },
+    choose: () => {
+      chose = true
+    },
+  }
+}
+
+test('a saved server opens again where this app is signed in, and only its sign-in page learns who asks', async () => {
+  const { open, did, web, cookies } = saved()
+  await cookies.set(origin, { name: 'sid', value: '1' })
+  web.reply(description, json({ environmentId: 'theirs' }))
+  web.reply(session, signedIn)
+  assert.equal(await open('s'), true)
+  assert.deepEqual(did, ['on s', 'window true', origin])
+  assert.deepEqual(
+    web.requests.map(({ url, headers }) => [url, headers.get('cookie')]),
+    [
+      [description, null],
+      [session, 'sid=1'],
+    ],
+  )
+  assert.deepEqual([await open('home'), await open('x')], [false, false])
+  assert.equal(web.requests.length, 2)
+})
+
+test('what would only ask to pair, is this computer itself or doesn’t answer is left alone', async () => {
+  const unreadable = () => Promise.reject(new Error('no server'))
+  const cases: [describe: () => Response, session: () => Response, answer: unknown, ownId?: () => Promise<string>][] = [
+    [json({}), json({}, 401), 'sign-in'],
+    [json({}, 404), json({ kind: 'loopback' }), 'sign-in'],
+    [() => new Response('<p>', { status: 302, headers: { location: '/in' } }), () => new Response('<p>'), 'sign-in'],
+    [json({ environmentId: 'mine' }), signedIn, 'own'],
+    [json({}), json({ kind: 'session', environmentId: 'mine' }), 'own'],
+    [json({ environmentId: 'mine' }), json({}, 403), 'sign-in', unreadable],
+    [json({}, 503), signedIn, false],
+  ]
+  for (const [describe, ask, answer, ownId] of cases) {
+    const { open, did, web } = saved({ activeId: 's', ...(ownId && { ownId }) })
+    web.reply(description, describe)
+    web.reply(session, ask)
+    assert.equal(await open('s'), answer)
+    assert.deepEqual(did, answer ? ['on local'] : [])
+  }
+  const { open, web } = saved()
+  web.fail(description)
+  assert.equal(await open('s'), false)
+})
+
+test('a silent server holds nobody up, nor does a silent server of this computer’s own', async () => {
+  const silent = saved()
+  silent.web.hold(description)
+  const opened = silent.open('s')
+  await settle()
+  silent.timeIsUp()
+  assert.equal(await opened, false)
+
+  const alone = saved({ ownId: () => new Promise(() => {}) })
+  alone.web.reply(session, signedIn)
+  const found = alone.open('s')
+  await settle()
+  alone.timeIsUp()
+  assert.equal(await found, true)
+})
+
+test('a server that was removed during the look, or left for another place, doesn’t open', async () => {
+  for (const [change, answer] of [
+    ['remove', false],
+    ['choose', undefined],
+  ] as const) {
+    const start = saved()
+    start.web.reply(session, signedIn)
+    const release = start.web.hold(description)
+    const opened = start.open('s')
+    await settle()
+    start[change]()
+    release()
+    assert.equal(await opened, answer)
+    assert.deepEqual(start.did, [])
+  }
+})

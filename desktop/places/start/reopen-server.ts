@@ -1,0 +1,46 @@
+import type { MainWindow } from '../../main-window/main-window.ts'
+import { withActive } from '../environments/edits.ts'
+import { isRemote } from '../environments/environments.ts'
+import { isHandSaved } from '../hand-saved.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+import { type LookNeeds, lookAtSavedServer } from './saved-server-look.ts'
+
+/** True when the window went there, false when it can't; nothing when the person has chosen a place meanwhile. */
+export type ServerReopened = boolean | 'sign-in' | 'own' | undefined
+
+/** Opens a server saved by hand without being asked to: only where its page opens ready, and without any dialog. */
+export function createServerReopening({
+  places,
+  mainWindow,
+  personChose,
+  ...look
+}: LookNeeds & {
+  readonly places: SavedPlaces
+  readonly mainWindow: Pick<MainWindow, 'current' | 'create' | 'navigate'>
+  readonly personChose: () => boolean
+}) {
+  const saved = (id: string) =>
+    places
+      .current()
+      .environments.filter(isRemote)
+      .filter(isHandSaved)
+      .find((entry) => entry.id === id)
+
+  return async (id: string): Promise<ServerReopened> => {
+    const asked = saved(id)
+    if (!asked) return false
+    const found = await lookAtSavedServer(asked.origin, look)
+    if (personChose()) return undefined
+    // It can have been removed during the look.
+    const entry = saved(id)
+    if (found === 'gone' || !entry) return false
+    if (found !== 'in') {
+      if (places.current().activeId === id) places.stayHere()
+      return found
+    }
+
+    places.persistEnvironments(withActive(places.current(), id))
+    if (!mainWindow.current()) mainWindow.create({ deferNavigation: true })
+    return mainWindow.navigate(entry.origin)
+  }
+}

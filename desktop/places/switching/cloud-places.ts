@@ -1,0 +1,61 @@
+import * as v from 'valibot'
+import { type MakeId, serverAt, withActive } from '../environments/edits.ts'
+import { type EnvironmentsState, normalizeOrigin } from '../environments/environments.ts'
+import { withOwnCloud, withTeam } from '../environments/listed-places.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+
+/** A team's Cloud, or another Cloud of the person's own, as its page is about to load. */
+export interface CloudPlace {
+  readonly kind: 'team' | 'own'
+  readonly id: string
+  readonly name: string
+  readonly origin: string
+  readonly role?: string
+}
+
+/** Makes a Cloud the place on screen just before its page loads, and lists it where it isn't yet. */
+export function createCloudPlaces({
+  places,
+  withCloudHome,
+  checkoutDone,
+  makeId,
+}: {
+  places: SavedPlaces
+  /** Lists My Cloud, with the look that was chosen while it was set up. */
+  withCloudHome: (state: EnvironmentsState, origin: string) => EnvironmentsState
+  /** My Cloud opens, so its purchase is complete. */
+  checkoutDone: () => unknown
+  makeId: MakeId
+}) {
+  return {
+    activateCloud(origin: string) {
+      activate(withCloudHome(places.current(), origin), origin, 'My Cloud')
+      checkoutDone()
+    },
+    activatePlace({ kind, id, name, origin, role = kind === 'own' ? 'owner' : 'member' }: CloudPlace) {
+      const list = kind === 'own' ? withOwnCloud : withTeam
+      activate(list(places.current(), { id, name, origin, role }, makeId), origin, name)
+    },
+  }
+
+  function activate(next: EnvironmentsState, origin: string, name: string) {
+    const entry = serverAt(next, normalizeOrigin(origin))
+    if (!entry) throw new Error(`${name} could not be added to Servers.`)
+    places.persistEnvironments(withActive(next, entry.id))
+  }
+}
+
+const session = v.object({ kind: v.literal('session') })
+
+/** Whether the window is signed in at a Cloud. Asks with the window's cookies. */
+export const createCloudHomeSignedIn =
+  (fetch: (url: string, init: RequestInit) => Promise<Response>) =>
+  async (origin: string, timeoutMs = 5_000): Promise<boolean> => {
+    try {
+      const signal = AbortSignal.timeout(timeoutMs)
+      const response = await fetch(`${origin}/api/auth/session`, { credentials: 'include', signal })
+      return response.ok && v.is(session, await response.json())
+    } catch {
+      return false
+    }
+  }

@@ -1,0 +1,73 @@
+import type { RemoteEntry } from '../environments/environments.ts'
+import type { Stale } from './place-switch.ts'
+
+/** What the main window can be asked to show of the person's Clouds. */
+export type ShownCloud =
+  'cloud' | { readonly team: string; readonly name: string } | { readonly cloud: string; readonly name: string }
+
+/** The way to the person's Clouds: it signs in there and loads the page by itself. */
+export interface HomeWindow {
+  /** Whether My Cloud was asked for and hasn't opened yet. */
+  asking(): boolean
+  /** My Cloud's, once it is home. */
+  cloudOrigin(): string | undefined
+  /** Whether this is the signed-in account's My Cloud, home or not. */
+  isMyCloud(origin: string): boolean
+  show(place: ShownCloud): Promise<unknown>
+  /** Opens My Cloud, or shows how its making goes. Fails when it can't be reached. */
+  openCloud(): Promise<unknown>
+  openCloudSettings(): unknown
+  /** Ends what it was opening, and forgets the place that it showed. */
+  cancel(): void
+  /** Ends what it was opening, and keeps the place that it shows. */
+  stay(): void
+}
+
+/** Nobody is signed in. */
+export const noHome: HomeWindow = {
+  asking: () => false,
+  cloudOrigin: () => undefined,
+  isMyCloud: () => false,
+  show: async () => {},
+  openCloud: async () => {},
+  openCloudSettings() {},
+  cancel() {},
+  stay() {},
+}
+
+/** This computer's own workspaces, which the local server runs on in place of the usual folder. */
+export interface OwnWorkspaces {
+  /** Whether it runs on one now. */
+  active(): boolean
+  /** The one that the person made and that runs now. */
+  profile(): string | undefined
+  /** Where home is. */
+  mode(): 'cloud' | 'server' | 'local' | null
+  open(id: string, stale: Stale): Promise<unknown>
+  /** Back to the usual folder. */
+  computer(): Promise<unknown>
+  /** Ends a switch that still waits for the server's work. */
+  cancel(): void
+  /** Settles when every switch asked for so far has ended. */
+  settled(): Promise<unknown>
+}
+
+export const noWorkspaces: OwnWorkspaces = {
+  active: () => false,
+  profile: () => undefined,
+  mode: () => 'local',
+  open: async () => {},
+  computer: async () => {},
+  cancel() {},
+  settled: async () => {},
+}
+
+export interface SavedServers {
+  /** Settles once the tunnel to a server is up, or the time has passed. */
+  tunnelReady(id: string, ms: number): Promise<unknown>
+  /** Whether the server answers. When it doesn't, the person is asked what to do. */
+  opens(entry: RemoteEntry): Promise<boolean>
+}
+
+/** Every server is taken to answer; a page that doesn't load says so itself. */
+export const unwatchedServers: SavedServers = { tunnelReady: async () => {}, opens: async () => true }

@@ -1,0 +1,12 @@
+import type { AppWindow } from '../../../platform/windows.ts'
+import { showsThisComputer } from './shown-page.ts'
+
+/** "Switch to This computer" in a Cloud's settings: the settings then open here, at the same page. */
+export async function openComputerSettings(
+  { window, showLocal }: { window: () => AppWindow | undefined; showLocal: () => Promise<unknown> },
+  page: string,
+) {
+  await showLocal()
+  const shown = window()
+  if (page && showsThisComputer(shown)) shown.page.send('app:open-settings', page)
+}

@@ -1,0 +1,252 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { settle } from '../../../test/support/made-up-clock.ts'
+import { withActive, withoutEnvironment } from '../environments/edits.ts'
+import type { RemoteEntry } from '../environments/environments.ts'
+import { createCloudHomeSignedIn, createCloudPlaces } from './cloud-places.ts'
+import { createMadeUpPlaces, LOCAL } from './made-up-places.ts'
+import { type HomeWindow, noHome, noWorkspaces, type OwnWorkspaces, type SavedServers } from './neighbours.ts'
+import { createSwitching } from './switching.ts'
+import { installSwitchingChannels } from './switching-channels.ts'
+
+const remote = (id: string, more: Partial<RemoteEntry> = {}): RemoteEntry => ({
+  id,
+  kind: 'remote',
+  name: id.toUpperCase(),
+  origin: `https://${id}.example`,
+  ...more,
+})
+const saved = [
+  remote('cab'),
+  remote('ssh', { ssh: {} as NonNullable<RemoteEntry['ssh']> }),
+  remote('team', { team: { id: 't1', role: 'member' } }),
+  remote('own', { cloud: { id: 'c1', role: 'owner' } }),
+  remote('cloud', { home: true }),
+]
+
+async function start({
+  home = {},
+  workspaces = {},
+  servers = {},
+  signedIn = false,
+}: {
+  home?: Partial<HomeWindow>
+  workspaces?: Partial<OwnWorkspaces>
+  servers?: Partial<SavedServers>
+  signedIn?: boolean
+} = {}) {
+  const computer = await createMadeUpPlaces(createMemoryShell(), saved)
+  const { dir, note, remember } = computer
+  remember({ profile: 'mine' })
+  const switching = createSwitching({
+    ...computer,
+    defaultDir: dir('own'),
+    localPage: () => `${LOCAL}/`,
+    home: {
+      ...noHome,
+      isMyCloud: (origin) => origin === 'https://cloud.example',
+      show: async (place) => note(`home ${JSON.stringify(place)}`),
+      openCloud: async () => note('open My Cloud'),
+      openCloudSettings: () => note('Cloud settings'),
+      stay: () => note('stay'),
+      ...home,
+    },
+    workspaces: { ...noWorkspaces, ...workspaces },
+    servers: {
+      tunnelReady: async (id, ms) => note(`tunnel ${id} ${ms}`),
+      async opens({ id }) {
+        note(`ask ${id}`)
+        return true
+      },
+      ...servers,
+    },
+    signedIn: async () => signedIn,
+  })
+  return { ...computer, ...switching }
+}
+const toWork = ['stop', 'free own', 'lease work', 'start work 8799', 'save w', `show ${LOCAL}/`]
+const fromWork = ['stop', 'free work', 'lease own', 'start own 8799']
+
+test('each kind of place opens in its own way, and only a listed Cloud keeps what the next launch opens', async () => {
+  const profile = { profile: 'mine' }
+  const toCab = ['save cab', 'show https://cab.example']
+  const cases: [id: string, did: string[], remembered: unknown, given?: Parameters<typeof start>[0]][] = [
+    ['gone', [], profile],
+    ['local', [], profile],
+    ['team', ['home {"team":"t1","name":"TEAM"}'], profile],
+    ['own', ['home {"cloud":"c1","name":"OWN"}'], profile],
+    ['w', toWork, undefined],
+    ['cab', ['ask cab', ...toCab], undefined],
+    ['cab', ['ask cab', ...toCab], { server: 'cab' }, { home: { cloudOrigin: () => 'https://cloud.example' } }],
+    ['cab', [], undefined, { servers: { opens: async () => false } }],
+    ['ssh', ['tunnel ssh 10000', 'ask ssh', 'save ssh', 'show https://ssh.example'], undefined],
+    ['cloud', ['open My Cloud'], undefined],
+    ['cloud', ['home "cloud"'], undefined, { home: { cloudOrigin: () => 'https://cloud.example' } }],
+    ['local', ['save local', `show ${LOCAL}/`], undefined, { home: { asking: () => true } }],
+  ]
+  for (const [id, did, remembered, given] of cases) {
+    const computer = await start(given)
+    await computer.goTo(id)
+    assert.deepEqual([computer.did(), computer.remembered()], [did, remembered], id)
+  }
+})
+
+test('My Cloud that can’t be reached leads to its settings, or to its page where the window is signed in', async () => {
+  const openCloud = () => Promise.reject(new Error('asleep'))
+  const out = await start({ home: { openCloud } })
+  await out.goTo('cloud')
+  assert.deepEqual(out.did(), ['Cloud settings'])
+  const signedIn = await start({ home: { openCloud }, signedIn: true })
+  await signedIn.goTo('cloud')
+  assert.deepEqual(signedIn.did(), ['save cloud', 'show https://cloud.example'])
+})
+
+test('this computer always means its own folder, also after the place of another was left or forgotten', async () => {
+  const { goTo, did, places, page } = await start()
+  assert.deepEqual(await goTo('w'), { ok: true })
+  await goTo('cab')
+  did()
+  places.persistEnvironments(withoutEnvironment(places.current(), 'cab'))
+  assert.deepEqual(
+    [await goTo('local'), did()],
+    [{ ok: true }, ['save local', ...fromWork, 'save local', `show ${LOCAL}/`]],
+  )
+
+  await page.load(`${LOCAL}/home`)
+  await goTo('local')
+  assert.deepEqual(did(), ['save local', `show ${LOCAL}/`], 'the screen of a Cloud that wakes is not this computer')
+
+  // A folder that the server still runs on needs no new server.
+  await goTo('w')
+  await goTo('ssh')
+  did()
+  await goTo('w')
+  assert.deepEqual(did(), toWork.slice(-2))
+})
+
+test('the place clicked last opens, however long the server takes to move', async () => {
+  for (const [last, origin] of [
+    ['local', `${LOCAL}/`],
+    ['p', `${LOCAL}/`],
+    ['cab', 'https://cab.example/'],
+  ] as const) {
+    const { goTo, hold, places, folders, page, dir, boxes } = await start()
+    const release = hold('work')
+    const clicks = [goTo('w'), goTo('p'), goTo(last)]
+    await settle()
+    release()
+    await Promise.all(clicks)
+    assert.deepEqual([places.current().activeId, new URL(page.url()).href, boxes], [last, origin, []])
+    if (last !== 'cab') assert.ok(folders.runsOn(dir(last === 'p' ? 'play' : 'own')))
+  }
+})
+
+test('a click back to the place on screen undoes the one before, whose page never takes the window', async () => {
+  const answer = Promise.withResolvers<boolean>()
+  const { goTo, did, remembered } = await start({ servers: { opens: () => answer.promise } })
+  const cab = goTo('cab')
+  await settle()
+  assert.equal(remembered(), undefined)
+  await goTo('local')
+  answer.resolve(true)
+  await cab
+  assert.deepEqual([did(), remembered()], [['stay'], { profile: 'mine' }])
+})
+
+test('a server that was left while its page loaded is not what the next launch opens', async () => {
+  const { goTo, mainWindow, remembered } = await start({ home: { cloudOrigin: () => 'https://cloud.example' } })
+  const { navigate } = mainWindow
+  let back: Promise<unknown> | undefined
+  mainWindow.navigate = (url) => {
+    back ??= goTo('local')
+    return navigate(url)
+  }
+  await goTo('cab')
+  await back
+  assert.equal(remembered(), undefined)
+})
+
+test('this computer’s pages list the places and choose one', async () => {
+  const { shell, openPage, inside } = createMemoryShell()
+  const { places } = await start()
+  const chosen: string[] = []
+  installSwitchingChannels({
+    hub: shell.hub,
+    guard: (_, handler) => handler,
+    places,
+    localOrigin: () => LOCAL,
+    packaged: true,
+    async goTo(id) {
+      chosen.push(id)
+      return { ok: true }
+    },
+  })
+  const { call } = inside(await openPage(LOCAL))
+  const { environments } = places.current()
+  const state = { localOrigin: LOCAL, remote: false, packaged: true, activeId: 'local', environments }
+  assert.deepEqual(await call('environments:state'), state)
+  assert.deepEqual(
+    [await call('environments:switch', 'w'), await call('environments:switch', 5)],
+    [{ ok: true }, { ok: true }],
+  )
+  assert.deepEqual(chosen, ['w', 'local'])
+})
+
+test('this computer leads out of a workspace of its own, unless home is elsewhere', async () => {
+  for (const [mode, expected] of [
+    ['local', 'computer'],
+    ['server', 'open lab'],
+  ] as const) {
+    const did: string[] = []
+    const { goTo } = await start({
+      workspaces: {
+        profile: () => 'lab',
+        mode: () => mode,
+        open: async (id) => did.push(`open ${id}`),
+        computer: async () => did.push('computer'),
+        cancel: () => did.push('cancel'),
+        settled: async () => did.push('settled'),
+      },
+    })
+    await goTo('local')
+    assert.deepEqual(did, ['cancel', 'settled', expected])
+  }
+})
+
+test('a Cloud is listed and on screen before its page loads', async () => {
+  const { places, did } = await start()
+  let done = 0
+  const clouds = createCloudPlaces({
+    places,
+    withCloudHome: (state) => state,
+    checkoutDone: () => {
+      done += 1
+    },
+    makeId: () => 'new',
+  })
+  clouds.activateCloud('https://cloud.example')
+  clouds.activatePlace({ kind: 'own', id: 'c2', name: 'Lab', origin: 'https://lab.example' })
+  assert.deepEqual([did(), done], [['save cloud', 'save new'], 1])
+  assert.deepEqual(places.current().environments.at(-1), {
+    ...remote('new'),
+    name: 'Lab',
+    origin: 'https://lab.example',
+    cloud: { id: 'c2', role: 'owner' },
+  })
+  assert.throws(
+    () => clouds.activateCloud('https://other.example'),
+    /^Error: My Cloud could not be added to Servers\.$/,
+  )
+  assert.deepEqual([places.current(), done], [withActive(places.current(), 'new'), 1])
+})
+
+test('only a session at a Cloud counts as signed in', async () => {
+  for (const [response, expected] of [
+    [Response.json({ kind: 'session' }), true],
+    [Response.json({ kind: 'loopback' }), false],
+    [Response.json({ kind: 'session' }, { status: 401 }), false],
+    [new Response('<p>'), false],
+  ] as const)
+    assert.equal(await createCloudHomeSignedIn(async () => response)('https://cloud.example'), expected)
+})

@@ -1,0 +1,145 @@
+import type { Log } from '../../launch/launch-log.ts'
+import type { MainWindow } from '../../main-window/main-window.ts'
+import { withActive } from '../environments/edits.ts'
+import { activeRemote, isRemote, LOCAL_ID, type RemoteEntry, savedPlace } from '../environments/environments.ts'
+import type { FolderSwitch, FolderSwitchAnswer } from '../folder-switch.ts'
+import { isHandSaved } from '../hand-saved.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+import type { RememberedPlace } from '../start-place.ts'
+import { reasonOf } from './folder-transaction.ts'
+import type { HomeWindow, OwnWorkspaces, SavedServers } from './neighbours.ts'
+import type { PlaceSwitch, Stale } from './place-switch.ts'
+import { showsThisComputer } from './shown-page.ts'
+
+const TUNNEL_WAIT_MS = 10_000
+
+interface Needs {
+  readonly places: SavedPlaces
+  /** This computer's usual data folder. */
+  readonly defaultDir: string
+  readonly folders: FolderSwitch
+  readonly clicks: Pick<PlaceSwitch<RememberedPlace>, 'ask' | 'replacing' | 'before'>
+  readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
+  /** The address of this computer's own page. */
+  readonly localPage: () => string
+  readonly home: HomeWindow
+  readonly workspaces: OwnWorkspaces
+  readonly servers: SavedServers
+  /** Whether the window is signed in at a Cloud. */
+  readonly signedIn: (origin: string) => Promise<boolean>
+  /** Keeps what the next launch opens. */
+  readonly remember: (place: RememberedPlace | undefined) => void
+  readonly log: Log
+}
+
+type Answer = FolderSwitchAnswer | undefined
+
+/** Takes the main window to a place. What ends without an answer is on its way, there already, or overtaken. */
+export function createSwitching(needs: Needs) {
+  const { places, defaultDir, folders, clicks, mainWindow, home, workspaces, servers, remember, log } = needs
+
+  return {
+    isSwitching: folders.isSwitching,
+    switchEnvironment,
+    openPlace,
+    /** The person chose a place in a menu or on a page. */
+    async goTo(id: string): Promise<Answer> {
+      if (!savedPlace(places.current(), id)) return undefined
+      return clicks.ask(id, (stale) => {
+        workspaces.cancel()
+        return openPlace(id, stale)
+      })
+    },
+  }
+
+  /** The work of one click on a place. */
+  async function openPlace(id: string, stale: Stale): Promise<Answer> {
+    if (id === LOCAL_ID) await workspaces.settled()
+    return stale() ? undefined : switchEnvironment(id, stale)
+  }
+
+  async function switchEnvironment(id: string, stale: Stale = () => false): Promise<Answer> {
+    const entry = places.current().environments.find((saved) => saved.id === id)
+    if (isRemote(entry)) await toServer(entry, stale)
+    else if (entry || id === LOCAL_ID) return toFolder(id, stale)
+    return undefined
+  }
+
+  /** This computer, with its usual folder or a saved one. */
+  async function toFolder(id: string, stale: Stale): Promise<Answer> {
+    // Only then is it known where the server stands.
+    await folders.settled()
+    if (stale()) return undefined
+    const workspace = id === LOCAL_ID && workspaces.profile()
+    if (workspace) {
+      const isAway = workspaces.mode() === 'cloud' || workspaces.mode() === 'server'
+      await (isAway ? workspaces.open(workspace, stale) : workspaces.computer())
+      return undefined
+    }
+
+    const dir = folderOf(id)
+    if (!dir) return undefined
+    const isThere = folders.runsOn(dir)
+    if (isThere && isOnScreen(id) && showsThisComputer(mainWindow.current())) return stay()
+    remember(undefined)
+    home.cancel()
+    if (!isThere) return folders.switchLocalEnvironmentTo(dir, id)
+    await show(id)
+    return undefined
+  }
+
+  function folderOf(id: string): string | undefined {
+    if (id === LOCAL_ID) return workspaces.active() ? folders.dir() : defaultDir
+    const place = savedPlace(places.current(), id)
+    return place && 'dataDir' in place ? place.dataDir : undefined
+  }
+
+  async function toServer(entry: RemoteEntry, stale: Stale) {
+    const { id, name, origin, team, cloud, ssh } = entry
+    if (isOnScreen(id)) return stay()
+    if (team) return home.show({ team: team.id, name })
+    if (cloud) return home.show({ cloud: cloud.id, name })
+    remember(undefined)
+    if (origin === home.cloudOrigin()) return home.show('cloud')
+    home.cancel()
+    if (home.isMyCloud(origin) && !(await opensAsServer(origin, stale))) return
+    if (ssh) await servers.tunnelReady(id, TUNNEL_WAIT_MS)
+    if (stale()) return
+    if (isHandSaved(entry) && !(await servers.opens(entry))) return
+    if (stale()) return
+    await show(id)
+    if (isHandSaved(entry) && home.cloudOrigin() && !stale()) remember({ server: id })
+  }
+
+  /** Opens My Cloud. True when that failed although the window is signed in there: its page may open all the same. */
+  async function opensAsServer(origin: string, stale: Stale): Promise<boolean> {
+    try {
+      await home.openCloud()
+      return false
+    } catch (error) {
+      log(`cloud home: could not connect from the Server menu (${reasonOf(error)})`)
+    }
+    if (await needs.signedIn(origin)) return true
+    if (!stale()) await home.openCloudSettings()
+    return false
+  }
+
+  function isOnScreen(id: string) {
+    return places.current().activeId === id && !home.asking()
+  }
+
+  /** A click back to the place on screen undoes the one that it replaced. */
+  function stay(): undefined {
+    if (!clicks.replacing()) return
+    home.stay()
+    remember(clicks.before())
+  }
+
+  async function show(id: string) {
+    const next = withActive(places.current(), id)
+    if (next.activeId !== id) return // It was forgotten meanwhile.
+    places.persistEnvironments(next)
+    await mainWindow.navigate(activeRemote(next)?.origin ?? needs.localPage())
+  }
+}
+export type Switching = ReturnType<typeof createSwitching>

@@ -1,0 +1,153 @@
+import type { Shell } from '../../platform/shell.ts'
+import type { HeldLease } from '../launch/data-folders.ts'
+import type { Log } from '../launch/launch-log.ts'
+import type { LaunchState } from '../launch/launch-state.ts'
+import { createFolderSwitch } from '../places/folder-switch.ts'
+import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
+import { createForgetPlace } from '../places/saving/forget-place.ts'
+import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
+import { createNewFolder } from '../places/saving/new-folder.ts'
+import { installPlaceChannels } from '../places/saving/place-channels.ts'
+import { createFolderPurge } from '../places/saving/purge-folder.ts'
+import type { RememberedPlace } from '../places/start-place.ts'
+import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
+import { noHome, unwatchedServers } from '../places/switching/neighbours.ts'
+import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
+import { createSwitching } from '../places/switching/switching.ts'
+import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
+import type { NativeText } from '../words/native-text.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wireSenders } from './senders.ts'
+import { wireWorkspaces } from './workspaces.ts'
+
+/** Going from place to place, saving new ones and forgetting old ones. */
+export function wirePlaces({
+  shell,
+  launch,
+  places,
+  lease,
+  defaultDir,
+  localServer,
+  mainWindow,
+  senders,
+  errorBox,
+  t,
+  log,
+}: {
+  shell: Shell
+  launch: LaunchState
+  places: SavedPlaces
+  lease: HeldLease
+  defaultDir: string
+  localServer: ReturnType<typeof wireLocalServer>
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: ReturnType<typeof wireSenders>
+  errorBox: (title: string, body: string) => Promise<unknown>
+  t: NativeText
+  log: Log
+}) {
+  const { hub, desk, profiles, life } = shell
+  const { packaged } = life.facts
+  const { ownPage, localOrigin } = mainWindow
+  const { server, supervisor, launcher, request } = localServer
+  const window = mainWindow.current
+  const clicks = createPlaceSwitch<RememberedPlace>({ pageSettled: () => pageSettled(window()), log })
+  const folders = createFolderSwitch({
+    packaged,
+    isQuitting: () => launch.quitting,
+    serverPort: () => server.port,
+    supervisor,
+    launcher,
+    lease,
+    places,
+    turn: clicks.turn,
+    mainWindow,
+    localPage: ownPage,
+    errorBox,
+    t,
+    log,
+  })
+  const workspaces = wireWorkspaces({
+    shell,
+    places,
+    defaultDir,
+    folders,
+    clicks,
+    mainWindow,
+    request,
+    senders,
+    t,
+    log,
+  })
+  const { goTo } = createSwitching({
+    places,
+    defaultDir,
+    folders,
+    clicks,
+    mainWindow,
+    localPage: ownPage,
+    home: noHome,
+    workspaces: workspaces.own,
+    servers: unwatchedServers,
+    signedIn: createCloudHomeSignedIn(profiles.get().fetch),
+    remember() {},
+    log,
+  })
+  installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
+
+  const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, t })
+  const forgetEnvironment = createForgetPlace({
+    places,
+    desk,
+    mainWindow: window,
+    session: () => profiles.get(),
+    purgeFolder: createFolderPurge({
+      places,
+      defaultDir: () => defaultDir,
+      runningDir: folders.dir,
+      switching: folders.isSwitching,
+      log,
+    }),
+    stopSharing() {},
+    microphone,
+    lookAtHome() {},
+    goTo,
+    t,
+    log,
+  })
+  installPlaceChannels({
+    hub,
+    localWorkspaceOnly: senders.localWorkspaceOnly,
+    desk,
+    mainWindow: window,
+    createLocalEnvironment: createNewFolder({
+      places,
+      packaged,
+      homeFolder: life.folder('home'),
+      defaultDir: () => defaultDir,
+    }),
+    addFromLink: async () => false,
+    forgetEnvironment,
+    t,
+  })
+
+  const homeAlone = createHomeAlone({ places, cloudHome: () => undefined, workspaces: workspaces.listed.offered })
+  installPageLines({
+    hub,
+    workspaceOnly: senders.workspaceOnly,
+    places,
+    homeAlone,
+    isHomePage: () => false,
+    ownWorkspace() {
+      const id = workspaces.own.profile()
+      if (id) return { kind: 'profile', id, name: workspaces.name(id) ?? undefined }
+      return workspaces.clean.stranded() ? { kind: 'clean' } : undefined
+    },
+    movedBotsWait: () => false,
+    homeLine: () => undefined,
+  })
+
+  return { goTo, forget: forgetEnvironment, microphone, workspaces: workspaces.listed, homeAlone, clicks }
+}
