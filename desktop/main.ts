@@ -111,7 +111,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     log,
   })
   const links = wireLinks({ shell, launching, mainWindow, appWindows })
-  const senders = wireSenders({ shell, mainWindow, appWindows, env })
+  const senders = wireSenders({ shell, mainWindow, appWindows, places, env })
   const placeSwitch = wirePlaces({
     ...{ shell, launch, places, lease, defaultDir, localServer, mainWindow, senders, errorBox, t, log },
   })
@@ -162,7 +162,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
-    { name: 'permissions', run: senders.installPermissions },
+    { name: 'permissions', run: () => senders.installPermissions(placeSwitch.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => native.capture.watch(shell.profiles.get()) },
     { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },

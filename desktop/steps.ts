@@ -4,6 +4,9 @@ export interface Step<Given extends unknown[] = []> {
   run(...given: Given): unknown
 }
 
+/** An error in words, for a line of the log. */
+export const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)
+
 /** Runs all steps in their order, waiting for none. One that fails is logged and keeps no other from running. */
 export function runSteps<Given extends unknown[]>(
   steps: readonly Step<Given>[],
@@ -11,7 +14,7 @@ export function runSteps<Given extends unknown[]>(
   ...given: Given
 ) {
   for (const { name, run } of steps) {
-    const failed = (error: unknown) => log(`${name}: ${error instanceof Error ? error.message : error}`)
+    const failed = (error: unknown) => log(`${name}: ${reasonOf(error)}`)
     try {
       const result = run(...given)
       if (result instanceof Promise) result.catch(failed)

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { type Record, readControl } from './control.ts'
+import { environmentId } from './environment-id.ts'
 import type { createOwner } from './owner.ts'
 import { PAGE } from './page.ts'
 
@@ -30,6 +32,13 @@ export function createRoutes({ dataDir, port, owner, record, env }: Needs): Requ
       at: 'GET /api/health',
       answer: () => ({ body: { app: 'marlzelk', pid: readControl(dataDir).pid ?? process.pid, static: true } }),
     },
+    {
+      at: 'GET /.well-known/marlzelk/environment',
+      answer: () => ({
+        body: { environmentId: environmentId(dataDir), label: hostname(), version: env.KIV_APP_VERSION },
+      }),
+    },
+    { at: 'GET /api/move/freeze', owned: true, answer: () => ({ body: { busy: null } }) },
     { at: 'GET /api/brand', answer: () => ({ body: { branded: false } }) },
     { at: 'GET /api/config', owned: true, answer: () => ({ body: config() }) },
     // The desktop stores the keys that it sends; nothing here calls a provider with them.
@@ -57,8 +66,8 @@ export function createRoutes({ dataDir, port, owner, record, env }: Needs): Requ
 
     const canned = readControl(dataDir).answers[path]
     if (canned) return send(response, canned.status, canned.body)
-    if (method === 'GET' && !path.startsWith('/api/')) return sendPage(response)
     const route = routes.find(({ at }) => at === `${method} ${path}`)
+    if (!route && method === 'GET' && !path.startsWith('/api/')) return sendPage(response)
     if (!route) return send(response, 404, { error: 'no such route' })
     if (route.owned && !owner.asks(headers)) return send(response, 401, { error: 'only for this computer’s owner' })
     try {

@@ -5,15 +5,18 @@ import type { LeaseText } from './lease-record.ts'
 
 /** Names the folder of a workspace that exists on this computer only. */
 export const PROFILE_ID = /^[a-z0-9][a-z0-9-]{0,63}$/
-export const cleanWorkspaceDir = (dataDir: string) => `${dataDir}-clean`
-export const profilesDir = (dataDir: string) => `${dataDir}-profiles`
+
+// These folders lie beside the data folder, never in it: a move carries it away, and forgetting it empties it. A
+// separator at the end of its path would put them inside.
+export const cleanWorkspaceDir = (dataDir: string) => `${resolve(dataDir)}-clean`
+export const profilesDir = (dataDir: string) => `${resolve(dataDir)}-profiles`
 
 /** Whether the app made a folder for this computer alone, beside its default data folder. */
 export function ownFolder(dataDir: string | undefined, dir: string | undefined): boolean {
   if (!dataDir || !dir) return false
   const folder = resolve(dir)
-  if (folder === resolve(cleanWorkspaceDir(dataDir))) return true
-  return dirname(folder) === resolve(profilesDir(dataDir)) && PROFILE_ID.test(basename(folder))
+  if (folder === cleanWorkspaceDir(dataDir)) return true
+  return dirname(folder) === profilesDir(dataDir) && PROFILE_ID.test(basename(folder))
 }
 
 interface Needs {

@@ -6,11 +6,12 @@ import type { Log } from '../launch/launch-log.ts'
 import type { MainWindow } from '../main-window/main-window.ts'
 import type { createServerLauncher } from '../server-child/server-launcher.ts'
 import type { ServerSupervisor } from '../server-child/server-supervisor.ts'
+import { reasonOf } from '../steps.ts'
 import type { NativeText } from '../words/native-text.ts'
 import { withActive } from './environments/edits.ts'
 import { activeRemote, savedPlace } from './environments/environments.ts'
 import type { SavedPlaces } from './saved-places.ts'
-import { reasonOf, reviveAfterFailedSwitch, switchLocalEnvironment } from './switching/folder-transaction.ts'
+import { reviveAfterFailedSwitch, switchLocalEnvironment } from './switching/folder-transaction.ts'
 import { showsThisComputer } from './switching/shown-page.ts'
 
 interface Needs {

@@ -1,3 +1,5 @@
+import { networkInterfaces } from 'node:os'
+import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../launch/data-folders.ts'
 import type { Log } from '../launch/launch-log.ts'
@@ -10,17 +12,24 @@ import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
 import { createNewFolder } from '../places/saving/new-folder.ts'
 import { installPlaceChannels } from '../places/saving/place-channels.ts'
 import { createFolderPurge } from '../places/saving/purge-folder.ts'
+import { createServerFromLink } from '../places/saving/server-from-link.ts'
 import type { RememberedPlace } from '../places/start-place.ts'
 import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { noHome, unwatchedServers } from '../places/switching/neighbours.ts'
 import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
+import { DESCRIPTOR } from '../servers/descriptor.ts'
+import { createServerConnect } from '../servers/server-connect.ts'
+import { onTailnet } from '../servers/tailnet.ts'
 import type { NativeText } from '../words/native-text.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wireSenders } from './senders.ts'
 import { wireWorkspaces } from './workspaces.ts'
+
+const OWN_SERVER_MS = 3_000
+const descriptor = v.object({ environmentId: v.optional(v.string()) })
 
 /** Going from place to place, saving new ones and forgetting old ones. */
 export function wirePlaces({
@@ -97,6 +106,23 @@ export function wirePlaces({
   })
   installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
 
+  const servers = createServerConnect({
+    fetch: profiles.get().fetch,
+    async ownEnvironmentId() {
+      const answer = await request(DESCRIPTOR, { signal: AbortSignal.timeout(OWN_SERVER_MS) })
+      return v.parse(descriptor, await answer.json()).environmentId
+    },
+    tailnet: () => onTailnet(networkInterfaces()),
+    t,
+  })
+  const fromLink = createServerFromLink({
+    places,
+    desk,
+    mainWindow,
+    clicks,
+    connect: servers.connectAsking,
+    t,
+  })
   const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, t })
   const forgetEnvironment = createForgetPlace({
     places,
@@ -128,7 +154,7 @@ export function wirePlaces({
       homeFolder: life.folder('home'),
       defaultDir: () => defaultDir,
     }),
-    addFromLink: async () => false,
+    addFromLink: fromLink.addFromLink,
     forgetEnvironment,
     t,
   })
@@ -149,5 +175,13 @@ export function wirePlaces({
     homeLine: () => undefined,
   })
 
-  return { goTo, forget: forgetEnvironment, microphone, workspaces: workspaces.listed, homeAlone, clicks }
+  return {
+    goTo,
+    forget: forgetEnvironment,
+    addFromClipboard: fromLink.addServerFromClipboard,
+    microphone,
+    workspaces: workspaces.listed,
+    homeAlone,
+    clicks,
+  }
 }

@@ -2,6 +2,9 @@ import type { Shell } from '../../platform/shell.ts'
 import { installCapabilities } from '../capabilities/capability-channel.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
 import { type AppPermissions, appPermissionHandlers } from '../permissions/app-permissions.ts'
+import { activeRemote } from '../places/environments/environments.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
+import type { MicrophoneConsent } from '../places/saving/microphone-consent.ts'
 import { answerBridgeQuestions, createPageClasses } from '../senders/page-classes.ts'
 import type { wireMainWindow } from './main-window.ts'
 
@@ -10,11 +13,13 @@ export function wireSenders({
   shell,
   mainWindow,
   appWindows,
+  places,
   env,
 }: {
   shell: Shell
   mainWindow: ReturnType<typeof wireMainWindow>
   appWindows: AppWindows
+  places: SavedPlaces
   env: NodeJS.ProcessEnv
 }) {
   const classes = createPageClasses<never>({
@@ -50,12 +55,14 @@ export function wireSenders({
     broadcastDesktopCapabilities,
     permissions: () => permissions,
     /** Once this computer's own pages are known: until then every permission is refused. */
-    installPermissions() {
+    installPermissions(microphone: MicrophoneConsent) {
       permissions = appPermissionHandlers({
         rendererOrigin: mainWindow.localOrigin,
         mainContents: () => mainWindow.current()?.page,
         cloudHomeOrigin: () => undefined,
         activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
+        activeRemoteMicrophone: () => activeRemote(places.current())?.microphone === true,
+        askRemoteMicrophone: (origin) => (origin ? microphone.ask(origin) : undefined),
       })
       shell.profiles.get().setPermissions(permissions)
     },

@@ -3,6 +3,7 @@ import { dirname } from 'node:path'
 import { type Clock, realClock, wait } from '../../clock.ts'
 import type { Log } from '../../launch/launch-log.ts'
 import { DataDirLeaseError } from '../../lease/lease-record.ts'
+import { reasonOf } from '../../steps.ts'
 
 type Later<Value = unknown> = Value | Promise<Value>
 
@@ -147,5 +148,3 @@ export async function reviveAfterFailedSwitch({
     }
   }
 }
-
-export const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)

@@ -45,7 +45,7 @@ export interface OwnWorkspaces {
   mode(): 'cloud' | 'server' | 'local' | null
   open(id: string, stale: Stale): Promise<unknown>
   /** Back to the usual folder. */
-  computer(): Promise<unknown>
+  computer(stale: Stale): Promise<unknown>
   /** Ends a switch that still waits for the server's work. */
   cancel(): void
   /** Settles when every switch asked for so far has ended. */

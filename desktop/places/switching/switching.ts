@@ -1,12 +1,12 @@
 import type { Log } from '../../launch/launch-log.ts'
 import type { MainWindow } from '../../main-window/main-window.ts'
+import { reasonOf } from '../../steps.ts'
 import { withActive } from '../environments/edits.ts'
 import { activeRemote, isRemote, LOCAL_ID, type RemoteEntry, savedPlace } from '../environments/environments.ts'
 import type { FolderSwitch, FolderSwitchAnswer } from '../folder-switch.ts'
 import { isHandSaved } from '../hand-saved.ts'
 import type { SavedPlaces } from '../saved-places.ts'
 import type { RememberedPlace } from '../start-place.ts'
-import { reasonOf } from './folder-transaction.ts'
 import type { HomeWindow, OwnWorkspaces, SavedServers } from './neighbours.ts'
 import type { PlaceSwitch, Stale } from './place-switch.ts'
 import { showsThisComputer } from './shown-page.ts'
@@ -73,7 +73,7 @@ export function createSwitching(needs: Needs) {
     const workspace = id === LOCAL_ID && workspaces.profile()
     if (workspace) {
       const isAway = workspaces.mode() === 'cloud' || workspaces.mode() === 'server'
-      await (isAway ? workspaces.open(workspace, stale) : workspaces.computer())
+      await (isAway ? workspaces.open(workspace, stale) : workspaces.computer(stale))
       return undefined
     }
 

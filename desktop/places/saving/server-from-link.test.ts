@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict'
+import { afterEach, test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { setLocalOrigin } from '../../senders/local-origin.ts'
+import { DESCRIPTOR } from '../../servers/descriptor.ts'
+import { createServerConnect } from '../../servers/server-connect.ts'
+import { englishText } from '../../words/native-text.ts'
+import { createMadeUpPlaces } from '../switching/made-up-places.ts'
+import { createServerFromLink } from './server-from-link.ts'
+
+afterEach(() => setLocalOrigin(undefined))
+
+const link = 'https://mini.example/pair#code=abcd-efgh-jkmn'
+
+/** A computer with a link on its clipboard. */
+async function linked(copied: string) {
+  const memory = createMemoryShell()
+  const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory)
+  const { shell, person, web } = memory
+  web.reply(`https://mini.example${DESCRIPTOR}`, () => Response.json({ environmentId: 'mini', label: 'Mini' }))
+  await shell.desk.clipboard.writeText(copied)
+  const { connectAsking } = createServerConnect({
+    fetch: shell.profiles.get().fetch,
+    ownEnvironmentId: async () => undefined,
+    tailnet: () => false,
+    t: englishText.t,
+  })
+  const fromLink = createServerFromLink({
+    places,
+    desk: shell.desk,
+    mainWindow,
+    clicks,
+    connect: connectAsking,
+    t: englishText.t,
+  })
+  const last = () => places.current().environments.at(-1)
+  return { ...fromLink, places, clicks, person, did, last }
+}
+
+test('a server opens at its pairing page once the person says yes, and keeps the name they gave it', async () => {
+  const { addFromLink, addServerFromClipboard, places, clicks, person, did, last } = await linked(link)
+  const refused = addServerFromClipboard()
+  assert.equal((await person.answer('Cancel')).message, 'Connect to Mini?')
+  assert.deepEqual([await refused, did(), clicks.turn()], [false, [], 0])
+
+  for (const [given, kept] of [
+    [undefined, 'Mini'],
+    [' My  Mini ', 'My Mini'],
+    ['', 'My Mini'],
+  ]) {
+    const added = addFromLink(link, given)
+    await person.answer('Connect')
+    assert.deepEqual([await added, last()?.name], [true, kept])
+    assert.equal(places.current().activeId, last()?.id)
+    assert.deepEqual(did(), [`save ${last()?.id}`, 'show https://mini.example/pair#code=ABCD-EFGH-JKMN'])
+  }
+  assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])
+})
+
+test('a copied text that leads to no server is told of; a page hears of its link itself', async () => {
+  const { addFromLink, addServerFromClipboard, person } = await linked('http://mini.example')
+  const added = addServerFromClipboard()
+  assert.match((await person.answer('OK')).detail ?? '', /^mini\.example is on the open internet.*\n/)
+  assert.equal(await added, false)
+  await assert.rejects(addFromLink('two words'), /no server’s address/)
+})

@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto'
+import type { Desk } from '../../../platform/desk.ts'
+import type { MainWindow } from '../../main-window/main-window.ts'
+import type { ServerConnect } from '../../servers/server-connect.ts'
+import type { FoundServer } from '../../servers/server-probe.ts'
+import type { NativeText } from '../../words/native-text.ts'
+import { oneLine } from '../environments/cleaning.ts'
+import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
+import type { SavedPlaces } from '../saved-places.ts'
+import type { PlaceSwitch } from '../switching/place-switch.ts'
+
+interface Needs {
+  readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
+  readonly desk: Pick<Desk, 'ask' | 'clipboard'>
+  readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
+  readonly clicks: Pick<PlaceSwitch<unknown>, 'ask'>
+  readonly connect: ServerConnect['connectAsking']
+  readonly t: NativeText
+}
+
+/** Saves servers that the person has a link to, once they have said yes to the server by its name. */
+export function createServerFromLink({ places, desk, mainWindow, clicks, connect, t }: Needs) {
+  const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
+
+  async function ask({ label, code, credential }: FoundServer): Promise<boolean> {
+    const pressed = await desk.ask(
+      {
+        kind: 'question',
+        message: t('native.dialog.connect.title', { host: label }),
+        detail: t(code || credential ? 'native.dialog.connect.withCode' : 'native.dialog.connect.noCode'),
+        buttons: [t('native.dialog.connect.button'), t('native.common.cancel')],
+        preferred: 0,
+        cancel: 1,
+      },
+      mainWindow.current(),
+    )
+    return pressed === 0
+  }
+
+  async function open({ origin, label, code, credential }: FoundServer, wanted?: unknown) {
+    const secret = code ?? credential
+    const known = places.current()
+    const name = oneLine(wanted) || serverAt(known, origin)?.name || label
+    const next = withEnvironment(known, { origin, name }, randomUUID)
+    const entry = serverAt(next, origin)
+    if (!entry) throw new Error(`no address of a server: ${origin}`)
+    await clicks.ask(entry.id, async () => {
+      places.persistEnvironments(withActive(next, entry.id))
+      // In the fragment, the code reaches neither a proxy nor a server's log.
+      await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)
+    })
+  }
+
+  return {
+    addFromLink,
+    /** Saves a server that the person has agreed to, and shows its pairing page. */
+    openFound: open,
+    /** True once the server is open. The person is told of a text that leads to none. */
+    async addServerFromClipboard(): Promise<boolean> {
+      try {
+        return await addFromLink(await desk.clipboard.readText())
+      } catch (error) {
+        await desk.ask(
+          {
+            kind: 'info',
+            message: t('native.dialog.connectFailed.title'),
+            detail: `${(error as Error).message}\n${t('native.dialog.connectFailed.detailOther')}`,
+            buttons: [t('native.common.ok')],
+          },
+          mainWindow.current(),
+        )
+        return false
+      }
+    },
+  }
+}
+export type ServerFromLink = ReturnType<typeof createServerFromLink>

@@ -1,0 +1,18 @@
+export type FailureKind = 'dns' | 'certificate' | 'timeout' | 'refused' | 'noRoute' | 'unreachable'
+
+/** The engine's names for failures, and those of sockets. The first that fits counts. */
+const signs: readonly [FailureKind, RegExp][] = [
+  ['dns', /NAME_NOT_RESOLVED|ENOTFOUND|EAI_AGAIN|EAI_NONAME/i],
+  ['certificate', /ERR_CERT|CERT_|SELF_SIGNED|UNABLE_TO_VERIFY|ALTNAME|certificate/i],
+  ['timeout', /TimeoutError|TIMED_OUT|ETIMEDOUT|aborted/i],
+  ['refused', /CONNECTION_REFUSED|ECONNREFUSED/i],
+  ['noRoute', /ADDRESS_UNREACHABLE|EHOSTUNREACH|ENETUNREACH|NETWORK_ACCESS_DENIED/i],
+]
+
+/** Why a request got no answer. */
+export function failureKind(error: unknown): FailureKind {
+  const { message, name, cause } = Object(error)
+  const { code, message: reason } = Object(cause)
+  const text = [message, code, reason, name].join(' ')
+  return signs.find(([, sign]) => sign.test(text))?.[0] ?? 'unreachable'
+}
