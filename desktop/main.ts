@@ -19,8 +19,10 @@ import { wireFiles } from './wiring/files.ts'
 import { wireLinks } from './wiring/links.ts'
 import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
+import { wireMenus } from './wiring/menus.ts'
 import { wireNative } from './wiring/native.ts'
 import { wirePlaces } from './wiring/places.ts'
+import { wirePreferences } from './wiring/preferences.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireSenders } from './wiring/senders.ts'
 import { wireStartupScreen } from './wiring/startup-screen.ts'
@@ -41,7 +43,10 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 
   const places = createSavedPlaces({
     file: createEnvironmentsFile({ path: join(life.folder('data'), 'environments.json'), log }),
-    afterChange: [{ name: 'window title', run: () => mainWindow.renewTitle() }],
+    afterChange: [
+      { name: 'menu', run: () => menu.refresh() },
+      { name: 'window title', run: () => mainWindow.renewTitle() },
+    ],
     log,
   })
   const appWindows = createAppWindows(shell.windows)
@@ -54,89 +59,72 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     log,
   })
   const server = createLocalServer({ packaged })
-  const credentials = wireCredentials({
+  /** What nearly every area needs. */
+  const common = {
     shell,
     launch,
-    server,
-    defaultDir,
-    relaunch: () => mainWindow.relaunch(),
-    t,
-    log,
-  })
-  const localServer = wireLocalServer({
-    shell,
-    server,
-    credentials,
-    launch,
+    places,
+    appWindows,
     lease,
+    defaultDir,
+    server,
     preferences,
     errorBox,
+    words,
+    t,
+    env,
+    log,
+  }
+
+  const credentials = wireCredentials({ ...common, relaunch: () => mainWindow.relaunch() })
+  const localServer = wireLocalServer({
+    ...common,
+    credentials,
     whenReady: [
       // A later start may land on another port than the first.
       { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
       { name: 'windows without a server', run: () => mainWindow.recover() },
     ],
-    t,
-    log,
     logPath,
   })
   const bootFolder = createBootFolder({
-    places,
-    lease,
-    defaultDir,
+    ...common,
     startServer: localServer.start,
     hasStuckServer: () => server.stuck,
     isQuitting: () => launch.quitting,
-    errorBox,
     quit: life.quit,
-    t,
-    log,
   })
 
-  const startupScreen = wireStartupScreen({ shell, launch, icon, words })
+  const startupScreen = wireStartupScreen({ ...common, icon })
   const mainWindow = wireMainWindow({
-    shell,
-    launch,
-    places,
-    server,
-    appWindows,
-    preferences,
+    ...common,
     startupScreen: startupScreen.current,
     softwareRendering: launching.softwareRendering,
-    pageStopped: () => links.deliver(),
+    pageStopped() {
+      links.deliver()
+      menu.pageChanged()
+    },
     openThisComputer: () => void placeSwitch.goTo(LOCAL_ID),
     watch: (window) => native.watch(window),
-    env,
-    words,
-    log,
   })
-  const links = wireLinks({ shell, launching, mainWindow, appWindows })
-  const senders = wireSenders({ shell, mainWindow, appWindows, places, env })
-  const placeSwitch = wirePlaces({
-    ...{ shell, launch, places, lease, defaultDir, localServer, mainWindow, senders, errorBox, t, log },
-  })
+  const links = wireLinks({ ...common, launching, mainWindow })
+  const senders = wireSenders({ ...common, mainWindow })
+  const placeSwitch = wirePlaces({ ...common, localServer, mainWindow, senders })
   const native = wireNative({
-    shell,
-    appWindows,
+    ...common,
     mainWindow: mainWindow.current,
     localOrHome: senders.localOrHome,
     reveal: links.reveal,
     windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
     icon,
-    menuChanged() {},
-    t,
-    log,
+    menuChanged: () => menu.refresh(),
   })
-  const files = wireFiles({
-    shell,
-    mainWindow: mainWindow.current,
-    senders,
-    media: native.media,
-    serverPort: () => server.port,
-    t,
-  })
+  const menu = wireMenus({ ...common, placeSwitch, localServer, mainWindow, senders, loginItem: native.loginItem })
+  const { relabel } = wirePreferences({ ...common, mainWindow, senders, native, menu })
+  const files = wireFiles({ ...common, mainWindow: mainWindow.current, senders, media: native.media })
 
   const ready: ReadyStep[] = [
+    { name: 'words', run: relabel },
     { name: 'tray', run: native.openTray },
     {
       name: 'startup screen',

@@ -1,32 +1,25 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { accountName } from './account-name.ts'
-import { commandOutput } from './command-output.ts'
+import { accountFullName } from './account-name.ts'
 
-const named = (comment: string, { platform = 'linux' as NodeJS.Platform, uid = 1000 } = {}) =>
-  accountName({
-    platform,
-    user: () => ({ username: 'ana7', uid }),
-    run: async (program) =>
-      program === 'getent' ? `ana7:x:1000:1000:${comment}:/home/ana7:/bin/sh\n` : `${comment}\n`,
-  })
-
-test('only what looks like a person’s name is offered', async () => {
-  assert.equal(await named('Ana Souza,Room 4,555'), 'Ana Souza')
-  assert.equal(await named('Ana Souza', { platform: 'darwin' }), 'Ana Souza')
-  assert.equal(await named('ã'.repeat(120)), 'ã'.repeat(100))
-  for (const none of ['', ',Room 4', 'Administrator', 'ROOT', 'Ana 2', 'ana@example.com', 'ANA7'])
-    assert.equal(await named(none), null, none)
-  assert.equal(await named('Ana Souza', { uid: -1 }), null)
-  assert.equal(await named('Ana Souza', { platform: 'win32' }), null)
-  const unlisted = () => {
-    throw new Error('no such user')
-  }
-  assert.equal(await accountName({ user: unlisted, run: assert.fail }), null)
-})
-
-test('a program that fails or is missing prints nothing', async () => {
-  assert.equal(await commandOutput('/bin/echo', ['hello']), 'hello\n')
-  assert.equal(await commandOutput('/bin/sh', ['-c', 'echo half; exit 1']), '')
-  assert.equal(await commandOutput('/no/such/program', []), '')
+test('only what is plausibly a person’s name greets them', async () => {
+  const asked: string[] = []
+  const name = (comment: string, { platform = 'linux', uid = 1000 } = {}) =>
+    accountFullName({
+      platform: platform as NodeJS.Platform,
+      user: { username: 'ana', uid },
+      run: async (program, values) => {
+        asked.push([program, ...values].join(' '))
+        return platform === 'darwin' ? `${comment}\n` : `ana:x:1000:1000:${comment}:/home/ana:/bin/sh\n`
+      },
+    })
+  assert.equal(await name('Ana Sousa,Room 5,,'), 'Ana Sousa')
+  assert.equal(await name('Ana Sousa', { platform: 'darwin' }), 'Ana Sousa')
+  assert.equal((await name('A'.repeat(120)))?.length, 100)
+  assert.deepEqual(asked.slice(0, 2), ['getent passwd 1000', '/usr/bin/id -F'])
+  for (const nobody of ['', ',,,', 'Administrator', 'ROOT', 'Ana', 'ana@example.org', 'ubuntu24'])
+    assert.equal(await name(nobody), null, nobody)
+  asked.length = 0
+  assert.deepEqual([await name('Ana Sousa', { uid: -1 }), await name('Ana Sousa', { platform: 'win32' })], [null, null])
+  assert.deepEqual(asked, [])
 })

@@ -7,6 +7,7 @@ import { installFolderPickers } from '../files/folder-pickers.ts'
 import type { createMediaDownloads } from '../native/media-downloads.ts'
 import type { AppPermissions } from '../permissions/app-permissions.ts'
 import type { PageClasses } from '../senders/page-classes.ts'
+import type { LocalServer } from '../server-child/local-server.ts'
 import type { NativeText } from '../words/native-text.ts'
 
 /** What pages may do with the person's files, links and clipboard. */
@@ -15,19 +16,19 @@ export function wireFiles({
   mainWindow,
   senders,
   media,
-  serverPort,
+  server,
   t,
 }: {
   shell: Shell
   mainWindow: () => AppWindow | undefined
   senders: PageClasses & { permissions(): AppPermissions | undefined }
   media: ReturnType<typeof createMediaDownloads>
-  serverPort: () => number
+  server: LocalServer
   t: NativeText
 }) {
   const { hub, desk, windows, life } = shell
   const isRemoteClient = () => false
-  installFileChannels({ shell, ...senders, isRemoteClient, serverPort, t })
+  installFileChannels({ shell, ...senders, isRemoteClient, serverPort: () => server.port, t })
   installComputerChannels({ shell, mainWindow, ...senders, t })
   installFolderPickers({
     hub,

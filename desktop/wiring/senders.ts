@@ -1,3 +1,4 @@
+import type { Sender } from '../../platform/hub.ts'
 import type { Shell } from '../../platform/shell.ts'
 import { installCapabilities } from '../capabilities/capability-channel.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
@@ -53,6 +54,9 @@ export function wireSenders({
   return {
     ...classes,
     broadcastDesktopCapabilities,
+    /** Which of the window's own pages asks. */
+    pageKind: (from: Sender) =>
+      classes.cloudPageAsking(from) ?? (classes.activePageOrigin(from) ? 'server' : undefined),
     permissions: () => permissions,
     /** Once this computer's own pages are known: until then every permission is refused. */
     installPermissions(microphone: MicrophoneConsent) {

@@ -1,0 +1,151 @@
+import type { Shell } from '../../platform/shell.ts'
+import { createSettingsFile, localPageShown } from '../credentials/settings-file.ts'
+import type { HeldLease } from '../launch/data-folders.ts'
+import type { Log } from '../launch/launch-log.ts'
+import { createCloudMenu } from '../menus/cloud-menu.ts'
+import { createCloudOffers } from '../menus/cloud-offers.ts'
+import { keepApplicationMenu } from '../menus/keep-application-menu.ts'
+import { createMenuAction } from '../menus/menu-action.ts'
+import { installPlaceSwitcher } from '../menus/place-switcher.ts'
+import type { LoginItem } from '../native/login-item.ts'
+import { LOCAL_ID } from '../places/environments/environments.ts'
+import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
+import { createSettingsHere } from '../places/saving/settings-here.ts'
+import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
+import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import type { PageClasses } from '../senders/page-classes.ts'
+import type { NativeWords } from '../words/native-text.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+
+/** The app's menu and the menu of places. Clouds join them with the person's account. */
+export function wireMenus({
+  shell,
+  places,
+  placeSwitch,
+  localServer,
+  lease,
+  mainWindow,
+  senders,
+  loginItem,
+  errorBox,
+  words,
+  log,
+}: {
+  shell: Shell
+  places: SavedPlaces
+  placeSwitch: ReturnType<typeof wirePlaces>
+  localServer: Pick<ReturnType<typeof wireLocalServer>, 'server' | 'request'>
+  lease: HeldLease
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: PageClasses
+  loginItem: LoginItem
+  errorBox: (title: string, body: string) => Promise<unknown>
+  words: NativeWords
+  log: Log
+}) {
+  const { desk, hub, life } = shell
+  const { server, request } = localServer
+  const { goTo, clicks } = placeSwitch
+  const { t } = words
+  const window = mainWindow.current
+  const run = createMenuAction({ errorBox, t })
+  const noCloud = () => undefined
+
+  const { openWorkspaceSettings } = createSettingsHere({
+    places,
+    mainWindow,
+    goTo,
+    clicks,
+    localPage: mainWindow.ownPage,
+    serverReady: () => server.ready,
+    thinClient: () => false,
+    home: { refresh: async () => ({ kind: 'computer' }), show: async () => {} },
+    cloudAccount: {
+      canSignIn: () => false,
+      restored: async () => {},
+      origin: noCloud,
+      buying: () => false,
+      refresh: async () => {},
+    },
+  })
+  const actions = {
+    switchTo: goTo,
+    forget: (id: string) => placeSwitch.forget(id),
+    connectAnother: () => openWorkspaceSettings(),
+    hasThisComputer: () => true,
+  }
+  const cloudOffers = createCloudOffers({
+    possible: () => false,
+    serverReady: () => server.ready,
+    request,
+    onKnown: () => menu.refresh(),
+  })
+  const cloudMenu = createCloudMenu({
+    offers: cloudOffers,
+    savedCloud: noCloud,
+    statusLine: noCloud,
+    iconFor: noCloud,
+    addCloud() {},
+    run,
+    words,
+  })
+  const menu = keepApplicationMenu({
+    desk,
+    platform: process.platform,
+    appName: life.facts.name,
+    places: { ...actions, current: places.current, addFromClipboard: () => void placeSwitch.addFromClipboard() },
+    cloudMenu,
+    cloudHome: noCloud,
+    settingsFile: createSettingsFile({
+      here: () =>
+        localPageShown({
+          remoteAccess: false,
+          pageUrl: window()?.page.url() ?? '',
+          localOrigin: mainWindow.localOrigin(),
+          homePath: HOME_SCREEN_PATH,
+        }),
+      dataDir: lease.dir,
+      request,
+      desk,
+      t,
+      log,
+    }),
+    loginItem,
+    openSettings: () => window()?.page.send('app:open-settings'),
+    signInToOrganization: () =>
+      void run(() => openComputerSettings({ window, showLocal: () => goTo(LOCAL_ID) }, 'organization')),
+    run,
+    t,
+    log,
+  })
+  installPlaceSwitcher({
+    hub,
+    desk,
+    workspaceOnly: senders.workspaceOnly,
+    mainWindow: window,
+    platform: process.platform,
+    places: {
+      ...actions,
+      switcherRows: createSwitcherRows({
+        places,
+        platform: process.platform,
+        cloudHome: noCloud,
+        savedCloud: noCloud,
+        botsAway: () => false,
+        request,
+        words,
+      }),
+    },
+    workspaces: placeSwitch.workspaces,
+    homeAlone: placeSwitch.homeAlone,
+    cloudOffers,
+    cloudMenu,
+    run,
+    t,
+  })
+
+  return menu
+}

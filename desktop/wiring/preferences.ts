@@ -1,0 +1,70 @@
+import { join } from 'node:path'
+import type { Shell } from '../../platform/shell.ts'
+import type { AppWindows } from '../launch/app-windows.ts'
+import type { HeldLease } from '../launch/data-folders.ts'
+import type { Log } from '../launch/launch-log.ts'
+import { accountFullName } from '../native/account-name.ts'
+import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
+import { jsonFile } from '../preferences/json-file.ts'
+import { installPreferenceChannels } from '../preferences/preferences-channels.ts'
+import { deskTexts } from '../words/desk-texts.ts'
+import { relabelDesktop } from '../words/desktop-text.ts'
+import type { NativeWords } from '../words/native-text.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wireMenus } from './menus.ts'
+import type { wireNative } from './native.ts'
+import type { wireSenders } from './senders.ts'
+
+/** The person's choices for this computer, and the language in which the desktop speaks. */
+export function wirePreferences({
+  shell,
+  preferences,
+  lease,
+  mainWindow,
+  appWindows,
+  senders,
+  native,
+  menu,
+  words,
+  log,
+}: {
+  shell: Shell
+  preferences: DesktopPrefs
+  lease: HeldLease
+  mainWindow: ReturnType<typeof wireMainWindow>
+  appWindows: AppWindows
+  senders: ReturnType<typeof wireSenders>
+  native: ReturnType<typeof wireNative>
+  menu: ReturnType<typeof wireMenus>
+  words: NativeWords
+  log: Log
+}) {
+  const relabel = () => {
+    shell.desk.setTexts(deskTexts(words.t))
+    relabelDesktop({
+      menu: menu.refresh,
+      trays: [native.tray()],
+      title: mainWindow.renewTitle,
+      badge: mainWindow.renewBadge,
+    })
+  }
+  installPreferenceChannels({
+    hub: shell.hub,
+    preferences,
+    pageKind: senders.pageKind,
+    cloudOffered: async () => false,
+    localConfig: () => jsonFile(join(lease.dir(), 'config.json')).read(),
+    systemName: accountFullName,
+    usageData: { silenced: () => false, chosen() {} },
+    language: { words, relabel, mainWindow: mainWindow.current, appWindows: appWindows.all, tellRail() {} },
+    frame: {
+      made: mainWindow.frameMade,
+      restarts: process.platform === 'win32',
+      changed: senders.broadcastDesktopCapabilities,
+    },
+    log,
+  })
+
+  /** Puts the words of this launch's language on whatever has some. */
+  return { relabel }
+}
