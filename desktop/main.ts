@@ -60,7 +60,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   })
   const server = createLocalServer({ packaged })
   /** What nearly every area needs. */
-  const common = {
+  const app = {
     shell,
     launch,
     places,
@@ -76,9 +76,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     log,
   }
 
-  const credentials = wireCredentials({ ...common, relaunch: () => mainWindow.relaunch() })
+  const credentials = wireCredentials({ ...app, relaunch: () => mainWindow.relaunch() })
   const localServer = wireLocalServer({
-    ...common,
+    ...app,
     credentials,
     whenReady: [
       // A later start may land on another port than the first.
@@ -88,16 +88,16 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     logPath,
   })
   const bootFolder = createBootFolder({
-    ...common,
+    ...app,
     startServer: localServer.start,
     hasStuckServer: () => server.stuck,
     isQuitting: () => launch.quitting,
     quit: life.quit,
   })
 
-  const startupScreen = wireStartupScreen({ ...common, icon })
+  const startupScreen = wireStartupScreen({ ...app, icon })
   const mainWindow = wireMainWindow({
-    ...common,
+    ...app,
     startupScreen: startupScreen.current,
     softwareRendering: launching.softwareRendering,
     pageStopped() {
@@ -107,11 +107,11 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openThisComputer: () => void placeSwitch.goTo(LOCAL_ID),
     watch: (window) => native.watch(window),
   })
-  const links = wireLinks({ ...common, launching, mainWindow })
-  const senders = wireSenders({ ...common, mainWindow })
-  const placeSwitch = wirePlaces({ ...common, localServer, mainWindow, senders })
+  const links = wireLinks({ ...app, launching, mainWindow })
+  const senders = wireSenders({ ...app, mainWindow })
+  const placeSwitch = wirePlaces({ ...app, localServer, mainWindow, senders })
   const native = wireNative({
-    ...common,
+    ...app,
     mainWindow: mainWindow.current,
     localOrHome: senders.localOrHome,
     reveal: links.reveal,
@@ -119,9 +119,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     icon,
     menuChanged: () => menu.refresh(),
   })
-  const menu = wireMenus({ ...common, placeSwitch, localServer, mainWindow, senders, loginItem: native.loginItem })
-  const { relabel } = wirePreferences({ ...common, mainWindow, senders, native, menu })
-  const files = wireFiles({ ...common, mainWindow: mainWindow.current, senders, media: native.media })
+  const menu = wireMenus({ ...app, placeSwitch, localServer, mainWindow, senders, loginItem: native.loginItem })
+  const { relabel } = wirePreferences({ ...app, mainWindow, senders, native, menu })
+  const files = wireFiles({ ...app, mainWindow: mainWindow.current, senders, media: native.media })
 
   const ready: ReadyStep[] = [
     { name: 'words', run: relabel },

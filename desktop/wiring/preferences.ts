@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
-import type { HeldLease } from '../launch/data-folders.ts'
 import type { Log } from '../launch/launch-log.ts'
 import { accountFullName } from '../native/account-name.ts'
 import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
@@ -19,7 +18,8 @@ import type { wireSenders } from './senders.ts'
 export function wirePreferences({
   shell,
   preferences,
-  lease,
+  defaultDir,
+  env,
   mainWindow,
   appWindows,
   senders,
@@ -30,7 +30,9 @@ export function wirePreferences({
 }: {
   shell: Shell
   preferences: DesktopPrefs
-  lease: HeldLease
+  /** This computer's usual data folder. */
+  defaultDir: string
+  env: NodeJS.ProcessEnv
   mainWindow: ReturnType<typeof wireMainWindow>
   appWindows: AppWindows
   senders: ReturnType<typeof wireSenders>
@@ -39,6 +41,7 @@ export function wirePreferences({
   words: NativeWords
   log: Log
 }) {
+  const { packaged } = shell.life.facts
   const relabel = () => {
     shell.desk.setTexts(deskTexts(words.t))
     relabelDesktop({
@@ -53,9 +56,9 @@ export function wirePreferences({
     preferences,
     pageKind: senders.pageKind,
     cloudOffered: async () => false,
-    localConfig: () => jsonFile(join(lease.dir(), 'config.json')).read(),
+    localConfig: jsonFile(join(defaultDir, 'config.json')).read,
     systemName: accountFullName,
-    usageData: { silenced: () => false, chosen() {} },
+    usageData: { silenced: () => !packaged || env.KIV_SMOKE_TEST === '1' || Boolean(env.CI), chosen() {} },
     language: { words, relabel, mainWindow: mainWindow.current, appWindows: appWindows.all, tellRail() {} },
     frame: {
       made: mainWindow.frameMade,
