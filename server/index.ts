@@ -42,8 +42,7 @@ else hear()
 process.on('disconnect', () => process.exit(0))
 process.on('SIGTERM', () => {
   if (readControl(dataDir).ignoreTermination) return
-  server.close(() => process.exit(0))
-  server.closeAllConnections()
+  process.exit(0)
 })
 
 if (!control.neverListen)

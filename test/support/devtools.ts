@@ -16,14 +16,23 @@ export function pagesAt(port: number) {
   return {
     targets,
     /** The page that shows this text, once there is one. */
-    showing: (text: string) =>
-      until(`a page that says "${text}"`, async () => {
-        for (const { webSocketDebuggerUrl } of await targets()) {
+    async showing(text: string) {
+      let seen: unknown[] = []
+      const find = async () => {
+        const said: unknown[] = []
+        for (const { url, webSocketDebuggerUrl } of await targets()) {
           const run = (script: string) => evaluate(webSocketDebuggerUrl, script)
-          if (await run(`document.body?.innerText.includes(${JSON.stringify(text)})`).catch(() => false)) return { run }
+          const words = await run('document.body?.innerText').catch((error) => error.message)
+          if (String(words).includes(text)) return { run }
+          said.push([url.slice(0, 80), words])
         }
+        seen = said
         return undefined
-      }),
+      }
+      return until(`a page that says "${text}"`, find).catch((error) => {
+        throw new Error(`${error.message}; there were ${JSON.stringify(seen)}`)
+      })
+    },
   }
 }
 
@@ -33,13 +42,15 @@ async function evaluate(address: string, expression: string): Promise<unknown> {
     socket.onopen = done
     socket.onerror = () => fail(new Error('the page is gone'))
   })
-  const answered = new Promise<string>((done) => {
+  const answered = new Promise<string>((done, fail) => {
     socket.onmessage = ({ data }) => done(String(data))
+    socket.onclose = () => fail(new Error('the page is gone'))
   })
   const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
   socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
-  const { result } = JSON.parse(await answered)
+  const { result, error } = JSON.parse(await answered)
   socket.close()
+  if (error) throw new Error(error.message)
   if (result.exceptionDetails) throw new Error(result.exceptionDetails.exception?.description ?? 'the script failed')
   return result.result.value
 }
