@@ -21,6 +21,7 @@ import { wireLocalServer } from './wiring/local-server.ts'
 import { wireMainWindow } from './wiring/main-window.ts'
 import { wireMenus } from './wiring/menus.ts'
 import { wireNative } from './wiring/native.ts'
+import { wireNewBotThere } from './wiring/new-bot-there.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wirePreferences } from './wiring/preferences.ts'
 import { wireQuit } from './wiring/quit.ts'
@@ -105,11 +106,15 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       menu.pageChanged()
     },
     openThisComputer: () => void placeSwitch.goTo(LOCAL_ID),
-    watch: (window) => native.watch(window),
+    watch(window) {
+      native.watch(window)
+      newBot.watch(window)
+    },
   })
   const links = wireLinks({ ...app, launching, mainWindow })
   const senders = wireSenders({ ...app, mainWindow })
   const placeSwitch = wirePlaces({ ...app, localServer, mainWindow, senders })
+  const newBot = wireNewBotThere({ ...app, placeSwitch, mainWindow, senders })
   const native = wireNative({
     ...app,
     mainWindow: mainWindow.current,

@@ -7,6 +7,7 @@ import { createCloudOffers } from '../menus/cloud-offers.ts'
 import { keepApplicationMenu } from '../menus/keep-application-menu.ts'
 import { createMenuAction } from '../menus/menu-action.ts'
 import { installPlaceSwitcher } from '../menus/place-switcher.ts'
+import { installSettingsPlaces } from '../menus/settings-places.ts'
 import type { LoginItem } from '../native/login-item.ts'
 import { LOCAL_ID } from '../places/environments/environments.ts'
 import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
@@ -145,6 +146,21 @@ export function wireMenus({
     cloudMenu,
     run,
     t,
+  })
+
+  installSettingsPlaces({
+    hub,
+    desk,
+    workspaceOnly: senders.workspaceOnly,
+    mainWindow: window,
+    rail() {
+      const { environments, activeId } = places.current()
+      const here = { id: LOCAL_ID, name: t('place.local') }
+      return [here, ...environments].map(({ id, name }) => ({ id, name, active: id === activeId, opens: true }))
+    },
+    open: goTo,
+    shows: (id) => places.current().activeId === id,
+    openSettings: (page) => window()?.page.send('app:open-settings', page),
   })
 
   return menu

@@ -191,6 +191,8 @@ export function createBlankPages({
   }
 }
 
+/** The first page alone comes by its own address; all others wait to be let go. */
+const isThrough = `location.protocol === 'data:' && performance.getEntriesByType('navigation')[0]?.loadEventEnd > 0`
 const openBlank = `void window.open('about:blank', '', 'noopener,popup,width=800,height=600')`
 
 /** Runs it where the page's own scripts have changed nothing. */
@@ -211,7 +213,11 @@ async function ready(info: TargetInfo, session: Session, title: string): Promise
   })
   session.send('Page.enable')
   session.send('Runtime.runIfWaitingForDebugger')
-  await stopped
+  // On a busy machine the engine's first page is through before anybody hears of it, and nothing more is told.
+  const { result } = await session
+    .send('Runtime.evaluate', { expression: isThrough })
+    .catch(() => ({ result: undefined }))
+  if (!result?.value) await stopped
   await session.send('Runtime.evaluate', { expression: `document.title = '${title}'` })
   return { target: info.targetId, context: info.browserContextId ?? '', session, title }
 }

@@ -1,0 +1,50 @@
+import type { Shell } from '../../platform/shell.ts'
+import type { AppWindow } from '../../platform/windows.ts'
+import { createNewBotThere, installNewBotThere } from '../places/new-bot-there.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
+import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import type { PageClasses } from '../senders/page-classes.ts'
+import type { NativeText } from '../words/native-text.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+
+/** "New bot" for another place: the window goes there first. */
+export function wireNewBotThere({
+  shell,
+  places,
+  placeSwitch,
+  mainWindow: { current, localOrigin },
+  senders,
+  t,
+}: {
+  shell: Shell
+  places: SavedPlaces
+  placeSwitch: ReturnType<typeof wirePlaces>
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: PageClasses
+  t: NativeText
+}) {
+  const there = createNewBotThere({
+    open: placeSwitch.goTo,
+    shown: () => (current()?.page.loading() ? undefined : current()?.page.url()),
+    send: (channel, ...values) => current()?.page.send(channel, ...values),
+    waking: (url) => url === localOrigin() + HOME_SCREEN_PATH,
+  })
+  installNewBotThere({
+    hub: shell.hub,
+    guard: senders.localWorkspaceOnly,
+    saved: () => places.current().environments,
+    cloudOrigin: () => undefined,
+    inPlace: async () => undefined,
+    turn: placeSwitch.clicks.turn,
+    there,
+    t,
+  })
+
+  return {
+    watch({ page }: AppWindow) {
+      page.on('navigated', ({ url }) => there.navigated(url, localOrigin()))
+      page.on('stopped', there.arrived)
+    },
+  }
+}
