@@ -60,12 +60,27 @@ export async function createSurfaces({ display }: { display: Display }): Promise
     engineStarted(pid) {
       engine = pid
       engineClients.clear()
+      // On a busy machine its first windows are there by now, perhaps in a window manager's frame.
+      void takeFrom(root, 2)
     },
     claim: (title) =>
       new Promise((settle) => {
         claims.set(title, settle)
         for (const { id } of caught.values()) match(id)
       }),
+  }
+
+  async function takeFrom(parent: number, depth: number): Promise<void> {
+    const tree = await display.ask<{ children: number[] }>((done) => X.QueryTree(parent, done)).catch(() => undefined)
+    const others = tree?.children.filter((id) => !display.owns(id) && !caught.has(id)) ?? []
+    await Promise.all(
+      others.map(async (id) => {
+        if ((await ownerOf(id).catch(() => undefined)) === engine) {
+          engineClients.add(display.clientOf(id))
+          if (!caught.has(id)) take(id)
+        } else if (depth > 1) await takeFrom(id, depth - 1)
+      }),
+    )
   }
 
   async function ownerOf(window: number): Promise<number | undefined> {
