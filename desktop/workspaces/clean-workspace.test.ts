@@ -18,8 +18,8 @@ beforeEach(() => {
 test('no folder of a workspace ever lies in the data folder, however that is written', () => {
   for (const dataDir of ['/home/a/.marlzelk', '/home/a/.marlzelk/', '/home/a/.marlzelk/.', '/home/a/b/../.marlzelk']) {
     assert.equal(cleanWorkspaceDir(dataDir), '/home/a/.marlzelk-clean')
-    assert.equal(profileDir(dataDir, 'work'), '/home/a/.marlzelk-profiles/work')
-    assert.equal(profileAt(dataDir, '/home/a/.marlzelk-profiles/work/'), 'work')
+    assert.equal(profileDir(dataDir, 'play'), '/home/a/.marlzelk-profiles/play')
+    assert.equal(profileAt(dataDir, '/home/a/.marlzelk-profiles/play/'), 'play')
   }
   for (const dir of ['/home/a/.marlzelk-profiles', '/home/a/.marlzelk-profiles/Work', '/home/a/.marlzelk', undefined])
     assert.equal(profileAt('/home/a/.marlzelk', dir), undefined)

@@ -48,7 +48,7 @@ test('no folder is added that is another’s, holds another’s, or lies in one'
     environments: [cab, { id: 'f', kind: 'local', name: 'F', dataDir }],
   })
   const unix = having('/home/me/a/b')
-  const windows = having('D:\\Bots\\Work')
+  const windows = having('D:\\Bots\\Play')
   const cases: [EnvironmentsState, string, string, { name?: string; own?: string }?][] = [
     [places, '/home/me/.marlzelk-work', 'added'],
     [places, '/home/me', 'added'],
@@ -63,8 +63,8 @@ test('no folder is added that is another’s, holds another’s, or lies in one'
     [unix, '/', 'nested'],
     [unix, '/home/me/a/bc', 'added'],
     [unix, '/home/me/a/c', 'added'],
-    [windows, 'd:/bots/work/', 'duplicate'],
-    [windows, 'D:\\BOTS\\WORK\\x', 'nested'],
+    [windows, 'd:/bots/play/', 'duplicate'],
+    [windows, 'D:\\BOTS\\PLAY\\x', 'nested'],
     [windows, 'c:/users/me/.marlzelk/x', 'nested', { own: 'C:\\Users\\Me\\.marlzelk' }],
     [windows, '\\\\NAS\\own\\x', 'nested', { own: '\\\\nas\\own' }],
     [windows, '\\\\nas\\other', 'added', { own: '\\\\nas\\own' }],
