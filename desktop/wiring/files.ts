@@ -4,6 +4,7 @@ import { installComputerChannels } from '../files/computer-channels.ts'
 import { installDownloads } from '../files/downloads.ts'
 import { installFileChannels } from '../files/file-channels.ts'
 import { installFolderPickers } from '../files/folder-pickers.ts'
+import { readChosenSkillFolder } from '../files/skill-folder.ts'
 import type { createMediaDownloads } from '../native/media-downloads.ts'
 import type { AppPermissions } from '../permissions/app-permissions.ts'
 import type { PageClasses } from '../senders/page-classes.ts'
@@ -36,7 +37,7 @@ export function wireFiles({
     windows,
     mainWindow,
     isRemoteClient,
-    readSkillFolder: async () => ({ error: 'missing' }),
+    readSkillFolder: readChosenSkillFolder,
     t,
   })
 
