@@ -129,7 +129,6 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const files = wireFiles({ ...app, mainWindow: mainWindow.current, senders, media: native.media })
 
   const ready: ReadyStep[] = [
-    { name: 'words', run: relabel },
     { name: 'tray', run: native.openTray },
     {
       name: 'startup screen',
@@ -139,6 +138,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         credentials.startReading()
       },
     },
+    // Nobody reads them before something is on the screen.
+    { name: 'words', run: relabel },
     { name: 'data folder', run: async () => packaged && !(await bootFolder.lease()) && 'stop' },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => packaged && void life.claimScheme('marlzelk') },
@@ -164,9 +165,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 
   const releaseFolder = () => lease.release('data-directory lease release failed')
   const lastWindow = wireQuit({
+    ...app,
     life,
-    launch,
-    appWindows,
     plan: {
       before: [{ name: 'needs-you pill', run: native.needsYou.close }],
       closers: [{ name: 'startup screen', run: () => startupScreen.current()?.dispose() }],
@@ -179,7 +179,6 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'tray', run: () => native.tray()?.destroy() },
       ],
     },
-    log,
   })
   // An end that skips the last stage still gives the folder back.
   process.once('exit', releaseFolder)

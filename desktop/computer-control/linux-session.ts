@@ -1,11 +1,8 @@
 export type LinuxSession = 'wayland' | 'x11' | 'headless' | 'unknown'
 
 /** What the desktop calls itself. */
-export const desktopNames = ({ XDG_CURRENT_DESKTOP = '', XDG_SESSION_DESKTOP = '' }: NodeJS.ProcessEnv): string[] =>
+const desktopNames = ({ XDG_CURRENT_DESKTOP = '', XDG_SESSION_DESKTOP = '' }: NodeJS.ProcessEnv): string[] =>
   [XDG_CURRENT_DESKTOP, XDG_SESSION_DESKTOP].flatMap((names) => names.toLowerCase().split(':')).filter(Boolean)
-
-export const isHyprlandSession = (env: NodeJS.ProcessEnv = process.env) =>
-  /^[A-Za-z0-9_.-]{1,200}$/.test(env.HYPRLAND_INSTANCE_SIGNATURE ?? '') && desktopNames(env).includes('hyprland')
 
 /** Undefined when the desktop doesn't name itself. */
 export function ubuntuDesktop(env: NodeJS.ProcessEnv): boolean | undefined {

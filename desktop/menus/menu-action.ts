@@ -1,3 +1,4 @@
+import { ENVIRONMENTS_SAVE_FAILED } from '../places/environments/environments-file.ts'
 import type { NativeText } from '../words/native-text.ts'
 
 export type RunMenuAction = (action: () => unknown) => Promise<void>
@@ -10,7 +11,7 @@ export const createMenuAction =
       await action()
     } catch (error) {
       const { code, message } = error as Error & { code?: string }
-      const notSaved = code === 'environments-save-failed'
+      const notSaved = code === ENVIRONMENTS_SAVE_FAILED
       const body = notSaved ? t('native.dialog.updateServers.saveFailed') : message
       await errorBox(t('native.dialog.updateServers.title'), body)
     }

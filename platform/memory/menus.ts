@@ -1,6 +1,7 @@
-import type { Desk, MenuItem, MenuRole, Tray } from '../desk.ts'
+import type { Desk, MenuItem, Tray } from '../desk.ts'
 import { createEmitter } from '../emitter.ts'
 import type { Off } from '../events.ts'
+import { createRoles } from '../menu-roles.ts'
 import type { Page } from '../pages.ts'
 import type { Picture } from '../pictures.ts'
 import type { AppWindow } from '../windows.ts'
@@ -24,6 +25,7 @@ export function createMenus({ focused, quit, hasTray, hasShortcuts }: MenuNeeds)
   const popUps = createAwaited<{ rows: Rows; over: AppWindow }, undefined>('menu')
   const shortcuts = new Map<string, () => void>()
   const trayEvents = createEmitter<{ click: undefined }>()
+  const carryOut = createRoles({ quit, toggleTools() {} })
   let appMenu: Rows = []
   let tray: { icon: Picture; tooltip: string; items: Rows } | undefined
 
@@ -110,7 +112,7 @@ export function createMenus({ focused, quit, hasTray, hasShortcuts }: MenuNeeds)
   function use({ click, role }: MenuItem, at: Place | undefined) {
     if (role === 'quit') quit()
     else if (!role) click?.()
-    else if (at) roles[role]?.(at)
+    else if (at) carryOut(role, at)
   }
 }
 
@@ -126,25 +128,3 @@ function find(rows: Rows = [], row: string): MenuItem | undefined {
 
 /** An item and all below it. */
 const flat = (item: MenuItem): MenuItem[] => [item, ...(item.items ?? []).flatMap(flat)]
-
-type Role = (at: Place) => void
-const edit =
-  (action: Parameters<Page['edit']>[0]): Role =>
-  ({ page }) =>
-    page.edit(action)
-
-const roles: { readonly [Name in MenuRole]?: Role } = {
-  undo: edit('undo'),
-  redo: edit('redo'),
-  cut: edit('cut'),
-  copy: edit('copy'),
-  paste: edit('paste'),
-  pasteAndMatchStyle: edit('pasteAndMatchStyle'),
-  delete: edit('delete'),
-  selectAll: edit('selectAll'),
-  reload: ({ page }) => page.reload(),
-  forceReload: ({ page }) => page.reload('past-cache'),
-  resetZoom: ({ page }) => page.setZoom(1),
-  minimize: ({ window }) => window.set('minimised'),
-  close: ({ window }) => window.close(),
-}

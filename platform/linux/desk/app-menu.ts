@@ -1,10 +1,10 @@
 import type { MenuItem, MenuRole } from '../../desk.ts'
+import type { Focused } from '../../menu-roles.ts'
 import type { Page } from '../../pages.ts'
 import type { Windows } from '../../windows.ts'
 import { chordOf } from './accelerators.ts'
 import { acceleratorOf } from './menu-rows.ts'
 import type { Menus } from './menus.ts'
-import type { Focused } from './roles.ts'
 
 /** The engine itself does these to texts when their usual keys are pressed. */
 const byEngine: readonly (MenuRole | undefined)[] = [

@@ -1,6 +1,6 @@
-import type { MenuRole } from '../../desk.ts'
-import type { EditAction, Page } from '../../pages.ts'
-import type { AppWindow } from '../../windows.ts'
+import type { MenuRole } from './desk.ts'
+import type { EditAction, Page } from './pages.ts'
+import type { AppWindow } from './windows.ts'
 
 /** What a role acts on: the page that had the keyboard, and its window. */
 export interface Focused {
