@@ -1,5 +1,5 @@
 /** The page events count on each document being loaded anew, and on one document at a time. */
-const features = ['BackForwardCache', 'Prerender2', 'Translate', 'OptimizationHints', 'MediaRouter']
+const features = ['BackForwardCache', 'Prerender2', 'OptimizationHints', 'MediaRouter']
 
 /** What every start of the engine is given, besides the page to open. */
 export function engineFlags({

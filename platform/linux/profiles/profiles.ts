@@ -135,6 +135,7 @@ export function createProfiles({
       hardware: { screen_capture_enabled: partition === screenPartition },
       download: { prompt_for_download: false },
       credentials_enable_service: false,
+      translate: { enabled: false },
       // Partitions in memory are windows of this kind. What an earlier launch allowed sites is forgotten.
       extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
