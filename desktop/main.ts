@@ -88,13 +88,6 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ],
     logPath,
   })
-  const bootFolder = createBootFolder({
-    ...app,
-    startServer: localServer.start,
-    hasStuckServer: () => server.stuck,
-    isQuitting: () => launch.quitting,
-    quit: life.quit,
-  })
 
   const startupScreen = wireStartupScreen({ ...app, icon })
   const mainWindow = wireMainWindow({
@@ -114,6 +107,14 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const links = wireLinks({ ...app, launching, mainWindow })
   const senders = wireSenders({ ...app, mainWindow })
   const placeSwitch = wirePlaces({ ...app, localServer, mainWindow, senders })
+  const bootFolder = createBootFolder({
+    ...app,
+    workspace: placeSwitch.lastWorkspace,
+    startServer: localServer.start,
+    hasStuckServer: () => server.stuck,
+    isQuitting: () => launch.quitting,
+    quit: life.quit,
+  })
   const newBot = wireNewBotThere({ ...app, placeSwitch, mainWindow, senders })
   const native = wireNative({
     ...app,
@@ -159,7 +160,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'permissions', run: () => senders.installPermissions(placeSwitch.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => native.capture.watch(shell.profiles.get()) },
-    { name: 'first window', run: () => void (launch.hiddenStart || mainWindow.create()) },
+    { name: 'first window', run: () => (launch.hiddenStart ? undefined : placeSwitch.openFirst()) },
     { name: 'windows for links', run: links.openWindows },
   ]
 

@@ -101,6 +101,27 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   await again.ended
 })
 
+test('the workspace that the person left the app in opens again, on the first server of the next start', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const port = await freePort()
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const page = () => pagesAt(port).showing('Your team is at home')
+  const first = open()
+  await (await page()).run(`fwb.workspaces.local.create('Café')`)
+  await until('it to be remembered', () => existsSync(join(home.folder, 'Marlzelk', 'home-place.json')))
+  first.kill('SIGTERM')
+  await first.ended
+
+  const starts = () => home.log().split('server ready').length
+  const before = starts()
+  const next = open()
+  const { profileName } = (await (await page()).run('fwb.workspaces.state()')) as { profileName?: string }
+  assert.deepEqual([profileName, starts()], ['Café', before + 1])
+  next.kill('SIGTERM')
+  await next.ended
+})
+
 test('a server that dies comes back; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)

@@ -5,7 +5,13 @@ import { englishText } from '../words/native-text.ts'
 import { createBootFolder } from './boot-folder.ts'
 import { createHeldLease } from './data-folders.ts'
 
-function boot({ active = '/home/me/.marlzelk-work', missing = false, broken = [] as string[], answers = [true] } = {}) {
+function boot({
+  active = '/home/me/.marlzelk-work',
+  workspace = undefined as string | undefined,
+  missing = false,
+  broken = [] as string[],
+  answers = [true],
+} = {}) {
   const did: string[] = []
   const lines: string[] = []
   const boxes: string[] = []
@@ -34,6 +40,7 @@ function boot({ active = '/home/me/.marlzelk-work', missing = false, broken = []
         if (broken.includes('save')) throw new Error('disk full')
       },
     },
+    workspace: { folder: () => workspace, forget: () => did.push('forget workspace') },
     lease,
     defaultDir: '/home/me/.marlzelk',
     startServer: async () => {
@@ -68,6 +75,7 @@ test('a folder whose server won’t start gives way to the default one', async (
   assert.ok(await app.fallBack())
   assert.deepEqual(app.did, [
     'lease /home/me/.marlzelk-work',
+    'forget workspace',
     'stay here',
     'release /home/me/.marlzelk-work',
     'lease /home/me/.marlzelk or /home/me/.former',
@@ -76,6 +84,18 @@ test('a folder whose server won’t start gives way to the default one', async (
   assert.deepEqual(app.boxes, [t('native.boot.unhealthy.title')])
   assert.ok(await app.fallBack(), 'the default folder has nothing to fall back to')
   assert.equal(app.boxes.length, 1)
+})
+
+test('the workspace open last comes first; where another server has it, the launch goes on without it', async () => {
+  const workspace = '/home/me/.marlzelk-profiles/cafe'
+  const free = boot({ workspace })
+  assert.ok(await free.lease())
+  assert.deepEqual(free.did, [`lease ${workspace}`])
+
+  const taken = boot({ workspace, broken: [`take ${workspace}`] })
+  assert.ok(await taken.lease())
+  assert.deepEqual([taken.did, taken.boxes], [['forget workspace', 'lease /home/me/.marlzelk-work'], []])
+  assert.match(taken.lines.join(), /cafe is in use/)
 })
 
 test('when that fails too, or a server won’t stop, the app says so and then quits', async () => {

@@ -1,10 +1,11 @@
 import type { NativeText } from '../words/native-text.ts'
-import type { BootPlaces } from './boot-places.ts'
+import type { BootPlaces, BootWorkspace } from './boot-places.ts'
 import type { HeldLease } from './data-folders.ts'
 import type { Log } from './launch-log.ts'
 
 interface Needs {
   readonly places: BootPlaces
+  readonly workspace: BootWorkspace
   readonly lease: HeldLease
   readonly defaultDir: string
   readonly startServer: () => Promise<boolean>
@@ -19,11 +20,12 @@ interface Needs {
 
 /** Which folder the local server starts on, and what becomes of the launch when a place's folder won't do. */
 export function createBootFolder(needs: Needs) {
-  const { places, lease, defaultDir, isQuitting, errorBox, t, log } = needs
+  const { places, workspace, lease, defaultDir, isQuitting, errorBox, t, log } = needs
 
   return {
     /** False when the launch ends here. */
     async lease(): Promise<boolean> {
+      if (tookWorkspace()) return true
       const { dataDir, missingDir } = places.bootFolder(defaultDir)
       if (missingDir) {
         log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
@@ -38,6 +40,7 @@ export function createBootFolder(needs: Needs) {
       const folder = lease.dir()
       if (isQuitting() || folder === defaultDir) return true
       log(`boot environment ${folder} did not start; falling back to the default data dir`)
+      workspace.forget()
       stayHere()
       let started = false
       if (!needs.hasStuckServer()) {
@@ -53,6 +56,19 @@ export function createBootFolder(needs: Needs) {
       needs.quit()
       return false
     },
+  }
+
+  /** One that can't open gives way without a word. */
+  function tookWorkspace(): boolean {
+    try {
+      const folder = workspace.folder()
+      if (folder) lease.take(folder)
+      return folder !== undefined
+    } catch (error) {
+      log(`the workspace open last time can't open now (${(error as Error).message})`)
+      workspace.forget()
+      return false
+    }
   }
 
   /** A choice that can't be saved still holds for this launch. */

@@ -5,3 +5,10 @@ export interface BootPlaces {
   /** Makes this computer the place on screen, and saves that. */
   stayHere(): void
 }
+
+/** The workspace of this computer's own to start on, when the person closed the app there. */
+export interface BootWorkspace {
+  /** Fails when the folder can't be made ready. */
+  folder(): string | undefined
+  forget(): void
+}

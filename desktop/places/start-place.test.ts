@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { openStartPlace, type RememberedPlace } from './start-place.ts'
+import type { RememberedPlace } from './home-places.ts'
+import { openStartPlace } from './start-place.ts'
 
 const team: RememberedPlace = { team: 't', name: 'Crew', origin: 'https://crew.example' }
 const ownCloud: RememberedPlace = { cloud: 'c' }
@@ -12,6 +13,8 @@ interface World {
   /** Whether My Cloud runs, or nothing while nobody is signed in. */
   cloudRuns?: boolean | undefined
   home?: 'cloud' | 'computer'
+  /** The bots moved to a Cloud that nobody here can reach. */
+  clean?: boolean
   /** The place that is still listed and running, or a workspace that opens. */
   opens?: readonly (RememberedPlace | 'default')[]
   server?: boolean | 'sign-in' | 'own' | undefined | Error
@@ -21,7 +24,7 @@ interface World {
 }
 
 async function launch(world: World) {
-  const { cloudRuns, home = 'cloud', opens = [], choosesAt } = { cloudRuns: true, ...world }
+  const { cloudRuns, home = 'cloud', clean = false, opens = [], choosesAt } = { cloudRuns: true, ...world }
   const did: string[] = []
   const lines: string[] = []
   let last = world.last
@@ -37,7 +40,7 @@ async function launch(world: World) {
     home: {
       async refresh() {
         step('refresh')
-        return { kind: home }
+        return { kind: home, clean }
       },
       async show() {
         step('show')
@@ -71,6 +74,7 @@ test('the place on screen last opens again, and nothing else before it', async (
     [{ last: ownCloud, opens: [ownCloud] }, 'remembered', 'show'],
     [{ last: server, server: true }, 'remembered', 'server s'],
     [{ last: server, server: true, cloudRuns: undefined, home: 'computer' }, 'remembered', 'server s'],
+    [{ last: work, opens: [work], cloudRuns: undefined, home: 'computer' }, 'remembered', 'open work'],
   ]
   for (const [world, went, did] of cases) {
     const start = await launch(world)
@@ -86,6 +90,7 @@ test('a place that can’t open gives way to My Cloud, else to this computer, an
     [{ last: ownCloud }, 'cloud', 'show', 'cloud'],
     [{ last: server, server: false }, 'cloud', 'server s, show', 'server'],
     [{ last: server, server: new Error('no disk') }, 'cloud', 'server s, show', 'server'],
+    [{ last: work, cloudRuns: undefined, home: 'computer' }, 'cloud', 'open work, show', 'profile'],
     [{ ...asleep, opens: ['default'] }, 'this-mac', 'open work, open default', 'profile'],
     [asleep, 'cloud', 'open work, open default, show', 'profile'],
     [{ ...asleep, opens: ['default'], home: 'computer' }, 'cloud', 'open work, show', 'profile'],
@@ -102,7 +107,8 @@ test('home opens instead where the person must sign in first, and only this comp
   const signedOut = { cloudRuns: undefined }
   const cases: [World, did: string, kept: boolean][] = [
     [{ ...signedOut, last: work, opens: [work] }, 'show', true],
-    [{ ...signedOut, last: team, opens: [team] }, 'show', true],
+    [{ ...signedOut, last: work, opens: [work], home: 'computer', clean: true }, 'show', true],
+    [{ ...signedOut, last: team, opens: [team], home: 'computer' }, 'show', true],
     [{ ...signedOut, last: server, server: false }, 'server s, show', true],
     [{ ...signedOut, last: server, server: 'sign-in' }, 'server s, show', true],
     [{ last: server, server: 'sign-in', home: 'computer' }, 'server s, show', true],

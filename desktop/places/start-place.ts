@@ -1,25 +1,17 @@
 import type { Log } from '../launch/launch-log.ts'
+import type { HomePlaces, RememberedPlace, TeamOrOwnCloud } from './home-places.ts'
 import type { ServerReopened } from './start/reopen-server.ts'
-
-/** A Cloud that the hosted service lists; its name and address are known while it is a saved place. */
-type ListedCloud = { readonly name?: string; readonly origin?: string }
-type TeamOrOwnCloud = ({ readonly team: string } | { readonly cloud: string }) & ListedCloud
-/** The place to open next time, when it isn't My Cloud. */
-export type RememberedPlace = { readonly profile: string } | { readonly server: string } | TeamOrOwnCloud
 
 interface Needs {
   readonly home: {
-    /** Works out anew where the person's home is. */
-    refresh(): Promise<{ readonly kind: string }>
+    /** Works out anew where the person's home is; `clean` while nobody here can reach the bots that moved away. */
+    refresh(): Promise<{ readonly kind: string; readonly clean?: boolean }>
     /** Shows home, or a remembered team's or other own Cloud. */
     show(): Promise<unknown>
     /** By the signed-in session's word; nothing while nobody is signed in. */
     opensNow(place: 'cloud' | TeamOrOwnCloud): boolean | undefined
   }
-  readonly places: {
-    remembered(): RememberedPlace | undefined
-    remember(place: undefined): void
-  }
+  readonly places: HomePlaces
   /** This computer's own workspaces, where it has any to open. Opening one answers nothing when a newer switch took over. */
   readonly profiles: { open(id: string, stale: () => boolean): Promise<boolean | undefined> } | undefined
   readonly server: (id: string) => Promise<ServerReopened>
@@ -38,12 +30,14 @@ const whyHome = {
  * or this computer. Never asks anything. Answers where the window went.
  */
 export async function openStartPlace({ home, places, profiles, server, personChose, log }: Needs) {
-  const { kind } = await home.refresh()
+  const { kind, clean = false } = await home.refresh()
   if (personChose()) return 'chosen'
   const last = places.remembered()
+  if (!last) return showHome()
   const signedOut = () => home.opensNow('cloud') === undefined
-  // A saved server belongs to this computer. All else waits until the person is back.
-  if (!last || (!('server' in last) && signedOut())) return showHome()
+  const isWorkspaceAtHome = 'profile' in last && kind === 'computer' && !clean
+  // Both belong to this computer. All else waits until the person is back.
+  if (!('server' in last) && !isWorkspaceAtHome && signedOut()) return showHome()
 
   const opened = await reopen(last)
   if (opened === true) return 'remembered'
@@ -53,7 +47,7 @@ export async function openStartPlace({ home, places, profiles, server, personCho
     if (opened === 'own') places.remember(undefined)
     return showHome()
   }
-  if (signedOut()) return showHome()
+  if (!isWorkspaceAtHome && signedOut()) return showHome()
 
   log(`start: the place open last time can't open now (${kindOf(last)}); My Cloud instead`)
   places.remember(undefined)

@@ -1,10 +1,12 @@
 import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../launch/data-folders.ts'
 import type { Log } from '../launch/launch-log.ts'
 import type { LaunchState } from '../launch/launch-state.ts'
 import { createFolderSwitch } from '../places/folder-switch.ts'
+import { createHomePlaces, type RememberedPlace } from '../places/home-places.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
 import type { SavedPlaces } from '../places/saved-places.ts'
 import { createForgetPlace } from '../places/saving/forget-place.ts'
@@ -13,15 +15,18 @@ import { createNewFolder } from '../places/saving/new-folder.ts'
 import { installPlaceChannels } from '../places/saving/place-channels.ts'
 import { createFolderPurge } from '../places/saving/purge-folder.ts'
 import { createServerFromLink } from '../places/saving/server-from-link.ts'
-import type { RememberedPlace } from '../places/start-place.ts'
+import { createServerReopening } from '../places/start/reopen-server.ts'
+import { openStartPlace } from '../places/start-place.ts'
 import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { noHome, unwatchedServers } from '../places/switching/neighbours.ts'
 import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
+import { jsonFile } from '../preferences/json-file.ts'
 import { DESCRIPTOR } from '../servers/descriptor.ts'
 import { createServerConnect } from '../servers/server-connect.ts'
 import { onTailnet } from '../servers/tailnet.ts'
+import { reasonOf } from '../steps.ts'
 import type { NativeText } from '../words/native-text.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -62,7 +67,12 @@ export function wirePlaces({
   const { ownPage, localOrigin } = mainWindow
   const { server, supervisor, launcher, request } = localServer
   const window = mainWindow.current
-  const clicks = createPlaceSwitch<RememberedPlace>({ pageSettled: () => pageSettled(window()), log })
+  const homePlaces = createHomePlaces({ file: jsonFile(join(life.folder('data'), 'home-place.json')), places, log })
+  const clicks = createPlaceSwitch<RememberedPlace>({
+    kept: homePlaces.remembered,
+    pageSettled: () => pageSettled(window()),
+    log,
+  })
   const folders = createFolderSwitch({
     packaged,
     isQuitting: () => launch.quitting,
@@ -81,6 +91,7 @@ export function wirePlaces({
   const workspaces = wireWorkspaces({
     shell,
     places,
+    homePlaces,
     defaultDir,
     folders,
     clicks,
@@ -101,17 +112,18 @@ export function wirePlaces({
     workspaces: workspaces.own,
     servers: unwatchedServers,
     signedIn: createCloudHomeSignedIn(profiles.get().fetch),
-    remember() {},
+    remember: homePlaces.remember,
     log,
   })
   installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
 
+  async function ownEnvironmentId() {
+    const answer = await request(DESCRIPTOR, { signal: AbortSignal.timeout(OWN_SERVER_MS) })
+    return v.parse(descriptor, await answer.json()).environmentId
+  }
   const servers = createServerConnect({
     fetch: profiles.get().fetch,
-    async ownEnvironmentId() {
-      const answer = await request(DESCRIPTOR, { signal: AbortSignal.timeout(OWN_SERVER_MS) })
-      return v.parse(descriptor, await answer.json()).environmentId
-    },
+    ownEnvironmentId,
     tailnet: () => onTailnet(networkInterfaces()),
     t,
   })
@@ -175,7 +187,39 @@ export function wirePlaces({
     homeLine: () => undefined,
   })
 
+  /** The first window of a launch that the person sees. */
+  async function openFirst() {
+    const personChose = () => clicks.turn() > 0
+    const show = async () => mainWindow.current() ?? mainWindow.create()
+    try {
+      await openStartPlace({
+        // Nobody is signed in.
+        home: {
+          refresh: async () => ({ kind: 'computer', clean: workspaces.clean.marker().frozen }),
+          show,
+          opensNow: () => undefined,
+        },
+        places: homePlaces,
+        profiles: workspaces.own,
+        server: createServerReopening({
+          places,
+          mainWindow,
+          personChose,
+          fetch: profiles.get().fetch,
+          ownEnvironmentId,
+        }),
+        personChose,
+        log,
+      })
+    } catch (error) {
+      log(`start: ${reasonOf(error)}`)
+      await show()
+    }
+  }
+
   return {
+    openFirst,
+    lastWorkspace: workspaces.last,
     goTo,
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,

@@ -3,13 +3,14 @@ import type { Shell } from '../../platform/shell.ts'
 import type { Log } from '../launch/launch-log.ts'
 import { LOCAL_ID } from '../places/environments/environments.ts'
 import type { FolderSwitch } from '../places/folder-switch.ts'
+import type { HomePlaces, RememberedPlace } from '../places/home-places.ts'
 import type { SavedPlaces } from '../places/saved-places.ts'
-import type { RememberedPlace } from '../places/start-place.ts'
 import type { PlaceSwitch } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
 import type { PageClasses } from '../senders/page-classes.ts'
 import type { NativeText } from '../words/native-text.ts'
 import { createCleanWorkspace } from '../workspaces/clean-workspace.ts'
+import { createLastWorkspace } from '../workspaces/last-workspace.ts'
 import { createLocalProfiles } from '../workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../workspaces/switcher-workspaces.ts'
@@ -22,6 +23,7 @@ const work = v.object({ busy: v.nullish(v.string()) })
 export function wireWorkspaces({
   shell,
   places,
+  homePlaces,
   defaultDir,
   folders,
   clicks,
@@ -33,10 +35,11 @@ export function wireWorkspaces({
 }: {
   shell: Shell
   places: SavedPlaces
+  homePlaces: HomePlaces
   defaultDir: string
   folders: FolderSwitch
   clicks: PlaceSwitch<RememberedPlace>
-  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'navigate' | 'ownPage'>
+  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   request: (path: string, init: RequestInit) => Promise<Response>
   senders: PageClasses
   t: NativeText
@@ -62,7 +65,8 @@ export function wireWorkspaces({
     home: () => (clean.marker().frozen ? null : 'local'),
     window: { openProfile: async () => false, profile: () => undefined, showCloud: async () => {} },
     async showLocal() {
-      places.stayHere()
+      if (places.current().activeId !== LOCAL_ID) places.stayHere()
+      if (!mainWindow.current()) mainWindow.create({ deferNavigation: true })
       await mainWindow.navigate(mainWindow.ownPage())
     },
     showServer: async () => undefined,
@@ -75,7 +79,7 @@ export function wireWorkspaces({
     trash: shell.desk.trash,
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
     allowed: () => packaged,
-    remember() {},
+    remember: (place) => homePlaces.remember(place ?? undefined),
     changed() {},
     log,
   })
@@ -94,5 +98,6 @@ export function wireWorkspaces({
     own: { ...profiles, active: clean.active, profile: clean.profile, settled: clean.settled },
     clean,
     name: profiles.name,
+    last: createLastWorkspace({ homePlaces, places, profiles, defaultDir }),
   }
 }

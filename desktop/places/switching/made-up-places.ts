@@ -12,8 +12,8 @@ import { createServerSupervisor, type ServerSupervisor } from '../../server-chil
 import { englishText } from '../../words/native-text.ts'
 import { type EnvironmentsState, LOCAL_ID } from '../environments/environments.ts'
 import { createFolderSwitch } from '../folder-switch.ts'
+import type { RememberedPlace } from '../home-places.ts'
 import { createSavedPlaces } from '../saved-places.ts'
-import type { RememberedPlace } from '../start-place.ts'
 import { createPlaceSwitch } from './place-switch.ts'
 
 export const LOCAL = 'http://127.0.0.1:8799'

@@ -1,0 +1,32 @@
+import { LOCAL_ID } from '../places/environments/environments.ts'
+import type { HomePlaces } from '../places/home-places.ts'
+import type { SavedPlaces } from '../places/saved-places.ts'
+import { setUpFolder } from './first-settings.ts'
+import { profileDir } from './folders.ts'
+import type { LocalProfiles } from './local-profiles.ts'
+import { readLanguage } from './own-copy-files.ts'
+
+/** The workspace of this computer's own that was on screen when the app closed: its server is the one to start. */
+export const createLastWorkspace = ({
+  homePlaces,
+  places,
+  profiles,
+  defaultDir,
+}: {
+  homePlaces: HomePlaces
+  places: Pick<SavedPlaces, 'current'>
+  profiles: Pick<LocalProfiles, 'mode' | 'places'>
+  defaultDir: string
+}) => ({
+  /** Ready for a server. None where the bots live elsewhere: what opens is only known once the person is signed in. */
+  folder(): string | undefined {
+    const last = homePlaces.remembered()
+    if (!last || !('profile' in last)) return undefined
+    if (places.current().activeId !== LOCAL_ID || profiles.mode() !== 'local') return undefined
+    if (!profiles.places({ activeLocal: false }).some(({ id }) => id === last.profile)) return undefined
+    const folder = profileDir(defaultDir, last.profile)
+    setUpFolder(folder, readLanguage(defaultDir))
+    return folder
+  },
+  forget: () => homePlaces.remember(undefined),
+})
