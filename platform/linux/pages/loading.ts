@@ -12,6 +12,8 @@ interface Asked {
   /** The engine's id of the document it leads to, once the engine has answered. */
   document?: string | undefined
   answered: boolean
+  /** Counts how often the engine was told to load it. */
+  attempts: number
   /** That document is on screen, or was. */
   begun: boolean
   /** Why there is an error page instead. */
@@ -68,8 +70,8 @@ export function createLoading({
     lost() {
       release()
       busy.clear()
-      if (!asked && frames.main.url()) load(frames.main.url())
-      else if (asked?.answered) go(asked)
+      if (asked) go(asked)
+      else if (frames.main.url()) load(frames.main.url())
     },
     /** The page is gone for good. */
     end: () => drop('net::ERR_ABORTED'),
@@ -77,7 +79,7 @@ export function createLoading({
 
   function load(url: string): Promise<void> {
     drop('net::ERR_ABORTED')
-    const load: Asked = { url, answered: false, begun: false, ...Promise.withResolvers<void>() }
+    const load: Asked = { url, answered: false, attempts: 0, begun: false, ...Promise.withResolvers<void>() }
     load.promise.catch(() => {})
     asked = load
     loading = true
@@ -86,16 +88,18 @@ export function createLoading({
   }
 
   async function go(load: Asked) {
-    Object.assign(load, { answered: false, begun: false })
+    const attempt = load.attempts + 1
+    Object.assign(load, { answered: false, attempts: attempt, begun: false })
+    const isLatest = () => asked === load && load.attempts === attempt
     let body: Session | undefined
     try {
       body = await session()
-      if (asked !== load) return
+      if (!isLatest()) return
       const { loaderId, errorText } = await body.send('Page.navigate', { url: load.url })
-      if (asked === load) answered(load, loaderId, errorText)
+      if (isLatest()) answered(load, loaderId, errorText)
     } catch {
-      if (asked !== load) return
-      if (body?.ended()) return go(load)
+      // Where the engine has ended, `lost` goes on with it.
+      if (!isLatest() || body?.ended()) return
       const error = new LoadError(load.url, body ? 'net::ERR_INVALID_URL' : 'net::ERR_FAILED')
       tell('failed', error)
       settle(error)

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { settle } from '../../../test/support/made-up-clock.ts'
+import { createEmitter } from '../../emitter.ts'
+import type { PageEvents } from '../../pages.ts'
+import type { Session } from '../engine/session.ts'
+import { createFrames } from './frames.ts'
+import { createLoading } from './loading.ts'
+
+test('a load that meets an engine on its way out waits for the next one', async () => {
+  const sent: string[] = []
+  const body = (name: string, ended: boolean) =>
+    ({
+      ended: () => ended,
+      async send() {
+        sent.push(name)
+        if (sent.length > 5) return new Promise(() => {})
+        if (ended) throw new Error('the page is gone')
+        return { loaderId: 'd' }
+      },
+    }) as unknown as Session
+  let current = body('ended', true)
+  const events = createEmitter<PageEvents>()
+  const loading = createLoading({ events, frames: createFrames(1), session: async () => current })
+
+  void loading.load('http://127.0.0.1/')
+  await settle()
+  assert.deepEqual(sent, ['ended'])
+  current = body('next', false)
+  loading.lost()
+  await settle()
+  assert.deepEqual(sent, ['ended', 'next'])
+})
