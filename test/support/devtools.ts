@@ -46,9 +46,11 @@ async function evaluate(address: string, expression: string): Promise<unknown> {
     socket.onmessage = ({ data }) => done(String(data))
     socket.onclose = () => fail(new Error('the page is gone'))
   })
+  // A page that moves on at this very moment may never answer.
+  const limit = setTimeout(() => socket.close(), 20_000)
   const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
   socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
-  const { result, error } = JSON.parse(await answered)
+  const { result, error } = JSON.parse(await answered.finally(() => clearTimeout(limit)))
   socket.close()
   if (error) throw new Error(error.message)
   if (result.exceptionDetails) throw new Error(result.exceptionDetails.exception?.description ?? 'the script failed')
