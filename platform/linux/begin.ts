@@ -29,7 +29,9 @@ export type Begun = ReturnType<typeof beginLinuxShell>
  */
 export function beginLinuxShell(options: LinuxShellOptions) {
   const { facts, folder, entry, icon, command, args, env = process.env, log } = options
-  const switches = new Map<string, string>()
+  const locale = languageTag(env)
+  // The engine itself knows only the languages of its installed packs.
+  const switches = new Map([['accept-lang', locale]])
   const engineFolder = join(folder('data'), 'engine')
   const engine = createEngine({ folder: engineFolder, switches, ...testPort(env), log })
   const profiles = createProfiles({ engine, folder: engineFolder, log })
@@ -40,24 +42,32 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     command,
     args,
     switches,
-    locale: languageTag(env),
+    locale,
     engineVersion: engine.version,
     claimScheme: createSchemes({ entry, name: facts.name, icon, command, env, log }).claimScheme,
     log,
   })
 
-  // Not even a message box can be drawn without it.
+  const sayWhy = async (why: string) => {
+    const { lastWord } = await import('./bus/last-word.ts')
+    await lastWord({ app: facts.name, entry, env }, why).catch(() => {})
+  }
+
   engine.onOff((reason) => {
     log(`${reason} The app ends.`)
     process.exitCode = 1
-    life.quit()
+    void sayWhy(reason).finally(life.quit)
   })
 
   const begun = {
-    ...{ options, env, engine, profiles, blanks, life, events, emptied, complete },
-    /** For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. */
+    ...{ options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy },
+    /**
+     * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails
+     * where the disk is full or can't be written, since the engine would then show nothing.
+     */
     async startEngine() {
       await profiles.opened()
+      await profiles.flags(undefined)
       blanks.keepSpare(undefined)
       await new Promise((done) => setImmediate(done))
     },
@@ -74,8 +84,10 @@ function testPort({ KIV_TEST_DEVTOOLS_PORT: port }: NodeJS.ProcessEnv): { port?:
   return port ? { port: Number(port) } : {}
 }
 
-/** "de_AT.UTF-8" is the tag "de-AT". */
-function languageTag({ LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string {
-  const name = (LC_ALL || LC_MESSAGES || LANG || '').split('.')[0]?.replace('_', '-') ?? ''
+/** "de_AT.UTF-8" is the tag "de-AT". The person's list of languages comes before the locale, unless that is plain "C". */
+function languageTag({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string {
+  const locale = LC_ALL || LC_MESSAGES || LANG || 'C'
+  const preferred = locale === 'C' ? '' : LANGUAGE.split(':')[0]
+  const name = (preferred || locale).replace(/[.@].*/, '').replace('_', '-')
   return /^[a-z]{2,3}(-[A-Za-z]+)?$/.test(name) ? name : 'en-US'
 }

@@ -59,7 +59,7 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
   }
 
   async function follow(url: string, page: Page | undefined) {
-    const urls = [url]
+    const urls = [url.replace(/#.*/s, '')]
     for (;;) {
       const at = urls.at(-1) ?? url
       const response = await open(at, page).catch(() => undefined)

@@ -173,7 +173,7 @@ async function read(file: string) {
   }
 }
 
-/** On disk for good when it returns, name included. */
+/** On disk for good when it returns, name included where the disk can sync a folder. */
 async function write(file: string, text: string) {
   const folder = dirname(file)
   const draft = `${file}.new`
@@ -187,5 +187,6 @@ async function write(file: string, text: string) {
   }
   await rename(draft, file)
   const listing = await open(folder, 'r')
-  await listing.sync().finally(() => listing.close())
+  await listing.sync().catch(() => {})
+  await listing.close()
 }

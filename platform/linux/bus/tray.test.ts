@@ -14,7 +14,9 @@ const menuFace = 'com.canonical.dbusmenu'
 test('a panel shows the icon, clicks it, and reads and clicks its menu', async (t) => {
   const own = await startOwnBus(t)
   const trays = createTrays({ bus: own.connect(), id: 'app', title: 'App' })
-  assert.equal(await trays.addTray(icon(20), 'early'), undefined, 'no panel')
+  // At login the app can be there before the panel.
+  const tray = await trays.addTray(icon(20), 'Hello')
+  assert.ok(tray)
 
   const registered: string[] = []
   const startPanel = () =>
@@ -27,8 +29,6 @@ test('a panel shows the icon, clicks it, and reads and clicks its menu', async (
       },
     })
   let panel = await startPanel()
-  const tray = await trays.addTray(icon(20), 'Hello')
-  assert.ok(tray)
   const service = await until(() => registered[0])
   const item = { service, path: '/StatusNotifierItem', face: itemFace }
   const menu = { service, path: '/StatusNotifierItem/menu', face: menuFace }

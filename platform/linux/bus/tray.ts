@@ -22,7 +22,8 @@ export function createTrays({ bus, id, title }: { bus: Bus; id: string; title: s
   return { addTray }
 
   async function addTray(icon: Picture, tooltip: string): Promise<Tray | undefined> {
-    if (standing || !(await bus.taken(watcher.service))) return undefined
+    // The bus holds this name itself. A panel may still be to come: at login the app can be there first.
+    if (standing || !(await bus.taken('org.freedesktop.DBus'))) return undefined
     const { defineInterface, Variant } = (await import('dbus-native')).default
     if (standing) return undefined
     standing = true

@@ -51,6 +51,7 @@ test('a child is stopped politely or at once', async () => {
   ] as const) {
     const child = startChild(entry, { name: 'stay', env: {} })
     await next(child, 'message')
+    assert.ok(process.kill(-(child.pid as number), 0), 'a group of its own, which Ctrl+C doesn’t reach')
     assert.equal(child.stop(how), true)
     assert.equal(await next(child, 'exit'), code)
   }

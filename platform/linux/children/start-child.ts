@@ -50,6 +50,8 @@ export function createStartChild({ log }: { log: (line: string) => void }): Star
       try {
         return spawn(process.execPath, [entry, ...args], {
           argv0: name,
+          // Ctrl+C in a terminal is the app's to answer.
+          detached: true,
           env,
           stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
           serialization: 'advanced',

@@ -46,6 +46,7 @@ const common = `
 html, body { height: 100%; overflow: hidden; background: var(--back); }
 body { font: 14px/1.45 system-ui, sans-serif; color: var(--text); cursor: default; user-select: none; }
 svg { display: block; flex: none; }
+p, .label { unicode-bidi: plaintext; }
 button, input, select { font: inherit; color: inherit; }
 button {
   min-width: 84px; min-height: 34px; padding: 6px 16px; border: 1px solid var(--edge); border-radius: 7px;

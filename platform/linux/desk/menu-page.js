@@ -21,7 +21,8 @@ shell.on('mark', (row) => {
 
 addEventListener('mousemove', (event) => {
   const row = rowOf(event)
-  if (row === over) return
+  // A menu that opens under a resting pointer isn't pointed at yet.
+  if (row === over || !(event.movementX || event.movementY)) return
   over = row
   shell.tell('over', row)
 })

@@ -92,7 +92,7 @@ main {
 main > div { display: flex; align-items: center; gap: 8px; min-height: 30px; padding: 4px 10px; border-radius: 5px; }
 .marked { background: var(--accent); color: var(--on-accent); }
 [aria-disabled=true] { color: var(--soft); opacity: .6; }
-.label { flex: 1; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+.label { flex: 1; text-align: left; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .keys { padding-left: 28px; color: var(--soft); font-size: 13px; white-space: nowrap; }
 .keys:empty { padding: 0; }
 .marked .keys { color: inherit; opacity: .85; }

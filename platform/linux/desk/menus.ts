@@ -1,4 +1,5 @@
 import type { MenuItem } from '../../desk.ts'
+import { sized } from '../../sized.ts'
 import type { AppWindow, Box, Point, Size } from '../../windows.ts'
 import { background, blankPage } from './look.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
@@ -86,9 +87,12 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     const pane = await paneAt(depth)
     const { workArea } = displayAt(windows.displays(), from)
     const size = await pane.draw(rows, workArea.height)
-    if (menu !== opened || opened.levels.length !== depth) return
-    opened.levels.push({ pane, rows, marked: -1 })
+    const isWanted = () => menu === opened && opened.levels.length === depth
+    if (!isWanted()) return
     pane.window.place({ ...menuPlace(size, from, workArea), ...size })
+    await sized(pane.window, size)
+    if (!isWanted()) return
+    opened.levels.push({ pane, rows, marked: -1 })
     pane.window.show(depth ? 'quiet' : 'focus')
     if (rows.some(({ items }) => items)) paneAt(depth + 1).catch(() => {})
   }
@@ -204,13 +208,13 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     told('key', key)
     window.on('closed', gone)
     page.on('gone', () => window.destroy())
-    // News of an earlier loss of the keyboard can still come when the window is shown again.
+    // News of an earlier loss of the keyboard can still come when the next menu is under way.
     let focused = false
     window.on('focus', () => {
       focused = true
     })
     window.on('blur', () => {
-      if (focused && depth === 0) menu?.close('left')
+      if (focused && menu?.levels[0]?.pane.window === window) menu.close('left')
       focused = false
     })
     let drawing = Promise.withResolvers<Size>()
@@ -222,6 +226,7 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     return {
       window,
       draw(rows, room) {
+        focused = false
         drawing = Promise.withResolvers()
         turn += 1
         page.send('draw', turn, drawRows(rows).text, windows.dark(), room)

@@ -17,7 +17,7 @@ export const upIcon = icon('<path d="M9 14.500v-11M4.5 8L9 3.5 13.5 8"/>')
 
 /** Rows are this high, so that a list of any length draws only those in sight. */
 export const pickerStyle = `
-main { display: grid; grid-template: minmax(0, 1fr) auto / 184px minmax(0, 1fr); width: 100vw; height: 100vh; }
+main { display: grid; grid-template: minmax(0, 1fr) auto / 224px minmax(0, 1fr); width: 100vw; height: 100vh; }
 nav { padding: 14px 10px; background: var(--side); border-right: 1px solid var(--line); overflow-y: auto; }
 nav button { display: flex; align-items: center; gap: 10px; width: 100%; min-height: 34px; padding: 5px 10px; border: 0; background: none; text-align: left; }
 nav svg { color: var(--soft); }

@@ -60,7 +60,9 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
       page.hear('drawn', (width, height) => {
         show(size ?? { width: Number(width), height: Number(height) }).catch(fail)
       })
-      page.load(blankPage(title, style)).then(() => page.send('draw', content.text, dark), fail)
+      // Each time: the page is loaded anew when the engine had to be started again.
+      page.on('finished', () => page.send('draw', content.text, dark))
+      page.load(blankPage(title, style)).catch(fail)
     })
     gone.catch(close)
     return { window, gone, close, send: page.send, hear: page.hear }

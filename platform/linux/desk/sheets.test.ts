@@ -25,6 +25,7 @@ let home: string
 let sheets: Sheets
 let app: AppWindow
 let stop: () => Promise<void>
+let endEngine: () => void
 
 before(async () => {
   home = await mkdtemp(join(tmpdir(), 'sheets-'))
@@ -36,6 +37,7 @@ before(async () => {
   const screens = await watchScreens({ display })
   const engine = createEngine({ folder: join(home, '.engine'), switches: new Map(), log })
   engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  endEngine = () => void process.kill(engine.pid() as number, 'SIGKILL')
   const hub = createHub({ log })
   const pages = createPages({
     engine,
@@ -109,6 +111,19 @@ test('a menu is walked by keys, and its rows act once it is closed', { timeout: 
   assert.equal(done.length, 2)
 })
 
+test('a menu shows once its page is as large as it, so that nothing is cut off', { timeout: 60_000 }, async () => {
+  for (const count of [2, 9, 3, 12]) {
+    const rows = Array.from({ length: count }, (_, index) => ({ label: 'wide '.repeat(count) + index }))
+    const closed = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
+    const menu = await shown(1)
+    const { width, height } = menu.box()
+    assert.deepEqual(await menu.page.run('[innerWidth, innerHeight]'), [width, height])
+    await type(menu, 'Escape')
+    await closed
+    await shown(0)
+  }
+})
+
 test('a file is saved under the typed name, and another replaced only when the person agrees', {
   timeout: 60_000,
 }, async () => {
@@ -132,6 +147,22 @@ test('a file is saved under the typed name, and another replaced only when the p
   await shown(1)
   await write('Letters/new')
   assert.equal(await picked, join(home, 'Letters', 'new.txt'))
+})
+
+test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {
+  const answer = sheets.ask({ kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancel: 1 }, app)
+  const { page } = await shown(1)
+  const loaded = new Promise((done) => page.on('finished', () => done(undefined)))
+  app.page.reload() // cut short, which must trouble nobody
+  await session(app)
+  endEngine()
+  await loaded
+  await until(
+    () => page.run('document.body.innerText'),
+    (text) => String(text).includes('Sure?'),
+  )
+  await page.run(`document.querySelector('.main').click()`)
+  assert.equal(await answer, 0)
 })
 
 const session = (window: AppWindow) => (window.page as EnginePage).session()

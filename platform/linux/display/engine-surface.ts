@@ -35,6 +35,8 @@ export function createEngineSurface({
   let focused = false
   let told = ''
   let offParent: Off | undefined
+  /** The next engine may give a window of its own the same number. */
+  let gone = false
 
   X.ChangeWindowAttributes(id, { overrideRedirect: true, eventMask: StructureNotify | FocusChange | PropertyChange })
   X.ReparentWindow(id, parking, 0, 0)
@@ -43,6 +45,7 @@ export function createEngineSurface({
   return {
     id,
     attach(window, at, below) {
+      if (gone) return
       box = at
       moveTo(window)
       if (below) X.ConfigureWindow(id, { sibling: below.id, stackMode: stackBelow })
@@ -52,9 +55,11 @@ export function createEngineSurface({
       settle()
     },
     focus: () => events.emit('chosen', undefined),
-    takeKeyboard: () => X.SetInputFocus(id, revertToParent),
+    takeKeyboard() {
+      if (!gone) X.SetInputFocus(id, revertToParent)
+    },
     park() {
-      moveTo(parking)
+      if (!gone) moveTo(parking)
     },
     onFocus: (run) => events.on('focus', run),
     onTitle: (run) => events.on('title', run),
@@ -84,7 +89,7 @@ export function createEngineSurface({
   }
 
   function settle() {
-    if (!box) return
+    if (!box || gone) return
     X.ConfigureWindow(id, { ...corner(), width: Math.max(1, box.width), height: Math.max(1, box.height) })
     tellPlace()
   }
@@ -118,6 +123,7 @@ export function createEngineSurface({
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
     if (event.name !== 'DestroyNotify' || event.wid !== id) return
+    gone = true
     off()
     offParent?.()
   }

@@ -60,6 +60,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
     engineStarted(pid) {
       engine = pid
       engineClients.clear()
+      claims.clear()
       // On a busy machine its first windows are there by now, perhaps in a window manager's frame.
       void takeFrom(root, 2)
     },

@@ -26,7 +26,7 @@ export function connectEngine({
   input: Writable
   output: Readable
   log: (line: string) => void
-}): Session {
+}): { readonly root: Session; end(): void } {
   const waiting = new Map<number, Waiting>()
   const sessions = new Map<string, Ears>()
   const root = open('')
@@ -48,7 +48,7 @@ export function connectEngine({
     if (from < chunk.length) pieces.push(chunk.subarray(from))
   })
 
-  return root.session
+  return { root: root.session, end: endAll }
 
   function receive(message: Message) {
     if (message.id !== undefined) return answer(message.id, message)

@@ -5,6 +5,7 @@ import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { createEmitter } from '../../emitter.ts'
 import { connectEngine } from './connection.ts'
+import { endGroup, noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
 import type { Session } from './session.ts'
@@ -86,7 +87,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       if (!running) return next.reject(new Error('The engine was stopped.'))
       const { child, session, ended } = running
       session.send('Browser.close')
-      const limit = setTimeout(() => killAll(child), endLimit)
+      const limit = setTimeout(() => endGroup(child.pid), endLimit)
       await ended
       clearTimeout(limit)
     },
@@ -104,9 +105,15 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: true,
     })
-    const session = connectEngine({ input: child.stdio[3] as Writable, output: child.stdio[4] as Readable, log })
+    noteEngine(folder, child.pid)
+    const connection = connectEngine({ input: child.stdio[3] as Writable, output: child.stdio[4] as Readable, log })
+    const session = connection.root
     const ended = new Promise<void>((settle) => {
       const end = (exit: Exit) => {
+        // What it still had to say may be unread, and would be taken for news of the next one.
+        connection.end()
+        // A page that stands still would outlive it.
+        endGroup(child.pid)
         settle()
         if (running?.child === child) wentDown(exit, performance.now() - startedAt)
       }
@@ -164,15 +171,6 @@ function forgetOldName(folder: string) {
     if (owner.slice(0, owner.lastIndexOf('-')) !== hostname()) rmSync(lock)
   } catch {
     // There is none.
-  }
-}
-
-function killAll({ pid }: ChildProcess) {
-  if (!pid) return
-  try {
-    process.kill(-pid, 'SIGKILL')
-  } catch {
-    // It has just ended by itself.
   }
 }
 

@@ -139,6 +139,32 @@ test("an answer for a document that is gone doesn't reach the next one", { timeo
   page.close()
 })
 
+test('a page that moves on or dies while it waits holds up no other document', { timeout: 60_000 }, async () => {
+  html = '<script>bridge = typeof api</script>'
+  const page = await open(`{ wait: () => shell.callNow('wait') }`)
+  const other = await open(`{ ask: () => shell.call('well?') }`)
+  hub.answer('well?', () => 'well')
+  const session = await page.session()
+  let end = () => {
+    session.send('Page.navigate', { url: site.replace('127.0.0.1', 'localhost') })
+    // A busy main process: the next document has its own stop by then.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)
+  }
+  hub.answerNow('wait', () => end())
+  const next = new Promise((done) => page.on('finished', () => done(undefined)))
+  page.run('api.wait()').catch(() => {})
+  await next
+  assert.equal(await page.run('bridge'), 'object')
+
+  end = () => void session.send('Page.crash')
+  const gone = new Promise((done) => page.on('gone', done))
+  page.run('api.wait()').catch(() => {})
+  await gone
+  assert.equal(await other.run('api.ask()'), 'well')
+  page.close()
+  other.close()
+})
+
 test('only files that the person chose have a path', { timeout: 60_000 }, async () => {
   html = '<input type="file">'
   const page = await open('{ path: shell.pathOf }')

@@ -25,9 +25,10 @@ export function createHub({ log }: { log: (line: string) => void }) {
 
   return { ...hub, feature }
 
-  function feature({ page, living }: FeatureHost): Feature<Pick<Page, 'send' | 'hear'>> {
+  function feature({ page, events, living }: FeatureHost): Feature<Pick<Page, 'send' | 'hear'>> {
     const ownEars = new Map<string, Set<Ear>>()
     let line: ReturnType<typeof openLine> | undefined
+    events.on('gone', () => line?.crashed())
 
     const requests: Requests = {
       call: (frame, channel, values) => answerFrom(answers, frame, channel, values),

@@ -56,6 +56,8 @@ export function openLine({
 }) {
   const scripts = new Map<string, { readonly context: number; readonly frame: string }>()
   let world: World | undefined
+  /** Ends the wait for the stop that the page is in. */
+  let leave = () => {}
 
   // Without the limit the engine keeps the text of every script that ever ran.
   session.send('Debugger.enable', { maxScriptsCacheSize: 0 })
@@ -72,7 +74,7 @@ export function openLine({
 
   session.on('Debugger.paused', ({ reason, callFrames: [top] }) => {
     const script = top && scripts.get(top.location.scriptId)
-    if (script) standstill.during(() => answerStop(top, script).catch(report).then(goOn))
+    if (script) standstill.during(() => seeThrough(() => answerStop(top, script)))
     else if (reason === 'OOM') goOn()
   })
 
@@ -89,6 +91,23 @@ export function openLine({
 
   return {
     tell: (channel: string, values: unknown[]) => say(world, write(['tell', channel, ...values])),
+    /** The page's process ended, perhaps in the middle of a stop: nothing sent to it is answered. */
+    crashed: () => leave(),
+  }
+
+  /** A page that begins another stop has left this one, perhaps for another document: only the latest is let go. */
+  async function seeThrough(answerIt: () => Promise<unknown>) {
+    leave()
+    const { promise: left, resolve } = Promise.withResolvers<void>()
+    let over = false
+    leave = () => {
+      over = true
+      resolve()
+    }
+    const answered = answerIt()
+      .catch((error) => over || report(error))
+      .then(() => (over ? undefined : goOn()))
+    await Promise.race([answered, left])
   }
 
   function answerCall(asker: World, channel: string, call: number, run: () => unknown) {

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync } from 'node:fs'
+import fs, { mkdtempSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
+import { createOneStart } from './one-start.ts'
 
 const module = new URL('one-start.ts', import.meta.url).href
 const script = `
@@ -48,4 +50,25 @@ test('one process holds the start, hears the refused ones, and loses it with its
   assert.equal(await next.said(), 'holds')
   await start('after').said()
   assert.equal(await next.said(), 'heard app after', 'what was left for the dead holder is not repeated')
+})
+
+test('the holder hears refused starts also with no file watch left, and on a full disk', async (t) => {
+  t.mock.method(fs, 'watch', () => {
+    throw new Error('EMFILE')
+  })
+  const write = fs.writeFileSync
+  t.mock.method(fs, 'writeFileSync', (path: string) => {
+    write(path, '')
+    throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+  })
+  syncBuiltinESMExports()
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const holder = createOneStart({ folder, log: assert.fail })
+  t.after(() => holder.giveBack())
+  assert.ok(holder.take(['app']))
+  const heard = new Promise((done) => holder.onOther(done))
+  assert.ok(!createOneStart({ folder, log: assert.fail }).take(['app', 'link']))
+  const alive = setInterval(() => {}, 1000)
+  assert.deepEqual(await heard, [], 'somebody wants the app')
+  clearInterval(alive)
 })

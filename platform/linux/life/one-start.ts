@@ -1,4 +1,4 @@
-import { type FSWatcher, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -10,7 +10,7 @@ import { DatabaseSync } from 'node:sqlite'
 export function createOneStart({ folder, log }: { folder: string; log: (line: string) => void }) {
   const starts = join(folder, 'starts')
   let held: DatabaseSync | undefined
-  let watcher: FSWatcher | undefined
+  let watcher: { close(): void } | undefined
 
   return {
     take(commandLine: readonly string[]): boolean {
@@ -43,22 +43,37 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
           if (commandLine) run(commandLine)
         }
       }
-      watcher = watch(starts, { persistent: false }, collect)
-      watcher.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
+      watcher = watchStarts(collect)
       collect()
     },
+  }
+
+  function watchStarts(collect: () => void) {
+    try {
+      const found = watch(starts, { persistent: false }, collect)
+      return found.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
+    } catch {
+      // Other programs have used up this user's few watches.
+      const timer = setInterval(collect, 500).unref()
+      return { close: () => clearInterval(timer) }
+    }
   }
 
   /** Renamed into place whole, since the holder reads it at once. */
   function leave(commandLine: readonly string[]) {
     const name = `${Date.now()}-${process.pid}`
-    writeFileSync(join(starts, name), JSON.stringify(commandLine), { mode: 0o600 })
+    try {
+      writeFileSync(join(starts, name), JSON.stringify(commandLine), { mode: 0o600 })
+    } catch (error) {
+      // On a full disk the empty file still says that somebody wants the app.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error
+    }
     renameSync(join(starts, name), join(starts, `${name}.json`))
   }
 
   function takeStart(file: string): string[] | undefined {
     try {
-      const commandLine: unknown = JSON.parse(readFileSync(file, 'utf8'))
+      const commandLine: unknown = JSON.parse(readFileSync(file, 'utf8') || '[]')
       if (Array.isArray(commandLine) && commandLine.every((part) => typeof part === 'string')) return commandLine
       log('a start left something that is no command line')
     } catch (error) {
@@ -72,7 +87,8 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
 function lockFile(path: string): DatabaseSync | undefined {
   const file = new DatabaseSync(path)
   try {
-    file.exec('BEGIN EXCLUSIVE')
+    // Without a journal on the disk, which may be full.
+    file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
     return file
   } catch (error) {
     file.close()

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
@@ -21,7 +22,8 @@ interface Stock {
   seed?: BlankPage | undefined
   /** Ready for whoever comes next. */
   spare?: Promise<BlankPage | undefined> | undefined
-  starting: boolean
+  /** The start of the engine that is to bring a page; only the latest counts. */
+  start?: object | undefined
   /** Its first page, which was handed out as the engine brought it: that saves the start a moment. */
   first?: BlankPage
   /** Wait for a page. */
@@ -32,6 +34,10 @@ interface Stock {
 
 /** How long a page may take to appear before it is asked for again. */
 const patience = 20_000
+/** So many pages in a row that end before they are ready are no accident. */
+const mostStillborn = 3
+/** How long the first page is asked to open the next one. Whatever it shows may hang. */
+const askingTime = 5000
 
 /** Gets blank pages from the engine, fast. */
 export function createBlankPages({
@@ -46,14 +52,17 @@ export function createBlankPages({
   const stocks = new Map<string | undefined, Stock>()
   const started = new Map<string, Stock>()
   let first: Stock | undefined
+  /** How many pages in a row ended before they were ready. */
+  let stillborn = 0
 
   engine.onDown(() => {
+    stillborn = 0
     for (const stock of stocks.values()) {
-      stock.seed = undefined
-      stock.takers.unshift(...stock.promised.splice(0))
+      dropSeed(stock)
+      stock.start = undefined
       // The engine comes back with the page it first started with.
-      stock.starting = stock === first
-      supply(stock)
+      if (stock === first) awaitPage(stock, engine.root)
+      else supply(stock)
     }
   })
 
@@ -76,9 +85,19 @@ export function createBlankPages({
       const tag = /^data:text\/html,<title>(.+)<\/title>$/.exec(info.url)?.[1]
       const begun = tag && started.get(tag)
       if (begun) {
+        const { start } = begun
         ready(info, session, tag).then(
-          (page) => arrived(begun, page),
-          () => failed(begun),
+          (page) => {
+            stillborn = 0
+            arrived(begun, page)
+          },
+          () => {
+            if (begun.start === start) begun.start = undefined
+            stillborn += 1
+            // An engine without pages is of no use: it starts anew, and stays off when that doesn't help.
+            if (stillborn === mostStillborn) engine.root().then(closeEngine, () => {})
+            supplySoon(begun)
+          },
         )
         return true
       }
@@ -87,13 +106,16 @@ export function createBlankPages({
       )
       const taker = stock?.promised.shift()
       if (!stock || !taker) return false
-      ready(info, session, `blank-${randomUUID()}`).then(taker.resolve, () => failed(stock, taker))
+      ready(info, session, `blank-${randomUUID()}`).then(taker.resolve, () => {
+        stock.takers.unshift(taker)
+        supplySoon(stock)
+      })
       return true
     },
   }
 
   function stockOf(partition: string | undefined): Stock {
-    const stock = stocks.get(partition) ?? { partition, starting: false, takers: [], promised: [] }
+    const stock = stocks.get(partition) ?? { partition, takers: [], promised: [] }
     stocks.set(partition, stock)
     return stock
   }
@@ -107,8 +129,8 @@ export function createBlankPages({
 
   function supply(stock: Stock) {
     if (!stock.takers.length) return
-    if (!stock.seed) return void openFromFirst(stock).then((opens) => opens || start(stock))
     const { seed } = stock
+    if (!seed) return void openFromFirst(stock).then((opens) => opens || start(stock))
     const asking = stock.takers.splice(0)
     for (const taker of asking) {
       stock.promised.push(taker)
@@ -117,11 +139,15 @@ export function createBlankPages({
     after(patience, () => {
       if (stock.seed !== seed || !asking.some((taker) => stock.promised.includes(taker))) return
       log('the engine opened no further page: starting afresh')
-      stock.seed = undefined
       seed.session.send('Page.close')
-      stock.takers.unshift(...stock.promised.splice(0))
+      dropSeed(stock)
       supply(stock)
     })
+  }
+
+  function dropSeed(stock: Stock) {
+    stock.seed = undefined
+    stock.takers.unshift(...stock.promised.splice(0))
   }
 
   /**
@@ -129,64 +155,80 @@ export function createBlankPages({
    * the engine a second time for it takes far longer.
    */
   async function openFromFirst(stock: Stock): Promise<boolean> {
-    const { first, starting } = stock
-    if (!first || first.session.ended() || starting || stock.takers.length !== 1) return false
-    const [taker] = stock.takers.splice(0)
-    if (taker) stock.promised.push(taker)
-    const opened = await inOwnWorld(first, `location.protocol === 'data:' && (${openBlank}, true)`).catch(() => false)
-    const takeBack = () => stock.takers.unshift(...stock.promised.splice(0))
+    const { first } = stock
+    if (!first || first.session.ended() || stock.start || stock.takers.length !== 1) return false
+    const [taker] = stock.takers.splice(0) as [Taker]
+    stock.promised.push(taker)
+    const opened = await Promise.race([
+      inOwnWorld(first, `location.protocol === 'data:' && (${openBlank}, true)`).catch(() => false),
+      sleep(askingTime, false, { ref: false }),
+    ])
+    // Pages are all alike: one fewer comes, so one taker waits again.
+    const takeBack = () => stock.takers.unshift(...stock.promised.splice(0, 1))
     if (!opened) takeBack()
     else
       after(patience, () => {
-        if (taker && stock.promised.includes(taker) && takeBack()) start(stock)
+        if (stock.promised.includes(taker) && takeBack()) start(stock)
       })
     return opened
   }
 
-  async function start(stock: Stock) {
-    if (stock.starting) return
-    stock.starting = true
+  function start(stock: Stock) {
+    if (stock.start) return
     const tag = `page-${randomUUID()}`
     started.set(tag, stock)
-    try {
+    awaitPage(stock, async (isLatest) => {
       const page = [...(await flags(stock.partition)), `--app=data:text/html,<title>${tag}</title>`]
       if (!first) {
         first = stock
-        return void (await engine.start(page))
+        return engine.start(page)
       }
       await engine.root()
-      engine.openWith(page)
+      if (isLatest()) engine.openWith(page)
+    })
+  }
+
+  /** `begin` settles once the engine is up and knows what to open, and fails when it stays off. */
+  async function awaitPage(stock: Stock, begin: (isLatest: () => boolean) => Promise<unknown>) {
+    const own = {}
+    const isLatest = () => stock.start === own
+    stock.start = own
+    try {
+      await begin(isLatest)
     } catch (error) {
+      if (!isLatest()) return
       log(`no page could be opened: ${(error as Error).message}`)
-      stock.starting = false
+      stock.start = undefined
       for (const taker of stock.takers.splice(0)) taker.reject(error)
       return
     }
     after(patience, () => {
-      if (!started.delete(tag) || !stock.starting) return
+      if (!isLatest()) return
       log('the engine opened no page when started again: trying once more')
-      stock.starting = false
+      stock.start = undefined
       supply(stock)
     })
   }
 
   function arrived(stock: Stock, page: BlankPage) {
-    stock.starting = false
+    stock.start = undefined
     if (!stock.first && stock.takers.length === 1) {
       stock.first = page
       return stock.takers.pop()?.resolve(page)
     }
-    stock.seed = page
+    // A start that was given up can bring its page after all.
+    if (stock.seed) page.session.send('Page.close')
+    else stock.seed = page
     page.session.onEnd(() => {
-      if (stock.seed === page) stock.seed = undefined
+      if (stock.seed !== page) return
+      dropSeed(stock)
+      supplySoon(stock)
     })
     supply(stock)
   }
 
-  /** The page ended before it was ready, perhaps with the engine, which is then told of in a moment. */
-  function failed(stock: Stock, taker?: Taker) {
-    if (taker) stock.takers.unshift(taker)
-    else stock.starting = false
+  /** A page ended, perhaps with the engine, which is then told of in a moment. */
+  function supplySoon(stock: Stock) {
     after(100, () => supply(stock))
   }
 }
@@ -211,6 +253,7 @@ async function ready(info: TargetInfo, session: Session, title: string): Promise
     session.on('Page.frameStoppedLoading', () => done())
     session.onEnd(() => fail(new Error('The page ended.')))
   })
+  stopped.catch(() => {}) // The page can end before anybody waits.
   session.send('Page.enable')
   session.send('Runtime.runIfWaitingForDebugger')
   // On a busy machine the engine's first page is through before anybody hears of it, and nothing more is told.
@@ -221,6 +264,8 @@ async function ready(info: TargetInfo, session: Session, title: string): Promise
   await session.send('Runtime.evaluate', { expression: `document.title = '${title}'` })
   return { target: info.targetId, context: info.browserContextId ?? '', session, title }
 }
+
+const closeEngine = (root: Session) => void root.send('Browser.close')
 
 function after(time: number, run: () => void) {
   setTimeout(run, time).unref()

@@ -63,7 +63,8 @@ export function createLoading({
     /** The page's process ended. */
     crashed() {
       release()
-      drop('net::ERR_FAILED')
+      // A load that the engine has yet to answer began after that, and goes on in a new process.
+      if (asked?.answered) drop('net::ERR_FAILED')
       quiet(busy)
     },
     /** The engine ended. What was shown, or asked for, is loaded again as soon as there is a new one. */

@@ -113,6 +113,7 @@ export function createPage({
       next.resolve(given)
       bodies.emit('body', given)
     },
+    hasBody: () => body !== undefined,
     crashed(status: string, exitCode: number) {
       events.emit('gone', { reason: reasons[status] ?? 'crashed', exitCode })
       loading.crashed()
@@ -144,7 +145,10 @@ export function createPage({
   }
 
   function whenThere(run: (body: Body) => void) {
-    next.promise.then(run, () => {})
+    next.promise.then(
+      (there) => void run(there),
+      () => {},
+    )
   }
 
   async function readTitle(session: Session) {

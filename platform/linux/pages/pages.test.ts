@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -11,7 +11,7 @@ import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from './blank-pages.ts'
-import type { EnginePages } from './engine-page.ts'
+import type { EnginePage, EnginePages } from './engine-page.ts'
 import { LoadError } from './load-error.ts'
 import { createPages } from './pages.ts'
 
@@ -96,13 +96,31 @@ test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {
   const page = pages.open({})
   const { main } = page
   await page.load(`${site}/one`)
-  const gone = next(page, 'gone')
+  const again = new Promise<void>((done, fail) => {
+    page.on('gone', ({ reason }) => {
+      assert.equal(reason, 'crashed')
+      page.load(`${site}/two`).then(done, fail)
+    })
+  })
   const session = await page.session()
   session.send('Page.crash')
-  assert.equal((await gone).reason, 'crashed')
-  await page.load(`${site}/two`)
+  await again
   assert.deepEqual([await page.run('document.title'), page.main === main, main.url()], ['/two', true, `${site}/two`])
   page.close()
+})
+
+test('pages come whatever becomes of those they are opened from', { timeout: 60_000 }, async () => {
+  const hangs = pages.open({ partition: 'hangs' })
+  hangs.load('data:text/html,<script>for (;;);</script>').catch(() => {})
+  await next(hangs, 'navigated')
+  const beside = pages.open({ partition: 'hangs' })
+  await beside.load(`${site}/beside`)
+
+  const several = [1, 2, 3].map(() => pages.open({}))
+  execFileSync('pkill', ['-KILL', '-g', String(engine.pid()), '-f', 'type=renderer'])
+  await Promise.all(several.map((page) => page.session()))
+  await Promise.all(several.map((page) => page.load(`${site}/one`)))
+  for (const page of [hangs, beside, ...several]) page.close()
 })
 
 test('a page opens windows only as its rule says', { timeout: 60_000 }, async () => {
@@ -151,9 +169,16 @@ test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
   const shown = [pages.open({}), pages.open({})]
   await Promise.all(shown.map((page, at) => page.load(`${site}/page${at}`)))
   const back = Promise.all(shown.map((page) => next(page, 'finished')))
-  process.kill(engine.pid() ?? 0, 'SIGKILL')
+  // At its worst moment: one page stands still until the window that it opens is there.
+  shown[0]?.opening(() => (opened) => {
+    shown.push(opened as EnginePage)
+    process.kill(engine.pid() ?? 0, 'SIGKILL')
+  })
+  const session = await shown[0]?.session()
+  session?.send('Runtime.evaluate', { expression: `open('/window')`, userGesture: true })
   await back
-  assert.deepEqual(await Promise.all(shown.map((page) => page.run('location.pathname'))), ['/page0', '/page1'])
+  const paths = await Promise.all(shown.map((page) => page.run('location.pathname')))
+  assert.deepEqual(paths, ['/page0', '/page1', 'blank'])
   for (const page of shown) page.close()
 })
 
@@ -170,6 +195,14 @@ test('the engine ends with the process that started it, however that ends', { ti
   owner.kill('SIGKILL')
   while (isAlive(pid)) await new Promise((done) => setTimeout(done, 20))
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+})
+
+test('no page outlives the engine, not even one that stands still', { timeout: 60_000 }, async () => {
+  await pages.open({}).load(`${site}/one`)
+  const pid = engine.pid() ?? 0
+  execFileSync('pkill', ['-STOP', '-g', String(pid), '-f', 'type=renderer'])
+  await engine.stop()
+  while (isAlive(pid)) await new Promise((done) => setTimeout(done, 20))
 })
 
 function listen(page: Page): string[] {

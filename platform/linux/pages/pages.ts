@@ -64,8 +64,11 @@ export function createPages({
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const page = byTarget.get(targetId)
-      if (page) page.crashed(status, errorCode)
-      else closeTarget(targetId) // A blank one, of no more use.
+      if (page?.hasBody()) return page.crashed(status, errorCode)
+      // It shows nothing yet, so another one does as well.
+      byTarget.delete(targetId)
+      closeTarget(targetId)
+      if (page) embody(page)
     })
     const filter = [{ type: 'page' }]
     root.send('Target.setDiscoverTargets', { discover: true, filter })
@@ -125,6 +128,8 @@ export function createPages({
   }
 
   function give(page: KeptPage, body: Body) {
+    // A body that ended with the engine is being replaced.
+    if (body.session.ended()) return
     if (page.page.alive()) page.settle(body)
     else closeTarget(body.target)
   }
@@ -139,7 +144,7 @@ export function createPages({
     const goOn = () => session.send('Runtime.runIfWaitingForDebugger')
     const limit = setTimeout(goOn, patience).unref()
     const tag = `page-${randomUUID()}`
-    await session.send('Runtime.evaluate', { expression: `document.title = '${tag}'` })
+    session.send('Runtime.evaluate', { expression: `document.title = '${tag}'` })
     const surface = await surfaces.claim(tag)
     session.send('Runtime.evaluate', { expression: `document.title = ''` })
     clearTimeout(limit)

@@ -150,8 +150,14 @@ export function fileName(proposed: string): string {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069/:*?"<>|]/g, '_')
     .replace(/^[.\s]+|[.\s]+$/g, '')
-  const cut = name.length > 200 ? name.slice(0, 150) + name.slice(-50) : name
-  return cut || 'download'
+  return shortened(name) || 'download'
+}
+
+/** Disks take names of 255 bytes, of which other alphabets need up to four for a letter. Beginning and ending stay. */
+function shortened(name: string): string {
+  const bytes = Buffer.from(name)
+  if (bytes.length <= 200) return name
+  return `${bytes.subarray(0, 150)}${bytes.subarray(-50)}`.replaceAll('\ufffd', '')
 }
 
 /** Also to another disk, where the file is first written out beside its place. */

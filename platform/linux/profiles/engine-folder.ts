@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
@@ -50,8 +50,16 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
       const file = settingsFile(partition)
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-      writeFileSync(`${file}.new`, JSON.stringify(merge(stored(file), settings)), { mode: 0o600 })
-      renameSync(`${file}.new`, file)
+      const text = JSON.stringify(merge(stored(file), settings))
+      try {
+        writeFileSync(`${file}.new`, text, { mode: 0o600 })
+        renameSync(`${file}.new`, file)
+      } catch {
+        // On a full disk there is still the room that the old ones take, and without these no page opens.
+        rmSync(`${file}.new`, { force: true })
+        writeFileSync(file, text, { flag: 'r+' })
+        truncateSync(file, Buffer.byteLength(text))
+      }
     },
 
     /** As the partition's settings have it. The engine checks unless told otherwise. */

@@ -65,6 +65,8 @@ test('adds what the rule gives, in place of what a page sends, and keeps our own
 
   await assert.rejects(ask('/no'))
   assert.equal((await ask('/asks-for-a-password')).statusCode, 502)
+  assert.equal(Buffer.from(String((await ask('/name')).headers['x-name']), 'latin1').toString(), 'Grüße')
+  await assert.rejects(ask('/odd'), 'a status that is none')
   await assert.rejects(ask('/x', {}, `127.0.0.1:${proxy.port}`), 'not to itself')
   await assert.rejects(ask('/', {}, '127.0.0.1:1'), 'a server that is not there')
 })
@@ -80,13 +82,19 @@ test('streams both ways: events at once, a body as it comes', async () => {
   sent.end('b')
   const [answered] = (await once(sent, 'response')) as [IncomingMessage]
   assert.equal(await bodyOf(answered), '300001')
+
+  const refused = request({ ...options('/length', {}), path: `http://127.0.0.1:${port}/too-large` })
+  refused.on('error', () => {}).end('a'.repeat(30_000_000))
+  const [answer] = (await once(refused, 'response')) as [IncomingMessage]
+  assert.equal(answer.statusCode, 413)
 })
 
 test('WebSockets pass through a tunnel, with the headers of the rule', async () => {
   const socket = connect(proxy.port, '127.0.0.1')
   socket.write(`CONNECT 127.0.0.1:${port} HTTP/1.1\r\nProxy-Authorization: ${signedIn}\r\n\r\n`)
   assert.match(String((await once(socket, 'data'))[0]), / 200 /)
-  socket.write(`GET /socket HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nX-Key: forged\r\n\r\n`)
+  const path = '//127.0.0.1:1/socket' // no other host's
+  socket.write(`GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nX-Key: forged\r\n\r\n`)
   assert.match(String((await once(socket, 'data'))[0]), / 101 .*x-got: key of me/is)
   socket.write('ping')
   assert.equal(String((await once(socket, 'data'))[0]), 'ping')
@@ -117,6 +125,9 @@ function answer(incoming: IncomingMessage, response: ServerResponse) {
   seen.push(`${incoming.method} ${incoming.url}`)
   if (incoming.url === '/echo') return response.end(JSON.stringify({ headers: incoming.headers }))
   if (incoming.url === '/asks-for-a-password') return response.writeHead(407).end()
+  if (incoming.url === '/too-large') return response.writeHead(413).end()
+  if (incoming.url === '/name') return incoming.socket.end('HTTP/1.1 200 OK\r\nX-Name: Grüße\r\n\r\n')
+  if (incoming.url === '/odd') return incoming.socket.end('HTTP/1.1 099 Odd\r\n\r\n')
   if (incoming.url === '/events') {
     response.on('close', () => server.emit('gone'))
     return response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write('data: first\n\n')

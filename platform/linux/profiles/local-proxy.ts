@@ -74,7 +74,8 @@ export async function openLocalProxy({
 
   /** The way on for a request; undefined when it may not go. */
   function wayOf(incoming: IncomingMessage, { user, base }: Caller): Onward | undefined {
-    const url = URL.parse(incoming.url ?? '', base)
+    // Put together as texts: a path that begins with two slashes would otherwise name another host.
+    const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
     const answer = isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined
     if (answer === 'refuse') return
@@ -105,7 +106,8 @@ export async function openLocalProxy({
 
     const chunked = incoming.headers['transfer-encoding'] !== undefined
     const hasBody = chunked || incoming.headers['content-length'] !== undefined
-    const headers = chunked ? [...way.headers, 'Transfer-Encoding', 'chunked'] : way.headers
+    // A server that may close after its answer does so in the middle of a body it refuses, and the answer is lost.
+    const headers = [...way.headers, 'Connection', 'keep-alive', ...(chunked ? ['Transfer-Encoding', 'chunked'] : [])]
     // A server may close an idle connection just as it is used again. Only what has no body can be said twice.
     const agent = hasBody ? false : kept
     send(!hasBody)
@@ -118,17 +120,24 @@ export async function openLocalProxy({
         if (response.destroyed) return void answer.destroy()
         // The engine would take another's 407 for ours.
         const status = answer.statusCode === 407 ? 502 : (answer.statusCode ?? 502)
-        response.writeHead(status, answer.statusMessage, forNextHop(answer.rawHeaders))
-        response.flushHeaders()
+        try {
+          response.writeHead(status, answer.statusMessage, forNextHop(answer.rawHeaders))
+        } catch {
+          return void incoming.socket.destroy() // a status that no server may give
+        }
+        response.write('', 'latin1') // sends the headers now, byte for byte
         pipeline(answer, response, () => {})
       })
       onward.on('error', () => {
+        if (response.headersSent) return // what has come of the answer goes on to the page
         response.off('close', abandon)
-        if (again && onward.reusedSocket && !response.headersSent) return send(false)
+        if (again && onward.reusedSocket) return send(false)
         incoming.socket.destroy() // the page sees a failed request, as it would without us
       })
-      if (hasBody) pipeline(incoming, onward, () => {})
-      else onward.end()
+      if (!hasBody) return void onward.end()
+      incoming.pipe(onward)
+      // A server may refuse a body before it has read it all; the engine looks at the answer once it has sent the rest.
+      onward.once('close', () => incoming.resume())
     }
   }
 

@@ -106,9 +106,10 @@ export function createPermissions({
       const kinds =
         question.what === 'media' ? (['audio', 'video'] as const).filter((kind) => question[kind]) : undefined
       const wish = { name: question.what, ...(kinds && { mediaTypes: kinds }) }
+      // Read before the person answers: the page may show another site by then.
+      const site = siteOf(page.url())
       const yes = (await rules?.ask({ page, url, isMainFrame, ...wish })) === true
       // A frame uses what the whole page is allowed, so its "no" must not take that away.
-      const site = siteOf(page.url())
       if (!site || (!yes && !isMainFrame)) return false
       const concerned = Object.entries(gates).filter(
         ([, gate]: [string, Wish]) =>

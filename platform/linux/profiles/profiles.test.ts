@@ -120,6 +120,26 @@ test('a page is allowed what the rules allow, also when it gets round the asking
   }
 })
 
+test('a yes counts for the site that asked, not for the one that the page went on to', async () => {
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'on', ({ name }) => name)`
+  const went = Promise.withResolvers<void>()
+  profiles.get('pane').setPermissions({
+    async ask() {
+      await pane.load(site.replace('localhost', '127.0.0.1'))
+      went.resolve()
+      return true
+    },
+    check: () => false,
+  })
+  await pane.load(site)
+  act(pane, record).catch(() => {})
+  await went.promise
+  // Gates are set one after the other, so this one is later than the answer.
+  await pane.run(`navigator.permissions.query({ name: 'microphone' }).then(() => 0)`)
+  assert.equal(await act(pane, record, 'past the asking'), 'NotAllowedError')
+  await pane.load(site)
+})
+
 test('the screen is shown to whom the rule names, and to nobody else', async () => {
   const capture = `navigator.mediaDevices.getDisplayMedia({ video: true }).then(async (stream) => {
     const video = Object.assign(document.createElement('video'), { muted: true, srcObject: stream })
@@ -140,6 +160,7 @@ test('the screen is shown to whom the rule names, and to nobody else', async () 
 
 test('downloads go where the rule says, whole, or nowhere', async () => {
   for (const page of [own, pane]) {
+    await page.load(site)
     const profile = profiles.get(page.options.partition)
     const next = () =>
       new Promise<Download>((done) => {
@@ -161,7 +182,7 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
     assert.equal(readFileSync(target, 'utf8'), 'kept')
 
     const asked = next()
-    page.download(`http://127.0.0.1:${port}/jump`)
+    page.download(`http://127.0.0.1:${port}/jump#part`)
     const download = await asked
     assert.deepEqual(download.urls, [`http://127.0.0.1:${port}/jump`, `${site}/file`])
     assert.equal((await download.ended).state, 'completed')
@@ -190,6 +211,24 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
     await page.run(`void (location.href = '/endless')`)
     await unwanted
   }
+})
+
+test('no page gets past a guard with a document that it had fetched ahead', async () => {
+  await own.load(site)
+  await own.run(`{
+    const rules = JSON.stringify({ prefetch: [{ urls: ['/ahead'], eagerness: 'immediate' }] })
+    document.head.append(Object.assign(document.createElement('script'), { type: 'speculationrules', text: rules }))
+    fetch('/one').then(() => fetch('/two')).then(() => 0)
+  }`)
+  const went = new Promise((done) => {
+    own.guard(({ url }) => {
+      done(url)
+      return false
+    })
+    own.on('navigated', () => done('past the guard'))
+  })
+  await own.run(`void (location.href = '/ahead')`)
+  assert.equal(await went, `${site}/ahead`)
 })
 
 function lastTo(path: string) {

@@ -3,6 +3,7 @@ import { createEmitter } from '../../emitter.ts'
 import { late } from '../../late.ts'
 import type { Page } from '../../pages.ts'
 import type { Profile, Profiles } from '../../profiles.ts'
+import { earlierEngineGone } from '../engine/earlier-engine.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
@@ -62,6 +63,7 @@ export function createProfiles({
   const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
   let ofSystem: SystemProxy | undefined
   let signedInAt = 0
+  let earlierGone: Promise<void> | undefined
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
     ofSystem = read
   })
@@ -123,7 +125,8 @@ export function createProfiles({
 
   async function prepareFolder(partition: string | undefined) {
     const { all, spellcheck } = get(partition).begin()
-    const [{ port }] = await Promise.all([proxy, systemRead])
+    earlierGone ??= earlierEngineGone(folder)
+    const [{ port }] = await Promise.all([proxy, systemRead, earlierGone])
     engineFolder.settle(partition, {
       proxy: {
         mode: 'fixed_servers',
@@ -136,6 +139,8 @@ export function createProfiles({
       download: { prompt_for_download: false },
       credentials_enable_service: false,
       translate: { enabled: false },
+      // A document that a page had fetched ahead would be shown without a request, and so past every guard.
+      net: { network_prediction_options: 2 },
       // Partitions in memory are windows of this kind. What an earlier launch allowed sites is forgotten.
       extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),

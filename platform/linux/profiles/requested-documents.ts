@@ -51,7 +51,9 @@ export function createRequestedDocuments() {
       })
     },
     /** The request behind a download that begins, told once. */
-    take(frame: string, url: string): Source {
+    take(frame: string, address: string): Source {
+      // A request leaves out which part of the document is meant.
+      const url = address.replace(/#.*/s, '')
       const found = [...latest].filter(([, one]) => one.frame === frame && one.urls.at(-1) === url)
       for (const [id] of found) latest.delete(id)
       const [longest = [url]] = found.map(([, { urls }]) => urls).sort((a, b) => b.length - a.length)

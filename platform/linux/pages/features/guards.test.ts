@@ -30,6 +30,7 @@ const cases = {
   ],
   'about:blank': [`location.href = 'about:blank'`, 'about:blank'],
   blob: [`location.href = URL.createObjectURL(new Blob(['hi'], { type: 'text/html' }))`, `blob:${site}`],
+  'page of an extension': [`location.href = 'chrome-extension://${'a'.repeat(32)}/x'`, 'chrome-extension://'],
   'data in a frame': [`frames.near.location = 'data:text/html,hi'`, 'data:text/html,hi'],
 } as const
 

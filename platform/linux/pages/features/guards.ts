@@ -19,7 +19,7 @@ interface Wish {
 }
 
 /** Addresses whose documents the engine asks somebody for; it makes all others up itself. */
-const requested = /^(https?|file|chrome|chrome-extension):/i
+const requested = /^(https?|file|chrome):/i
 
 /**
  * What the guards of a page say to each navigation.

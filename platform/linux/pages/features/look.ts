@@ -32,7 +32,7 @@ export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' |
       sessions.add(session)
       session.onEnd(() => sessions.delete(session))
       if (userAgent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent })
-      if (kind === 'page' && zoom !== 1) magnify(session)
+      if (kind === 'page' && zoom !== 1) magnify(session).catch(() => {})
     },
   }
 

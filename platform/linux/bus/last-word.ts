@@ -1,0 +1,13 @@
+import { createBus, sessionBusAddress } from './bus.ts'
+import { createNotes } from './notes.ts'
+
+/** Tells the person why the app ends where it can't even draw a message box. Settles soon, whatever comes of it. */
+export async function lastWord(
+  { app, entry, env }: { app: string; entry: string; env: NodeJS.ProcessEnv },
+  why: string,
+) {
+  const bus = createBus({ address: sessionBusAddress(env), log() {} })
+  const note = await createNotes({ bus, app, entry }).note({ title: app, body: why })
+  if (note) await new Promise<unknown>((done) => [note.on('shown', () => done(true)), note.on('failed', done)])
+  await bus.close()
+}
