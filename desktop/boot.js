@@ -10,6 +10,10 @@ import { mainCompileCacheDir } from './launch/compile-cache-folder.js'
 // reads every module as it was compiled, without its types. Taking them out of one file alone takes 60 ms.
 
 const { env } = process
+// Where the person has Node.js use their proxy, what is for this computer's own server, keys too, would go there.
+const direct = env.no_proxy ?? env.NO_PROXY ?? ''
+if ((env.http_proxy || env.HTTP_PROXY) && direct !== '*') env.no_proxy = `${direct},localhost,127.0.0.1`
+
 const root = fileURLToPath(new URL('..', import.meta.url))
 const packaged = env.KIV_DEVELOPMENT !== '1'
 const userData = join(configFolder(env), product.productName)
@@ -22,17 +26,30 @@ const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
 const { beginLaunch } = await import('./launch/begin-launch.ts')
 
+/** @type {import('./launch/begin-launch.ts').Launching | undefined} */
+let launching
+/**
+ * Whoever starts the app from an icon sees no output, so the launch's log has it too.
+ * @param {string} line
+ */
+const tell = (line) => {
+  console.error(line)
+  launching?.log(line)
+}
+process.on('uncaughtExceptionMonitor', (error) => launching?.log(`the app ends: ${error.stack ?? error}`))
+
+const begun = beginLinuxShell({
+  facts: { packaged, name: product.productName, version: product.version },
+  folder: createFolders({ userData, app: root, resources: root, env }),
+  entry: 'com.marlzelk.app',
+  icon: fileURLToPath(new URL('resources/app-icon.png', import.meta.url)),
+  command: [process.execPath, ...process.execArgv, fileURLToPath(import.meta.url)],
+  args: process.argv.slice(2),
+  log: (line) => tell(`[platform] ${line}`),
+})
+
 try {
-  const begun = beginLinuxShell({
-    facts: { packaged, name: product.productName, version: product.version },
-    folder: createFolders({ userData, app: root, resources: root, env }),
-    entry: 'com.marlzelk.app',
-    icon: fileURLToPath(new URL('resources/app-icon.png', import.meta.url)),
-    command: [process.execPath, ...process.execArgv, fileURLToPath(import.meta.url)],
-    args: process.argv.slice(2),
-    log: (line) => console.error(`[platform] ${line}`),
-  })
-  const launching = await beginLaunch(begun)
+  launching = await beginLaunch(begun)
   if (launching) {
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
@@ -40,7 +57,9 @@ try {
     startApp(await begun.shell(), launching)
   }
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error)
+  const why = error instanceof Error ? error.message : String(error)
+  tell(why)
+  await begun.sayWhy(why)
   process.exit(1)
 }
 

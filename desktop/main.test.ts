@@ -7,6 +7,9 @@ import { startApp } from './main.ts'
 
 const page = 'http://127.0.0.1:5199/'
 
+/** A whole launch works with real files, which takes its time on a busy machine. */
+const launched: typeof until = (what, find) => until(what, find, 20_000)
+
 async function launch(options: MemoryOptions = {}) {
   const desktop = createMemoryShell({ packaged: false, ...options })
   const launching = await beginLaunch(desktop.shell)
@@ -24,12 +27,12 @@ test('a start while the app runs says so and makes nothing', async (t) => {
 
 test('links reach the page: from the first start, and from later ones that bring the window forward', async () => {
   const { system, windows, inside } = await launch({ args: ['marlzelk://organization', 'marlzelk://thread/unread'] })
-  await until('the window', () => windows()[0]?.page.url() === page)
+  await launched('the window', () => windows()[0]?.page.url() === page)
   const [window] = windows()
   assert.ok(window)
   const heard: unknown[] = []
   inside(window.page).on('chat:open', (link) => heard.push(link))
-  await until('the page to rest', () => !window.page.loading())
+  await launched('the page to rest', () => !window.page.loading())
   window.set('minimised')
   system.secondStart('marlzelk://bot/b1')
   assert.deepEqual([heard, window.state().minimised], [['marlzelk://bot/b1'], false])
@@ -42,7 +45,7 @@ test('a hidden start stays without a window until somebody asks, then ends with 
   system.secondStart('--kiv-hidden')
   assert.deepEqual(windows(), [])
   system.secondStart()
-  await until('a window', () => windows().length === 1)
+  await launched('a window', () => windows().length === 1)
   windows()[0]?.close()
-  await until('the end', () => seen.exits.length > 0)
+  await launched('the end', () => seen.exits.length > 0)
 })

@@ -7,7 +7,6 @@ import { createBootFolder } from './launch/boot-folder.ts'
 import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from './launch/data-folders.ts'
 import { createLaunchState } from './launch/launch-state.ts'
 import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
-import { LOCAL_ID } from './places/environments/environments.ts'
 import { createEnvironmentsFile } from './places/environments/environments-file.ts'
 import { createSavedPlaces } from './places/saved-places.ts'
 import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
@@ -98,7 +97,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       links.deliver()
       menu.pageChanged()
     },
-    openThisComputer: () => void placeSwitch.goTo(LOCAL_ID),
+    openThisComputer: () => void placeSwitch.comeBack(),
     watch(window) {
       native.watch(window)
       newBot.watch(window)
@@ -171,10 +170,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     plan: {
       before: [{ name: 'needs-you pill', run: native.needsYou.close }],
       closers: [{ name: 'startup screen', run: () => startupScreen.current()?.dispose() }],
-      stops: [
-        { name: 'saved keys', run: credentials.settled },
-        { name: 'local server', run: localServer.stop },
-      ],
+      stops: [credentials.stop, { name: 'local server', run: localServer.stop }],
       lastStage: [
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => native.tray()?.destroy() },

@@ -60,7 +60,7 @@ export function createRoutes({ dataDir, port, owner, record, env }: Needs): Requ
   return async (request, response) => {
     const { method, url = '/', headers } = request
     record('request', { method, url, headers })
-    const path = new URL(url, 'http://127.0.0.1').pathname
+    const path = URL.parse(url, 'http://127.0.0.1')?.pathname ?? url
     const own = `http://127.0.0.1:${port}`
     if (headers.origin && headers.origin !== own) return send(response, 403, { error: 'another origin' })
 

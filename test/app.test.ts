@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -34,7 +34,7 @@ test('starts once, takes later starts’ links, and leaves nothing when it is to
   await serverReady(home)
   assert.match(
     home.log(),
-    /fork \S+ port=\d+\nspawned pid=\d+\n\[out\] marlzelk server on \S+\nserver ready pid=\d+ port=\d+/,
+    /fork \S+ port=\d+\n.*spawned pid=\d+\n.*\[out\] marlzelk server on \S+\n.*server ready pid=\d+ port=\d+/s,
   )
   await pagesAt(port).showing('this computer’s owner')
 
@@ -74,6 +74,7 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   assert.equal(asked('GET', '/api/brand?other'), undefined)
   const stranger = await fetch(`http://127.0.0.1:${server}/api/config/reload`, { method: 'POST' })
   assert.equal(stranger.status, 401)
+  assert.equal((await fetch(`http://127.0.0.1:${server}//`)).status, 200, 'no address ends the server')
   app.kill('SIGTERM')
   await app.ended
 })
@@ -82,7 +83,9 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  // Whatever proxy the person has, a key goes to this computer's server directly.
+  const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' }
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy })
   const page = await pagesAt(port).showing('Your team is at home')
   await page.run(`fwb.setCredential('groqApiKey', 'a key of mine')`)
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
@@ -137,6 +140,16 @@ test('a server that dies comes back; one that won’t stop doesn’t hold the qu
   assert.equal(await app.ended, 0)
   assert.match(home.log(), /server child did not stop before desktop exit; retaining the data-directory lease/)
   await until('the server to notice that it is alone', () => alive(home).length === 0)
+})
+
+test('where the engine’s folder can’t be written, the start ends and says why', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const engine = join(home.folder, 'Marlzelk', 'engine')
+  mkdirSync(engine, { recursive: true })
+  writeFileSync(join(engine, 'Default'), 'a file in its place')
+  assert.equal(await startApp(home).ended, 1)
+  assert.match(home.log(), /engine\/Default/)
 })
 
 test('where other programs hold every port, the window says so', async (t) => {

@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
@@ -62,8 +71,11 @@ test('provider keys leave the settings for the encrypted document, and reach the
     other: { key: 'mine' },
   }
   writeFileSync(config, JSON.stringify(before))
+  const leftByKilledLaunch = `${config}.77.tmp`
+  writeFileSync(leftByKilledLaunch, JSON.stringify(before))
   const { environment } = await launch()
   assert.deepEqual(settings(), { ...before, groq: {}, xai: { model: 'm' }, openai: {} })
+  assert.ok(!existsSync(leftByKilledLaunch))
   assert.equal(statSync(config).mode & 0o777, 0o600)
   assert.deepEqual(environment, {
     KIV_CREDENTIAL_STORE: 'ok',

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { late } from '../../platform/late.ts'
+import { removeDrafts } from '../preferences/json-file.ts'
 import { migrateWorkspaceConfigFile, secureComposioConfig } from './config-migration.ts'
 import {
   type CredentialDocument,
@@ -38,7 +39,7 @@ export function createCredentialDocument({
     /** As last committed; empty until it is open. */
     read: (): CredentialDocument => state.get()?.read() ?? {},
     updateSecureCredentialDocument,
-    /** For a quit: a key that the server hasn't taken yet must not stay in the file in place of the old one. */
+    /** For a quit: what is being written gets into the file first. */
     settled: async () => state.get()?.settled(),
 
     /** Brings the document that the store read up to date and opens it to writers. No server may start before. */
@@ -47,6 +48,7 @@ export function createCredentialDocument({
       let document = writable ? await withoutUnusedKey(found) : found
       if (packaged && writable) {
         const configPath = join(defaultDir, 'config.json')
+        removeDrafts(configPath)
         document = await secureComposioConfig({ configPath, credentials: document, save, log })
         document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save, log })
       }

@@ -4,13 +4,18 @@ import type { Child } from '../../platform/children.ts'
 import { settle } from '../../test/support/made-up-clock.ts'
 import { createBoatSignInStore } from './boat-sign-in-store.ts'
 import { createPhoneSecretReceiver, ensurePhoneSecretIdentity } from './phone-secrets.ts'
-import { createSecureCredentialState } from './secure-credential-state.ts'
+import { type CredentialDocument, createSecureCredentialState } from './secure-credential-state.ts'
 
 const type = 'marlzelk:boat-sign-in-store'
 let posts: unknown[]
 let lines: string[]
 let persist: () => Promise<void>
 const log = (line: string) => void lines.push(line)
+const keys = (initial: CredentialDocument) =>
+  createSecureCredentialState(initial, async (_document, confirm) => {
+    await persist()
+    await confirm()
+  })
 const child = { post: (message: unknown) => void posts.push(message) } as unknown as Child
 const closed = {
   post() {
@@ -25,7 +30,7 @@ beforeEach(() => {
 })
 
 test('the server’s Boat sign-in is kept, read back and forgotten', async () => {
-  const { read, update } = createSecureCredentialState({ a: 1 }, () => persist())
+  const { read, update } = keys({ a: 1 })
   const { receive } = createBoatSignInStore({ packaged: true, read, update, log })
   const ask = async (request: object) => {
     assert.ok(receive(child, { type, requestId: 'r-1', ...request }))
@@ -54,7 +59,7 @@ test('the server’s Boat sign-in is kept, read back and forgotten', async () =>
 })
 
 test('other messages are left to other receivers', async () => {
-  const { read, update } = createSecureCredentialState({}, persist)
+  const { read, update } = keys({})
   const { receive } = createBoatSignInStore({ packaged: true, read, update, log })
   const write = { type, requestId: 'r', op: 'write' }
   const others = [
@@ -86,7 +91,7 @@ test('a phone’s secret is saved for the server that asked', async () => {
 })
 
 test('phones keep the key pair that they know; a launch that can’t save one has none', async () => {
-  const { read, update } = createSecureCredentialState({ a: 1 }, () => persist())
+  const { read, update } = keys({ a: 1 })
   let made = 0
   const ensure = () =>
     ensurePhoneSecretIdentity({

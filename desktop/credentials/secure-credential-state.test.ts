@@ -3,7 +3,8 @@ import { beforeEach, test } from 'node:test'
 import { type CredentialDocument, createSecureCredentialState } from './secure-credential-state.ts'
 
 let file: CredentialDocument
-const persist = async (document: CredentialDocument) => {
+const persist = async (document: CredentialDocument, confirm: () => Promise<void>) => {
+  await confirm()
   file = document
 }
 const state = (initial: CredentialDocument = { a: 1 }) => createSecureCredentialState(initial, persist)
@@ -29,12 +30,12 @@ test('changes that start together all count, and a failed one stands in nobodyâ€
   assert.deepEqual([read(), file], [{ a: 1, b: 2, c: 3 }, read()])
 })
 
-test('a change counts once its last step has succeeded, and is taken back from the file when that fails', async () => {
+test('a change counts only once its last step has succeeded, in the file too', async () => {
   const { read, update } = state()
   const refused = update(
     () => ({ a: 2 }),
     async (next) => {
-      assert.deepEqual([next, file, read()], [{ a: 2 }, { a: 2 }, { a: 1 }])
+      assert.deepEqual([next, file, read()], [{ a: 2 }, { a: 1 }, { a: 1 }])
       throw new Error('refused')
     },
   )
@@ -60,22 +61,19 @@ test('a change counts once its last step has succeeded, and is taken back from t
   )
 })
 
-test('a quit can wait until an unfinished change is taken back', async () => {
+test('a quit can wait for what is being written', async () => {
   const { update, settled } = state()
-  const { promise: answer, reject: stopServer } = Promise.withResolvers<void>()
-  const change = update(
-    () => ({ a: 2 }),
-    () => answer,
-  )
-  const ended = settled()
-  stopServer(new Error('the server is gone'))
-  await ended
-  assert.deepEqual(file, { a: 1 })
-  await assert.rejects(change)
+  void update(() => ({ a: 2 }))
+  await settled()
+  assert.deepEqual(file, { a: 2 })
 })
 
-test('a failed write changes nothing', async () => {
-  const { read, update } = createSecureCredentialState({ a: 1 }, () => Promise.reject(new Error('disk full')))
+test('an accepted change counts at once, and no more when it doesnâ€™t get into the file', async () => {
+  const { read, update } = createSecureCredentialState({ a: 1 }, async (_document, confirm) => {
+    await confirm()
+    assert.deepEqual(read(), { a: 2 })
+    throw new Error('disk full')
+  })
   await assert.rejects(
     update(() => ({ a: 2 })),
     { message: 'disk full' },

@@ -5,7 +5,7 @@ export type CredentialDocument = Record<string, unknown>
 export type Derive = (document: CredentialDocument) => CredentialDocument | Promise<CredentialDocument>
 
 /**
- * One change. `afterPersist` runs once the new document is in the file, and the change counts only when it succeeds;
+ * One change. `afterPersist` runs once the new document lies on the disk, and the change counts only when it succeeds;
  * what it answers, if anything, is the answer.
  */
 export type UpdateCredentials = <Answer = never>(
@@ -17,34 +17,44 @@ export interface SecureCredentialState {
   /** The document as last committed; nobody shares it. */
   read(): CredentialDocument
   readonly update: UpdateCredentials
-  /** Once every change that has begun is in the file for good, or taken back. A quit waits for it. */
+  /** Once every change that has begun is in the file for good, or has failed. A quit waits for it. */
   settled(): Promise<unknown>
 }
 
-/** The one writer of the credential document. Changes run one after another, each from what the last one committed. */
+/**
+ * The one writer of the credential document. Changes run one after another, each from what the last one committed.
+ * `persist` lets a new document take the old one's place on the disk only once `confirm` has succeeded.
+ */
 export function createSecureCredentialState(
   initialCredentials: CredentialDocument,
-  persist: (document: CredentialDocument) => Promise<void>,
+  persist: (document: CredentialDocument, confirm: () => Promise<void>) => Promise<void>,
   { writable = true } = {},
 ): SecureCredentialState {
   let committed = copyDocument(initialCredentials)
   let last: Promise<unknown> = Promise.resolve()
 
-  const update: UpdateCredentials = (derive, afterPersist) => {
+  const update: UpdateCredentials = <Answer>(
+    derive: Derive,
+    afterPersist?: (document: CredentialDocument) => Promise<Answer>,
+  ) => {
     const changed = last.then(async () => {
       if (!writable) {
         throw new Error('The credential store could not be read on this launch, so credentials cannot be saved')
       }
-      const next = copyDocument(await derive(copyDocument(committed)))
-      await persist(copyDocument(next))
+      const before = committed
+      const next = copyDocument(await derive(copyDocument(before)))
+      let answer: Answer | undefined
       try {
-        const answer = await afterPersist?.(copyDocument(next))
-        committed = next
-        return answer ?? copyDocument(next)
+        await persist(copyDocument(next), async () => {
+          answer = await afterPersist?.(copyDocument(next))
+          // A server that starts from here on must know what the running one has accepted.
+          committed = next
+        })
       } catch (error) {
-        await persist(copyDocument(committed))
+        committed = before
         throw error
       }
+      return answer ?? copyDocument(next)
     })
     last = changed.catch(() => {})
     return changed

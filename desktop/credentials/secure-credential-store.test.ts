@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
@@ -99,36 +99,29 @@ test('a folder that can’t be looked into doesn’t count as a first launch', a
   assert.equal(store.unreadable(), true)
 })
 
-test('whatever ends a save, and wherever, the next launch has the old keys or the new ones', async () => {
-  await launch().saveSecureCredentials({ key: 'old' })
-  const steps = ['makeFolder', 'write', 'rename', 'keepNames'] as const
+test('whatever ends a save, and wherever, the next launch has the old keys or the new ones, and no more', async () => {
+  const steps = ['makeFolder', 'write', 'confirm', 'rename', 'keepNames'] as const
   for (const step of steps) {
     for (const end of ['fails', 'is killed']) {
+      await launch().saveSecureCredentials({ key: 'old' })
       const { promise: reached, resolve: reach } = Promise.withResolvers<void>()
-      const files = {
-        async [step](path: string) {
-          if (step === 'write') writeFileSync(path, 'half')
-          reach()
-          if (end === 'fails') throw new Error('disk failure')
-          await new Promise(() => {})
-        },
+      const ending = async (path = '') => {
+        if (step === 'write') writeFileSync(path, 'half')
+        reach()
+        if (end === 'fails') throw new Error('failure')
+        await new Promise(() => {})
       }
-      const saving = launch({ files }).saveSecureCredentials({ key: 'new' })
-      if (end === 'fails') await assert.rejects(saving, { message: 'disk failure' })
+      const store = launch({ files: { [step]: ending } })
+      const saving = store.saveSecureCredentials({ key: 'new' }, step === 'confirm' ? ending : undefined)
+      // The new document is in place by then, and some disks can do no more.
+      const replaced = step === 'keepNames'
+      if (end === 'fails') await (replaced ? saving : assert.rejects(saving, { message: 'failure' }))
       await reached
-      const key = step === 'keepNames' ? 'new' : 'old'
-      assert.deepEqual(await launch().loadSecureCredentials(), { key }, `${step} ${end}`)
+      assert.deepEqual(await launch().loadSecureCredentials(), { key: replaced ? 'new' : 'old' }, `${step} ${end}`)
+      assert.deepEqual(
+        readdirSync(folder).filter((name) => name.endsWith('.tmp')),
+        [],
+      )
     }
   }
-})
-
-test('a change can be taken back while the keyring is locked', async () => {
-  await launch().saveSecureCredentials({ key: 'old' })
-  const store = launch()
-  const before = await store.loadSecureCredentials()
-  await store.saveSecureCredentials({ key: 'refused' })
-  desktop.system.setKeyring('locked')
-  await store.saveSecureCredentials(before)
-  desktop.system.setKeyring('open')
-  assert.deepEqual(await launch().loadSecureCredentials(), { key: 'old' })
 })

@@ -2,6 +2,7 @@ import { lstat, mkdir, open, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Secrets } from '../../platform/secrets.ts'
 import { type Clock, realClock, wait } from '../clock.ts'
+import { removeDrafts } from '../preferences/json-file.ts'
 import type { CredentialDocument } from './secure-credential-state.ts'
 
 /** Right after the person has logged in, a keyring may refuse for a moment. */
@@ -34,9 +35,8 @@ const realFiles = {
     }
   },
   rename,
-  /** Makes a rename in this folder last through a power cut. Windows can't be told to. */
+  /** Makes a rename in this folder last through a power cut. Fails on Windows, and on some disks. */
   async keepNames(folder: string) {
-    if (process.platform === 'win32') return
     const listing = await open(folder, 'r')
     await listing.sync().finally(() => listing.close())
   },
@@ -54,8 +54,6 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
   const files = { ...realFiles, ...more.files }
   const file = join(folder, 'credentials.bin')
   let credentialStoreUnavailable = false
-  /** The last two documents as they went to the file: taking a change back must work with a locked keyring too. */
-  let sealed: { text: string; bytes: Uint8Array }[] = []
 
   return {
     /** Whether this launch found a file that it could not read. Only a restart changes that. */
@@ -64,6 +62,7 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
 
     /** The document, or an empty one. Never fails. */
     async loadSecureCredentials(): Promise<CredentialDocument> {
+      removeDrafts(file)
       const { status, credentials, error } = await readSecureCredentials()
       credentialStoreUnavailable = status === 'unavailable'
       if (credentialStoreUnavailable) {
@@ -72,28 +71,32 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
       return credentials
     },
 
-    /** Settles when the new document is in place for good; until then the old file stays whole. */
-    async saveSecureCredentials(document: CredentialDocument) {
+    /**
+     * Settles when the new document is in place. `confirm` has the last word, once it lies on the disk: until then the
+     * old file stays as it was, whatever ends the save.
+     */
+    async saveSecureCredentials(document: CredentialDocument, confirm?: () => Promise<void>) {
       if (credentialStoreUnavailable) {
         throw new Error('The operating-system credential store could not be read this launch')
       }
-      const text = JSON.stringify(document)
-      const next = sealed.find((one) => one.text === text) ?? { text, bytes: await encrypt(text) }
+      if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
+      const bytes = await secrets.encrypt(JSON.stringify(document))
       const draft = `${file}.${process.pid}.tmp`
       await files.makeFolder(folder)
-      await files.write(draft, next.bytes)
-      await files.rename(draft, file)
-      sealed = [next, ...sealed.filter((one) => one !== next)].slice(0, 2)
-      await files.keepNames(folder)
+      try {
+        await files.write(draft, bytes)
+        await confirm?.()
+        await files.rename(draft, file)
+      } catch (error) {
+        removeDrafts(file)
+        throw error
+      }
+      // The new document counts, also where this can't be done.
+      await files.keepNames(folder).catch(() => {})
     },
 
     /** Takes an unreadable file out of the way; nobody reads or deletes it there. */
     moveAside: (now = Date.now()) => files.rename(file, `${file}.unreadable-${now}`),
-  }
-
-  async function encrypt(text: string) {
-    if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
-    return secrets.encrypt(text)
   }
 
   async function readSecureCredentials(): Promise<CredentialRead> {
@@ -103,13 +106,10 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
       if (delay) await wait(clock, delay)
       try {
         if (!(await secrets.available())) throw new Error('the operating-system credential store is unavailable')
-        const bytes = await files.read(file)
-        const text = await secrets.decrypt(bytes)
-        const credentials = readDocument(text)
+        const credentials = readDocument(await secrets.decrypt(await files.read(file)))
         if (!credentials) {
           return { status: 'unavailable', credentials: {}, error: 'the credential store is not readable' }
         }
-        sealed = [{ text, bytes }]
         return { status: 'ok', credentials }
       } catch (failure) {
         error = (failure as Error).message

@@ -34,6 +34,10 @@ test('of each secret only the length is left', () => {
       '-----BEGIN RSA PRIVATE KEY-----«redacted private key»-----END RSA PRIVATE KEY-----',
     ],
     ['-----BEGIN PRIVATE KEY-----\nabc', '-----BEGIN PRIVATE KEY-----«redacted private key»'],
+    ["tokens: [ 'one', 'two' ], n: 1", 'tokens=«redacted 16 chars», n: 1'],
+    ["'set-cookie': [\n  'sid=abc; Path=/'\n],", "'set-cookie=«redacted 23 chars»,"],
+    ['sent kiv_session_8799_a=bcd; Path=/', 'sent «redacted 22 chars»; Path=/'],
+    [`not valid: eyJ${letters(10)}.${letters(10)}.abc`, 'not valid: «redacted 28 chars»'],
     [`got gsk_${letters(40)}.`, 'got «redacted 44 chars».'],
     [`task-${letters(16)} sk-short`, `task-${letters(16)} sk-short`],
   ]
@@ -43,7 +47,17 @@ test('of each secret only the length is left', () => {
 test('no log can hold the app up', () => {
   const began = performance.now()
   const size = 256 * 1024
-  const pieces = ['a', 'a-', 'token', 'token="', "token='", 'x://a@', 'cookie:"', '-----BEGIN PRIVATE KEY-----']
+  const pieces = [
+    'a',
+    'a-',
+    'token',
+    'token=[',
+    'token="',
+    "token='",
+    'x://a@',
+    'cookie:"',
+    '-----BEGIN PRIVATE KEY-----',
+  ]
   const starts = ['token=\\', 'token ', 'bearer ', 'authorization: a']
   for (const piece of pieces) redactSecrets(piece.repeat(size / piece.length))
   for (const start of starts) redactSecrets(start + (start.at(-1) as string).repeat(size))

@@ -43,6 +43,23 @@ test('downloads replace nothing, not even each other', async () => {
   assert.ok(!existsSync(join(folder, '../planted')))
 })
 
+test('a file that came to lie there while a download ran is kept', async () => {
+  const { folder, page, offer, web, seen } = await begin()
+  const address = offer('slow.txt')
+  const body = {
+    pull(stream: ReadableStreamDefaultController) {
+      writeFileSync(join(folder, 'slow.txt'), 'mine')
+      stream.enqueue(Buffer.from('theirs'))
+      stream.close()
+    },
+  }
+  web.reply(address, () => new Response(new ReadableStream(body, { highWaterMark: 0 })))
+  await page.download(address)
+  await until('the download', () => seen.revealed.length > 0)
+  const texts = ['slow.txt', 'slow (1).txt'].map((name) => readFileSync(join(folder, name), 'utf8'))
+  assert.deepEqual(texts, ['mine', 'theirs'])
+})
+
 test('a download that fails is not shown, and one that somebody else saves is left alone', async () => {
   const { folder, page, offer, web, seen } = await begin()
   web.fail('https://a.example/lost.txt')

@@ -1,3 +1,6 @@
+import { randomUUID } from 'node:crypto'
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Desk } from '../../platform/desk.ts'
 import type { Download, Profile } from '../../platform/profiles.ts'
 import { collisionFreeDownloadPath } from './free-names.ts'
@@ -15,17 +18,23 @@ export function installDownloads({
   /** Somebody else saves this one, such as the menu it was chosen from. */
   readonly isTakenCareOf: (download: Download) => boolean
 }) {
-  /** Nothing lies there before a download is whole. */
-  const promised = new Set<string>()
-
   return profile.onDownload((download) => {
     if (isTakenCareOf(download)) return
-    const path = collisionFreeDownloadPath(folder(), download.name, (path) => promised.has(path))
-    promised.add(path)
-    download.saveTo(path)
-    void download.ended.then((end) => {
-      promised.delete(path)
-      if (end.state === 'completed') reveal(end.path)
+    // It gets its name once it is whole: until then, another file may take any.
+    const part = join(folder(), `.${randomUUID()}.part`)
+    download.saveTo(part)
+    void download.ended.then(({ state }) => {
+      if (state === 'completed') reveal(renamed(part, collisionFreeDownloadPath(folder(), download.name)))
     })
   })
+}
+
+/** Where the file is now: some disks refuse a name that others take, and then it keeps its first one. */
+function renamed(from: string, to: string): string {
+  try {
+    renameSync(from, to)
+    return to
+  } catch {
+    return from
+  }
 }

@@ -22,15 +22,11 @@ export async function defaultSaveName(folder: string, name: string): Promise<str
 }
 
 /** Where a download can go without replacing anything. Of its name only the last part counts. */
-export function collisionFreeDownloadPath(
-  folder: string,
-  name: string,
-  isPromised: (path: string) => boolean = () => false,
-): string {
+export function collisionFreeDownloadPath(folder: string, name: string): string {
   const plain = name.split(/[\\/]/).at(-1) || 'download'
   for (let number = 0; ; number += 1) {
     const path = join(folder, number === 0 ? plain : numbered(plain, number))
-    if (!isPromised(path) && !isThere(path)) return path
+    if (!isThere(path)) return path
   }
 }
 

@@ -45,12 +45,16 @@ const TOKENS = [
   'A[KS]IA[A-Z0-9]{16}\\b',
   'AIza[\\w-]{30,}',
   'npm_[A-Za-z0-9]{20,}',
+  'eyJ[\\w-]{10,}\\.[\\w-]{10,}\\.[\\w-]+',
+  'kiv_session_[^\\s;"\',]+',
 ].join('|')
 
 /** JSON within JSON has its quotes escaped. */
 const IS = String.raw`\\*["']?\s*[:=]\s*`
-/** A quoted text, over several lines too; one that was cut off, to the end of its line; or a word. */
-const VALUE = String.raw`(\\+"[^"]*"|"(?:\\[\s\S]|[^"\\])*"|'(?:\\[\s\S]|[^'\\])*'|["'].*|[^\s"',;)\]}]+)`
+/** As the server's log shows an object's lists, over several lines too. */
+const LIST = String.raw`\[[^\][]*\]`
+/** A list; a quoted text, over several lines too; one that was cut off, to the end of its line; or a word. */
+const VALUE = String.raw`(${LIST}|\\+"[^"]*"|"(?:\\[\s\S]|[^"\\])*"|'(?:\\[\s\S]|[^'\\])*'|["'].*|[^\s"',;)\]}]+)`
 
 const masked = (value: string) => `«redacted ${value.replace(/^\\*["']|\\?["']$/g, '').length} chars»`
 const maskValue = (whole: string, key: string, value: string) =>
@@ -65,7 +69,8 @@ const masks: readonly ((text: string) => string)[] = [
   (text) => text.replace(new RegExp(`\\b(${VARIABLES})${IS}${VALUE}`, 'gi'), maskValue),
   (text) =>
     text.replace(new RegExp(String.raw`\b(authorization)${IS}(["']?[a-z][\w-]*\s+[\w.~+/=-]+["']?)`, 'gi'), maskValue),
-  (text) => text.replace(new RegExp(String.raw`\b(set-cookie|cookie)${IS}("[^"\n]*"|'[^'\n]*'|.*)`, 'gi'), maskValue),
+  (text) =>
+    text.replace(new RegExp(String.raw`\b(set-cookie|cookie)${IS}(${LIST}|"[^"\n]*"|'[^'\n]*'|.*)`, 'gi'), maskValue),
   (text) => text.replace(/\b(bearer\s+)([\w.~+/=-]{8,})/gi, (_, word, token) => word + masked(token)),
   (text) =>
     text.replace(

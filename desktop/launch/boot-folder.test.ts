@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { settle } from '../../test/support/made-up-clock.ts'
+import { createMadeUpClock, settle } from '../../test/support/made-up-clock.ts'
+import { ServerEndingError } from '../lease/lease-record.ts'
 import { englishText } from '../words/native-text.ts'
 import { createBootFolder } from './boot-folder.ts'
 import { createHeldLease } from './data-folders.ts'
@@ -11,7 +12,10 @@ function boot({
   missing = false,
   broken = [] as string[],
   answers = [true],
+  /** When the server of an earlier launch ends. */
+  free = 0,
 } = {}) {
+  const clock = createMadeUpClock()
   const did: string[] = []
   const lines: string[] = []
   const boxes: string[] = []
@@ -21,6 +25,7 @@ function boot({
     legacyDir: '/home/me/.former',
     acquire(dir, { legacyDataDir }) {
       if (broken.includes(`take ${dir}`)) throw new Error(`${dir} is in use`)
+      if (clock.now() < free) throw new ServerEndingError('a server still ends')
       did.push(`lease ${dir}${legacyDataDir ? ` or ${legacyDataDir}` : ''}`)
       return {
         release() {
@@ -56,8 +61,9 @@ function boot({
     quit: () => did.push('quit'),
     t: englishText.t,
     log: (line) => lines.push(line),
+    clock,
   })
-  return { ...folder, did, lines, boxes, held: lease, closeBox: closeBox.resolve }
+  return { ...folder, clock, did, lines, boxes, held: lease, closeBox: closeBox.resolve }
 }
 const { t } = englishText
 
@@ -96,6 +102,21 @@ test('the workspace open last comes first; where another server has it, the laun
   assert.ok(await taken.lease())
   assert.deepEqual([taken.did, taken.boxes], [['forget workspace', 'lease /home/me/.marlzelk-work'], []])
   assert.match(taken.lines.join(), /cafe is in use/)
+})
+
+test('a launch waits for the server of a killed one to end, though not for ever', async () => {
+  const workspace = '/home/me/.marlzelk-profiles/cafe'
+  const soon = boot({ workspace, free: 9_000 })
+  const taken = soon.lease()
+  await soon.clock.pass(9_000)
+  assert.deepEqual([await taken, soon.did], [true, [`lease ${workspace}`]])
+
+  const never = boot({ free: Number.POSITIVE_INFINITY })
+  const refused = never.lease()
+  await never.clock.pass(10_000)
+  assert.deepEqual(never.boxes, [t('native.boot.unsafe.title')])
+  never.closeBox()
+  assert.equal(await refused, false)
 })
 
 test('when that fails too, or a server won’t stop, the app says so and then quits', async () => {

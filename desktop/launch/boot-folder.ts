@@ -1,7 +1,13 @@
+import { type Clock, realClock, wait } from '../clock.ts'
+import { ServerEndingError } from '../lease/lease-record.ts'
 import type { NativeText } from '../words/native-text.ts'
 import type { BootPlaces, BootWorkspace } from './boot-places.ts'
 import type { HeldLease } from './data-folders.ts'
 import type { Log } from './launch-log.ts'
+
+/** Longer than a server takes that ends in order. */
+const SERVER_ENDS_MS = 10_000
+const LOOK_AGAIN_MS = 100
 
 interface Needs {
   readonly places: BootPlaces
@@ -16,16 +22,17 @@ interface Needs {
   readonly quit: () => void
   readonly t: NativeText
   readonly log: Log
+  readonly clock?: Clock
 }
 
 /** Which folder the local server starts on, and what becomes of the launch when a place's folder won't do. */
 export function createBootFolder(needs: Needs) {
-  const { places, workspace, lease, defaultDir, isQuitting, errorBox, t, log } = needs
+  const { places, workspace, lease, defaultDir, isQuitting, errorBox, t, log, clock = realClock } = needs
 
   return {
     /** False when the launch ends here. */
     async lease(): Promise<boolean> {
-      if (tookWorkspace()) return true
+      if (await tookWorkspace()) return true
       const { dataDir, missingDir } = places.bootFolder(defaultDir)
       if (missingDir) {
         log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
@@ -59,10 +66,10 @@ export function createBootFolder(needs: Needs) {
   }
 
   /** One that can't open gives way without a word. */
-  function tookWorkspace(): boolean {
+  async function tookWorkspace(): Promise<boolean> {
     try {
       const folder = workspace.folder()
-      if (folder) lease.take(folder)
+      if (folder) await take(folder)
       return folder !== undefined
     } catch (error) {
       log(`the workspace open last time can't open now (${(error as Error).message})`)
@@ -80,15 +87,25 @@ export function createBootFolder(needs: Needs) {
     }
   }
 
+  /** After an app that was killed, its server may still be writing there. */
+  async function take(dir: string) {
+    for (const end = clock.now() + SERVER_ENDS_MS; ; await wait(clock, LOOK_AGAIN_MS)) {
+      try {
+        return lease.take(dir)
+      } catch (error) {
+        if (!(error instanceof ServerEndingError) || clock.now() >= end) throw error
+      }
+    }
+  }
+
   async function takeLease(dir: string): Promise<boolean> {
     try {
-      lease.take(dir)
+      await take(dir)
       return true
     } catch (error) {
-      await errorBox(
-        t('native.boot.unsafe.title'),
-        error instanceof Error && error.message ? error.message : t('native.boot.unsafe.fallback'),
-      )
+      const { message, cause = '' } = error as Error
+      log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
+      await errorBox(t('native.boot.unsafe.title'), message || t('native.boot.unsafe.fallback'))
       needs.quit()
       return false
     }

@@ -85,6 +85,17 @@ test('a quit waits for what must stop, side by side, and for nothing longer than
   assert.deepEqual([seen.exits, order], [[0], ['panes', 'begin', 'broken: no matter', 'account', 'lease']])
 })
 
+test('what hangs without a limit of its own holds no quit for ever', async () => {
+  const { shell, seen } = createMemoryShell()
+  const clock = createMadeUpClock()
+  const stops = [{ name: 'keyring', run: () => new Promise(() => {}) }]
+  const plan = { before: [], closers: [], stops, lastStage: [] }
+  installShutdown({ life: shell.life, begin() {}, plan, log: assert.fail, clock })
+  shell.life.quit()
+  await clock.pass(10_000)
+  assert.deepEqual(seen.exits, [0])
+})
+
 test('the first signal asks to quit; the next of its kind is left to the system', () => {
   const { shell } = createMemoryShell()
   const signals = new EventEmitter()
@@ -94,9 +105,8 @@ test('the first signal asks to quit; the next of its kind is left to the system'
     hold()
   })
   quitOnSignals(shell.life, signals)
-  signals.emit('SIGTERM')
-  signals.emit('SIGINT')
-  assert.deepEqual([asked, signals.listenerCount('SIGTERM'), signals.listenerCount('SIGINT')], [1, 0, 0])
+  for (const signal of ['SIGHUP', 'SIGTERM', 'SIGINT']) signals.emit(signal)
+  assert.deepEqual([asked, signals.eventNames()], [1, []])
 })
 
 test('coming forward takes the focused window, else the first, and wakes it when it is minimised', () => {

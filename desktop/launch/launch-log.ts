@@ -1,22 +1,32 @@
-import { mkdirSync, openSync, writeSync } from 'node:fs'
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 
 export type Log = (line: string) => void
 
+/** A server in trouble can write without end. As much again is kept of what came before. */
+const LIMIT_BYTES = 10_000_000
+
 /** Writes the launch's own log, which is all there is to read when somebody's app won't start. Never fails. */
-export function createLaunchLog({ folder, now = Date.now }: { folder: string; now?: () => number }): {
-  path: string
-  log: Log
-} {
+export function createLaunchLog({
+  folder,
+  now = Date.now,
+  limitBytes = LIMIT_BYTES,
+}: {
+  folder: string
+  now?: () => number
+  limitBytes?: number
+}): { path: string; log: Log } {
   const path = join(folder, 'server.log')
   let file: number | undefined
+  let size = 0
 
   return {
     path,
     log(line) {
       try {
+        if (size > limitBytes) startAfresh()
         file ??= open()
-        writeSync(file, `[${new Date(now()).toISOString()}] ${line}\n`)
+        size += writeSync(file, `[${new Date(now()).toISOString()}] ${line}\n`)
       } catch {
         // A full disk must not keep the app from running.
       }
@@ -25,6 +35,15 @@ export function createLaunchLog({ folder, now = Date.now }: { folder: string; no
 
   function open() {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    return openSync(path, 'a', 0o600)
+    const opened = openSync(path, 'a', 0o600)
+    size = fstatSync(opened).size
+    return opened
+  }
+
+  function startAfresh() {
+    size = 0
+    if (file !== undefined) closeSync(file)
+    file = undefined
+    renameSync(path, join(folder, 'server-before.log'))
   }
 }

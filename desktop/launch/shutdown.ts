@@ -3,6 +3,9 @@ import { type Clock, realClock, wait } from '../clock.ts'
 import { runSteps, type Step } from '../steps.ts'
 import type { Log } from './launch-log.ts'
 
+/** No quit waits longer, whatever hangs. The server has the longest time of its own, 9.5 s. */
+const LONGEST_MS = 10_000
+
 /** Something with a life of its own that a quit waits for, at most until its limit. */
 export interface Stop extends Step {
   readonly limitMs?: number
@@ -59,16 +62,16 @@ export function installShutdown({
     await Promise.all(plan.stops.map(stopInTime))
   }
 
-  async function stopInTime({ name, run, limitMs }: Stop) {
+  async function stopInTime({ name, run, limitMs = LONGEST_MS }: Stop) {
     const ended = Promise.try(run).catch((error) => log(`${name}: ${error.message}`))
-    await (limitMs === undefined ? ended : Promise.race([ended, wait(clock, limitMs)]))
+    await Promise.race([ended, wait(clock, limitMs)])
   }
 }
 
 /** The first signal asks to quit like the person does; a second one of its kind ends the process at once. */
 export function quitOnSignals(life: Life, signals: NodeJS.EventEmitter = process) {
   let asked = false
-  for (const signal of ['SIGINT', 'SIGTERM']) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     signals.once(signal, () => {
       if (!asked) life.quit()
       asked = true

@@ -229,6 +229,18 @@ test('a dead lease that could not be removed is removed by the same process late
   assert.ok(acquireDataDirLease(dir).release())
 })
 
+test('a lease that is a link to nowhere is refused, not tried for ever', () => {
+  let tries = 0
+  const machine = withFiles({
+    link(path, name) {
+      if (++tries > 1) throw new Error('tried again')
+      thisMachine.files.link(path, name)
+    },
+  })
+  symlinkSync('nowhere', lease)
+  assert.throws(() => acquireDataDirLease(dir, { machine }), /cannot read the data-directory lease/)
+})
+
 test('a server that got in while its parent’s heir was at the door keeps that one out', () => {
   const machine = withFiles({
     link(path, name) {
@@ -324,16 +336,12 @@ test('a server takes its machine’s identity from its parent and asks no progra
 test('a folder under its former name is moved once, and never over anything', () => {
   const base = mkdtempSync(join(tmpdir(), 'lease-'))
   const former = join(base, '.ferrowyndle')
-  const now = join(base, '.marlzelk')
+  const now = join(base, 'chosen', '.marlzelk')
   const lines: string[] = []
   const take = (machine = thisMachine) =>
     acquireDataDirLease(now, { legacyDataDir: former, log: (line) => lines.push(line), machine }).release()
 
   mkdirSync(former)
-  symlinkSync(join(base, 'unplugged-disk'), now)
-  assert.throws(() => take(), /cannot create its data directory/)
-  thisMachine.files.remove(now)
-
   writeFileSync(join(former, 'config.json'), 'keys')
   take()
   assert.deepEqual([readFileSync(join(now, 'config.json'), 'utf8'), existsSync(former)], ['keys', false])
@@ -350,4 +358,9 @@ test('a folder under its former name is moved once, and never over anything', ()
     }),
   )
   assert.deepEqual(lines, [`lease: ${former} could not be moved to ${now}: in use`])
+
+  thisMachine.files.rename(now, join(base, 'away-too'))
+  symlinkSync(join(base, 'unplugged-disk'), now)
+  assert.throws(() => take(), /cannot create its data directory/)
+  assert.ok(existsSync(former))
 })

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { assertNoLiveDelegatedChild, delegatedEnvironment } from './delegation.ts'
 import {
   DataDirLeaseError,
@@ -94,6 +95,7 @@ function makeWay(machine: Machine, dataDir: string, t?: LeaseText) {
 function moveLegacyFolder({ files }: Machine, legacy: string, dataDir: string, log?: (line: string) => void) {
   if (files.isTaken(dataDir) || !files.exists(legacy)) return
   try {
+    files.makeFolder(dirname(dataDir))
     files.rename(legacy, dataDir)
   } catch (error) {
     // Another process may have moved it first.

@@ -8,6 +8,7 @@ import {
   type LeaseText,
   leasePath,
   otherMachineAdvice,
+  ServerEndingError,
 } from './lease-record.ts'
 import type { Machine } from './machine.ts'
 import { normalizeBootId } from './machine-identity.ts'
@@ -71,7 +72,7 @@ export function assertNoLiveDelegatedChild(machine: Machine, dataDir: string, t?
       `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${JSON.stringify(path)}.${otherMachineAdvice(path, t)}`,
     )
   if (ownerIsAlive(machine, child))
-    throw new DataDirLeaseError(
+    throw new ServerEndingError(
       `Marlzelk's previous server process ${child.pid} is still shutting down. Try again shortly.`,
     )
 }

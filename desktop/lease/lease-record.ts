@@ -20,6 +20,9 @@ export class DataDirLeaseError extends Error {
   override readonly name = 'DataDirLeaseError'
 }
 
+/** The server of an app that is gone still ends: a refusal that passes by itself. */
+export class ServerEndingError extends DataDirLeaseError {}
+
 /** Looks up one of the desktop's own texts. */
 export type LeaseText = (key: string, params?: Readonly<Record<string, string | number>>) => string
 

@@ -1,5 +1,5 @@
 import { DataDirLeaseError, type DataDirLeaseRecord, isLeaseOwner } from './lease-record.ts'
-import { errorCode, type Machine } from './machine.ts'
+import { errorCode, ifPossible, type Machine } from './machine.ts'
 
 /**
  * Records on the disk. Each is written whole under a name of its own and then linked to the name that counts, which
@@ -79,7 +79,7 @@ export const readReaper = (machine: Machine, path: string, token: string) =>
     (value): value is DataDirLeaseRecord => isLeaseOwner(value) && value.targetToken === token,
   )
 
-/** Nothing when there is no such file. */
+/** Nothing when there is no such file. A link that leads nowhere is one: it keeps the name taken. */
 function parseRecord(
   { files }: Machine,
   path: string,
@@ -90,7 +90,7 @@ function parseRecord(
     try {
       return files.read(path)
     } catch (error) {
-      if (errorCode(error) !== 'ENOENT') throw error
+      if (errorCode(error) !== 'ENOENT' || ifPossible(() => files.linkTarget(path))) throw error
     }
   })
   if (text === undefined) return undefined

@@ -9,7 +9,10 @@ import type { PlaceOnScreen } from './place-on-screen.ts'
 /** Replaced by a newer load. */
 const SUPERSEDED = -3
 
-/** Brings the person back to this computer when the place on screen can't be reached, and says why. */
+/**
+ * Brings the person back to this computer when the place on screen can't be reached, and says why. Whoever learns of a
+ * failure that the page doesn't report can hand it to the answer.
+ */
 export function handleLoadFailures(
   window: AppWindow,
   {
@@ -31,7 +34,7 @@ export function handleLoadFailures(
     log: Log
   },
 ) {
-  return window.page.on('failed', ({ main, code, url, text }: LoadFailure) => {
+  const failed = ({ main, code, url, text }: LoadFailure) => {
     if (!main || code === SUPERSEDED) return
     if (url.startsWith(`${localOrigin()}/`)) localPageFailed()
     const remote = place.remote()
@@ -48,5 +51,7 @@ export function handleLoadFailures(
       window,
     )
     place.showThisComputer()
-  })
+  }
+  window.page.on('failed', failed)
+  return failed
 }

@@ -11,6 +11,7 @@ import { handleLoadFailures } from './load-failures.ts'
 import { fenceNavigation } from './navigation-fences.ts'
 import { openLinksOutside } from './new-windows.ts'
 import { createSendToPage } from './page-messages.ts'
+import { recoverPage } from './page-recovery.ts'
 import { onlyThisComputer, type PlaceOnScreen } from './place-on-screen.ts'
 import { createRelaunch } from './relaunch.ts'
 import { createUnavailableWindows } from './unavailable-windows.ts'
@@ -34,7 +35,13 @@ const savedPlace = { remote: () => ({ origin: SAVED, name: 'Studio' }), savedOri
 
 test('a page can’t take the window to another place, nor frame one; its codes stay out of the log', async () => {
   const { page, place, lines, log, inside } = await open(`${SAVED}/chat`, savedPlace)
-  fenceNavigation(page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, log })
+  fenceNavigation(page, {
+    place,
+    localOrigin,
+    frameAllowed: appFrameNavigationAllowed,
+    failed: () => assert.fail(),
+    log,
+  })
   for (const away of [`${LOCAL}/`, 'https://other.example/', 'about:blank']) {
     await inside(page).follow(away)
     assert.equal(page.url(), `${SAVED}/chat`)
@@ -65,7 +72,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
     },
   })
   let localFailures = 0
-  handleLoadFailures(window, {
+  const failed = handleLoadFailures(window, {
     place,
     localOrigin,
     localPageFailed: () => {
@@ -87,6 +94,14 @@ test('a place that can’t be reached gives way to this computer, and says why',
   await fail(`${SAVED}/`, 'ERR_CONNECTION_REFUSED')
   assert.equal(shownHere, 1)
   assert.match(lines.join(), /^remote server unreachable \(.*REFUSED.*\); back to Local$/)
+  assert.match((await person.answer('OK')).message, /Studio/)
+
+  // A network that wants a sign-in first answers in the place's stead.
+  fenceNavigation(page, { place, localOrigin, frameAllowed: () => true, failed, log })
+  web.redirect(`${SAVED}/`, 'https://portal.example/')
+  await page.load(`${LOCAL}/here`)
+  await page.load(`${SAVED}/`).catch(() => {})
+  assert.equal(shownHere, 2)
   assert.match((await person.answer('OK')).message, /Studio/)
 })
 
@@ -148,7 +163,8 @@ test('a page’s own buttons move its window; only the main window’s page sets
 test('a window that waited for the server gets its page, at the latest with the next start', async () => {
   const { page, window, lines, log, web } = await open('data:text/html,no server')
   const localPage = () => `${LOCAL}/`
-  const windows = createUnavailableWindows({ appWindows: () => [window], remoteShown: () => false, localPage, log })
+  let elsewhere = false
+  const windows = createUnavailableWindows({ appWindows: () => [window], remoteShown: () => elsewhere, localPage, log })
   windows.add(window)
   web.fail(localPage(), 'ERR_CONNECTION_REFUSED')
   await windows.recover()
@@ -157,9 +173,27 @@ test('a window that waited for the server gets its page, at the latest with the 
   await windows.recover()
   await until('the page', () => page.url() === localPage() && !page.loading())
   await page.load('data:text/html,elsewhere')
-  await windows.recover()
+  windows.add(window)
+  for (elsewhere of [true, false]) await windows.recover()
   await nextTurn()
   assert.equal(page.url(), 'data:text/html,elsewhere')
+})
+
+test('a page that dies is shown again, but not over and over, nor over what has come in its place', async () => {
+  const { page, inside, lines, log, web } = await open(`${LOCAL}/`)
+  const clock = createMadeUpClock()
+  const loads = () => web.requests.length
+  recoverPage(page, { clock, log })
+  const before = loads()
+  inside(page).crash()
+  await clock.pass(0)
+  await until('the page', () => loads() === before + 1 && !page.loading())
+  inside(page).crash()
+  await clock.pass(9_000)
+  assert.deepEqual([loads(), lines.length], [before + 1, 2])
+  await page.load(`${LOCAL}/other`)
+  await clock.pass(9_000)
+  assert.deepEqual([loads(), page.url()], [before + 2, `${LOCAL}/other`])
 })
 
 test('two requests to start anew start it once, with the arguments that are left', async () => {

@@ -1,4 +1,4 @@
-import type { Navigation, Page } from '../../platform/pages.ts'
+import type { LoadFailure, Navigation, Page } from '../../platform/pages.ts'
 import type { Log } from '../launch/launch-log.ts'
 import type { PlaceOnScreen } from './place-on-screen.ts'
 
@@ -18,19 +18,27 @@ export function fenceNavigation(
     place,
     localOrigin,
     frameAllowed,
+    failed,
     log,
   }: {
     place: PlaceOnScreen
     localOrigin: () => string
     frameAllowed: (navigation: Navigation) => boolean
+    /** Told when the place's own address leads the window elsewhere, which no load reports as its failure. */
+    failed: (failure: LoadFailure) => void
     log: Log
   },
 ) {
   return page.guard((navigation) => {
     if (!navigation.frame.main && !navigation.redirect) return frameGuard(navigation)
     const target = webOrigin(navigation.url)
-    if (target && target === (place.remote()?.origin ?? localOrigin())) return true
+    const allowed = place.remote()?.origin ?? localOrigin()
+    if (target && target === allowed) return true
     log(`blocked navigation to ${target ?? 'an invalid address'}`)
+    // A network that wants a sign-in first does this to every place.
+    const isOnItsWay = navigation.redirect && !navigation.initiator && webOrigin(page.url()) !== allowed
+    if (isOnItsWay && navigation.frame.main)
+      failed({ url: allowed, code: -311, text: 'ERR_UNSAFE_REDIRECT', main: true })
     return false
   })
 

@@ -5,7 +5,8 @@ export const asText = (value: string) => value.replace(/[&"<>]/g, (sign) => name
 
 /** What tells a page's root element how the language is written. */
 export function languageAttributes(lang: string): string {
-  return `lang="${asText(lang)}" dir="${new Intl.Locale(lang).getTextInfo().direction}"`
+  const locale = new Intl.Locale(lang)
+  return `lang="${locale}" dir="${locale.getTextInfo().direction}"`
 }
 
 /** An address that holds the whole document, so that it shows when nothing else answers. */

@@ -224,7 +224,7 @@ test('the splash speaks the person’s language, and shows its words as words', 
     'native.common.close': 'Fechar',
     'native.splash.openingWorkspace': 'A & "B" <c>',
   }
-  const html = startupScreenHtml({ icon: shell.pictures.read(''), t: (key) => words[key] ?? key, lang: 'pt-BR' })
+  const html = startupScreenHtml({ icon: shell.pictures.read(''), t: (key) => words[key] ?? key, lang: 'pt-br' })
   assert.match(html, /<html lang="pt-BR" dir="ltr">/)
   assert.match(html, /aria-label="Fechar"/)
   assert.match(html, /<\/span>A &amp; &quot;B&quot; &lt;c&gt;<\/p>/)

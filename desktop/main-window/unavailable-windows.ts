@@ -20,8 +20,11 @@ export function createUnavailableWindows({
     add: (window: AppWindow) => void unavailable.add(window),
     /** A server is ready. A window that can't load it now is tried at the next. */
     async recover() {
-      if (remoteShown()) return
       for (const window of appWindows().filter((candidate) => unavailable.has(candidate))) {
+        if (remoteShown()) {
+          unavailable.delete(window)
+          continue
+        }
         window.page.load(localPage()).then(
           () => unavailable.delete(window),
           (error) => log(`recovered server window failed to load: ${error.message}`),

@@ -6,7 +6,7 @@ import { createMemoryShell } from '../../platform/memory/shell.ts'
 import { nextTurn, until } from '../../platform/memory/turns.ts'
 import { createNativeText } from '../words/native-text.ts'
 import { createMediaDownloads } from './media-downloads.ts'
-import { mediaCopyName, savedName } from './media-files.ts'
+import { mediaCopyName, openableEnding, savedName } from './media-files.ts'
 
 const SITE = 'http://127.0.0.1:8799'
 
@@ -44,7 +44,7 @@ test('what the menu saves is proposed to the person, once, by the address it was
   serve('/kept', 'video/mp4; codecs=x', 'file')
   redirect('/file', '/kept')
   await download(`${SITE}/file`)
-  assert.equal(downloads.start(page, `${SITE}/file`, 'save'), true)
+  assert.equal(downloads.start(page, `${SITE}/file#t=5`, 'save'), true)
   const { startIn, ...pick } = await person.pick()
   assert.deepEqual([startIn, 'name' in pick && pick.name], [shell.life.folder('downloads'), 'file.mp4'])
   await download(`${SITE}/file`)
@@ -67,6 +67,16 @@ test('what the menu opens is a private copy, named for what it really is', async
   assert.equal(readFileSync(path, 'utf8'), 'bytes')
   assert.equal(statSync(dirname(path)).mode & 0o777, 0o700)
   assert.deepEqual([readdirSync(openFolder).includes('m-old'), readdirSync(openFolder).length], [false, 2])
+})
+
+test('what a page made itself comes without a type, and opens by the ending that the engine gave it', () => {
+  for (const [name, ending] of [
+    ['download.PNG', '.png'],
+    ['download.html', undefined],
+    ['download', undefined],
+  ] as const)
+    assert.equal(openableEnding({ type: '', name }), ending)
+  assert.equal(openableEnding({ type: 'text/html', name: 'page.png' }), undefined)
 })
 
 test('what can’t be opened or downloaded is said, and leaves nothing behind', async () => {

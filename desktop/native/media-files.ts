@@ -31,9 +31,12 @@ const ANY_ENDING = /\.[a-z0-9]{1,8}$/i
 const CHAT_FILE = /^\/api\/(attachments\/[^/]+|threads\/[^/]+\/messages\/[^/]+\/file)$/
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
-/** The ending for a type that may be opened; undefined for any other. */
-export const openableEnding = ({ type }: Pick<Download, 'type'>) =>
-  OPENABLE.get((type.split(';')[0] ?? '').trim().toLowerCase())
+/**
+ * The ending for a type that may be opened; undefined for any other. What a page holds in itself comes without a type,
+ * under a name that the engine ended by it.
+ */
+export const openableEnding = ({ type, name }: Pick<Download, 'type' | 'name'>) =>
+  type ? OPENABLE.get((type.split(';')[0] ?? '').trim().toLowerCase()) : MEDIA_ENDING.exec(name)?.[0].toLowerCase()
 
 /** Whether a page can download this: a file's own path, for one, it can't. */
 export const downloadableUrl = (url: string) =>

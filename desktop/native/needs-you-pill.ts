@@ -1,3 +1,4 @@
+import { sized } from '../../platform/sized.ts'
 import type { AppWindow, Box, Windows } from '../../platform/windows.ts'
 import { type Clock, realClock } from '../clock.ts'
 import { pageAddress } from '../main-window/page-markup.ts'
@@ -133,9 +134,13 @@ export function createNeedsYouPill({
 
     const cardOpen = open
     const height = await window.page.run(`draw(${JSON.stringify(view)}, ${cardOpen})`).catch(() => undefined)
-    if (own !== paints || pill?.window !== window || typeof height !== 'number') return
-    window.place(needsYouPillBounds(workArea(), cardOpen, height))
+    const isWanted = () => own === paints && pill?.window === window
+    if (!isWanted() || typeof height !== 'number') return
+    const bounds = needsYouPillBounds(workArea(), cardOpen, height)
+    window.place(bounds)
     if (pill.shown) return
+    await sized(window, bounds).catch(() => {})
+    if (!isWanted()) return
     pill.shown = true
     window.show('quiet')
   }

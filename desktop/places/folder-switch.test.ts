@@ -52,10 +52,10 @@ test('whatever fails, one server runs on the former folder again', async () => {
 })
 
 test('a folder that can’t be taken back yet is asked for again before another move may begin', async () => {
-  const { folders, dir, did, broken, clock, boxes } = await start()
+  const { folders, dir, did, broken, clock, boxes, lines } = await start()
   broken.add('answer work').add('lease own')
   const moved = folders.switchLocalEnvironmentTo(dir('work'), 'w', { quiet: true })
-  while (!clock.waits().includes(1_000)) await settle()
+  while (!lines.at(-1)?.endsWith('; retrying')) await settle()
   assert.deepEqual(did(), [...toWork, 'stop', 'free work', 'lease own', 'lease own'])
   assert.equal((await folders.switchLocalEnvironmentTo(dir('play'), 'p')).ok, false)
   broken.delete('lease own')

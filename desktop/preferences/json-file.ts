@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 
 export interface JsonFile {
   /** Fails when the file is missing, unreadable or no JSON: what that means is the reader's to say. */
@@ -42,6 +42,18 @@ export function replaceFile(path: string, text: string, files: Files = realFiles
   } catch (error) {
     removeQuietly(files, temporary)
     throw error
+  }
+}
+
+/** Removes drafts of this file that killed processes left behind. They can hold secrets that the file has no more. */
+export function removeDrafts(path: string) {
+  const [folder, name] = [dirname(path), basename(path)]
+  try {
+    for (const other of readdirSync(folder)) {
+      if (other.startsWith(name) && /^\.\d+\.tmp$/.test(other.slice(name.length))) rmSync(join(folder, other))
+    }
+  } catch {
+    // No folder, or a disk that can't be written: the next launch looks again.
   }
 }
 

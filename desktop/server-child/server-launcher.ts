@@ -17,6 +17,8 @@ import type { ServerStartResult } from './server-supervisor.ts'
 /** The server's own limit is 8 s, plus 1 s to flush its log. */
 export const UTILITY_SERVER_STOP_TIMEOUT_MS = 9_500
 const PAUSE_AFTER_PASS_MS = 2_500
+/** A child that found its port taken ends at once; whoever has the port gets this long to say so. */
+const LAST_WORD_MS = 1_000
 
 /** Moments of a start that the launch record keeps. */
 export type ServerMark = 'serverForked' | 'serverSpawned' | 'serverListening'
@@ -65,7 +67,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     log(`fork ${entry} port=${port}`)
     mark('serverForked')
     const child = needs.startChild(entry, { name: 'marlzelk-server', env })
-    const { signal, hasExited } = wire(child)
+    const { signal, hasExited, exit } = wire(child)
     try {
       needs.watch(child)
     } catch (error) {
@@ -73,7 +75,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
       throw error
     }
 
-    const identity = await probe({
+    const answer = probe({
       port,
       pid: () => child.pid,
       bootTimeoutMs: SERVER_BOOT_TIMEOUT_MS,
@@ -82,6 +84,8 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
       listeningGraceMs: SERVER_LISTENING_GRACE_MS,
       listened: signal.announced,
     })
+    const end = exit.then(() => wait(clock, LAST_WORD_MS)).then(() => ({ outcome: 'exited' }) as const)
+    const identity = await Promise.race([answer, end])
     if (identity.outcome === 'ready' && isCurrent(child)) {
       runSteps(needs.atHealthReady, log, child)
       return { proc: child }
@@ -128,7 +132,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
       settleExit()
       log(`exited code=${code}`)
     })
-    return { signal, hasExited: () => exited }
+    return { signal, hasExited: () => exited, exit }
   }
 
   /** The start of a launch: each port in turn, twice over. */

@@ -11,6 +11,7 @@ import type { Log } from '../launch/launch-log.ts'
 import type { LaunchState } from '../launch/launch-state.ts'
 import { localOnly } from '../senders/local-origin.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
+import { UTILITY_SERVER_STOP_TIMEOUT_MS } from '../server-child/server-launcher.ts'
 import type { NativeText } from '../words/native-text.ts'
 
 /** The person's keys: read early, opened in their turn, handed to the server and saved by pages. */
@@ -68,7 +69,8 @@ export function wireCredentials({
     startReading: headStart.start,
     /** Before any server starts, and with the data folder leased. */
     open: async () => keys.open(await headStart.take('credentials')),
-    settled: keys.settled,
+    /** What is being written still gets into the file. A save waits for the server, so it has as long as that to end. */
+    stop: { name: 'saved keys', run: keys.settled, limitMs: UTILITY_SERVER_STOP_TIMEOUT_MS },
     environment: credentialEnvironment({ read, unreadable: store.unreadable, packaged }),
     receivers: [createBoatSignInStore({ packaged, read, update, log })],
   }

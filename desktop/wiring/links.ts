@@ -1,6 +1,7 @@
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../launch/app-windows.ts'
 import type { Launching } from '../launch/begin-launch.ts'
+import type { LaunchState } from '../launch/launch-state.ts'
 import { createSecondStart } from '../launch/second-start.ts'
 import { activateExistingWindow } from '../launch/single-instance.ts'
 import { createAppLaunches } from '../links/app-links.ts'
@@ -11,11 +12,13 @@ import type { wireMainWindow } from './main-window.ts'
 /** What a start brings along, the first as well as those that find the app running. */
 export function wireLinks({
   shell: { life },
+  launch,
   launching,
   mainWindow,
   appWindows,
 }: {
   shell: Shell
+  launch: LaunchState
   launching: Launching
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'sendToPage'>
   appWindows: AppWindows
@@ -31,7 +34,8 @@ export function wireLinks({
   /** Brings the app forward. */
   const reveal = () => {
     const window = mainWindow.current()
-    if (!activateExistingWindow(window ? [window] : appWindows.all())) open()
+    // Until the main window has something to show, the startup screen stands for it.
+    if (!activateExistingWindow(window?.state().visible ? [window] : appWindows.all())) open()
   }
 
   const appLaunches = createAppLaunches()
@@ -39,20 +43,22 @@ export function wireLinks({
   const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
   if (!launching.hasOrganizationLink) links.keepFrom(life.args)
 
-  life.on(
-    'second-start',
-    createSecondStart({
-      takers: [
-        { name: 'saved apps', take: appLaunches.fromArgs },
-        { name: 'hidden start', take: isHiddenStart },
-      ],
-      otherwise(commandLine) {
-        links.keepFrom(commandLine)
-        reveal()
-        links.deliver()
-      },
-    }),
-  )
+  const secondStart = createSecondStart({
+    takers: [
+      { name: 'saved apps', take: appLaunches.fromArgs },
+      { name: 'hidden start', take: isHiddenStart },
+    ],
+    otherwise(commandLine) {
+      links.keepFrom(commandLine)
+      reveal()
+      links.deliver()
+    },
+  })
+  life.on('second-start', (commandLine) => {
+    // Whoever opens the app while it ends wants it back.
+    if (launch.quitting) life.restart(commandLine.slice(1))
+    else secondStart(commandLine)
+  })
 
   return {
     reveal,

@@ -11,6 +11,7 @@ import { createMainWindow } from '../main-window/main-window.ts'
 import { fenceNavigation } from '../main-window/navigation-fences.ts'
 import { openLinksOutside } from '../main-window/new-windows.ts'
 import { createSendToPage } from '../main-window/page-messages.ts'
+import { recoverPage } from '../main-window/page-recovery.ts'
 import { onlyThisComputer } from '../main-window/place-on-screen.ts'
 import { createRelaunch } from '../main-window/relaunch.ts'
 import { runSelfCheck } from '../main-window/self-check.ts'
@@ -59,7 +60,12 @@ export function wireMainWindow(needs: Needs) {
   const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
   const localOrigin = () => (packaged ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
   const localPage = () => (packaged ? `${localOrigin()}/` : developmentPage)
-  const ownPage = () => (server.ready ? localPage() : errorPage())
+  function ownPage() {
+    if (server.ready) return localPage()
+    const window = main.current()
+    if (window) unavailable.add(window)
+    return errorPage()
+  }
   const place = createPlaceOnScreen({
     places: needs.places,
     home: onlyThisComputer,
@@ -128,9 +134,8 @@ export function wireMainWindow(needs: Needs) {
       stateFile.install(window)
       badge.apply()
       title.install(window)
-      fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, log })
       openLinksOutside(window.page, { desk, logsFolder: life.folder('logs') })
-      handleLoadFailures(window, {
+      const failed = handleLoadFailures(window, {
         place,
         localOrigin,
         localPageFailed() {},
@@ -139,6 +144,8 @@ export function wireMainWindow(needs: Needs) {
         t,
         log,
       })
+      fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, failed, log })
+      recoverPage(window.page, { log })
       window.page.on('stopped', needs.pageStopped)
       needs.watch(window)
       if (env.KIV_SMOKE_TEST === '1')
@@ -147,7 +154,6 @@ export function wireMainWindow(needs: Needs) {
           keepOpen: env.KIV_SMOKE_KEEP_OPEN === '1',
           hardwareAcceleration: !softwareRendering,
         })
-      if (!server.ready) unavailable.add(window)
     },
     load: () => void main.navigate(place.remote()?.origin ?? ownPage()),
     cancelOpening: place.cancelOpening,

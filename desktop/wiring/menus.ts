@@ -59,6 +59,7 @@ export function wireMenus({
     places,
     mainWindow,
     goTo,
+    toThisComputer: placeSwitch.toThisComputer,
     clicks,
     localPage: mainWindow.ownPage,
     serverReady: () => server.ready,
@@ -155,8 +156,10 @@ export function wireMenus({
     mainWindow: window,
     rail() {
       const { environments, activeId } = places.current()
+      // From a workspace of its own, this computer is another place.
+      const shown = placeSwitch.workspaces.offered().some(({ active }) => active) ? undefined : activeId
       const here = { id: LOCAL_ID, name: t('place.local') }
-      return [here, ...environments].map(({ id, name }) => ({ id, name, active: id === activeId, opens: true }))
+      return [here, ...environments].map(({ id, name }) => ({ id, name, active: id === shown, opens: true }))
     },
     open: goTo,
     shows: (id) => places.current().activeId === id,

@@ -69,6 +69,9 @@ export function wirePlaces({
   const window = mainWindow.current
   const homePlaces = createHomePlaces({ file: jsonFile(join(life.folder('data'), 'home-place.json')), places, log })
   const clicks = createPlaceSwitch<RememberedPlace>({
+    changed() {
+      if (!clicks.target()) workspaces.last.keep()
+    },
     kept: homePlaces.remembered,
     pageSettled: () => pageSettled(window()),
     log,
@@ -90,6 +93,7 @@ export function wirePlaces({
   })
   const workspaces = wireWorkspaces({
     shell,
+    launch,
     places,
     homePlaces,
     defaultDir,
@@ -98,10 +102,11 @@ export function wirePlaces({
     mainWindow,
     request,
     senders,
+    errorBox,
     t,
     log,
   })
-  const { goTo } = createSwitching({
+  const { goTo, toThisComputer, comeBack } = createSwitching({
     places,
     defaultDir,
     folders,
@@ -151,7 +156,7 @@ export function wirePlaces({
     stopSharing() {},
     microphone,
     lookAtHome() {},
-    goTo,
+    toThisComputer,
     t,
     log,
   })
@@ -221,6 +226,8 @@ export function wirePlaces({
     openFirst,
     lastWorkspace: workspaces.last,
     goTo,
+    toThisComputer,
+    comeBack,
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
     microphone,

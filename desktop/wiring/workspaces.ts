@@ -1,11 +1,14 @@
 import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
 import type { Log } from '../launch/launch-log.ts'
-import { LOCAL_ID } from '../places/environments/environments.ts'
+import type { LaunchState } from '../launch/launch-state.ts'
+import { createMenuAction } from '../menus/menu-action.ts'
+import { withActive } from '../places/environments/edits.ts'
+import { activeRemote, LOCAL_ID } from '../places/environments/environments.ts'
 import type { FolderSwitch } from '../places/folder-switch.ts'
 import type { HomePlaces, RememberedPlace } from '../places/home-places.ts'
 import type { SavedPlaces } from '../places/saved-places.ts'
-import type { PlaceSwitch } from '../places/switching/place-switch.ts'
+import type { PlaceSwitch, Stale } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
 import type { PageClasses } from '../senders/page-classes.ts'
 import type { NativeText } from '../words/native-text.ts'
@@ -22,6 +25,7 @@ const work = v.object({ busy: v.nullish(v.string()) })
 /** This computer's own workspaces. Its usual folder is the person's home until a Cloud or a server can be. */
 export function wireWorkspaces({
   shell,
+  launch,
   places,
   homePlaces,
   defaultDir,
@@ -30,10 +34,12 @@ export function wireWorkspaces({
   mainWindow,
   request,
   senders,
+  errorBox,
   t,
   log,
 }: {
   shell: Shell
+  launch: LaunchState
   places: SavedPlaces
   homePlaces: HomePlaces
   defaultDir: string
@@ -42,6 +48,7 @@ export function wireWorkspaces({
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   request: (path: string, init: RequestInit) => Promise<Response>
   senders: PageClasses
+  errorBox: (title: string, body: string) => Promise<unknown>
   t: NativeText
   log: Log
 }) {
@@ -65,12 +72,14 @@ export function wireWorkspaces({
     home: () => (clean.marker().frozen ? null : 'local'),
     window: { openProfile: async () => false, profile: () => undefined, showCloud: async () => {} },
     async showLocal() {
-      if (places.current().activeId !== LOCAL_ID) places.stayHere()
+      const state = places.current()
+      if (state.activeId !== LOCAL_ID) places.persistEnvironments(withActive(state, LOCAL_ID))
       if (!mainWindow.current()) mainWindow.create({ deferNavigation: true })
       await mainWindow.navigate(mainWindow.ownPage())
     },
     showServer: async () => undefined,
-    onLocal: () => showsThisComputer(mainWindow.current()),
+    // Not while the page of another place is about to load.
+    onLocal: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
     async busy() {
       const answer = await request('/api/move/freeze', { signal: AbortSignal.timeout(5_000) })
       const { busy } = v.parse(work, await answer.json())
@@ -83,19 +92,41 @@ export function wireWorkspaces({
     changed() {},
     log,
   })
+  /** Who quits during a switch has left too, and hears of no failure. */
+  const orQuitting = (stale: Stale) => () => stale() || launch.quitting
   const listed = switcherWorkspaces({
     profiles,
     swapsSettled: clean.settled,
     onThisComputer: () => places.current().activeId === LOCAL_ID,
-    ask: clicks.ask,
+    ask: (id, open) => clicks.ask(id, (stale) => open(orQuitting(stale))),
   })
-  installWorkspaceChannels({ hub: shell.hub, guard: senders.localWorkspaceOnly, profiles, open: listed.open, t })
+  const run = createMenuAction({ errorBox, t })
+  installWorkspaceChannels({
+    hub: shell.hub,
+    guard: senders.localWorkspaceOnly,
+    profiles,
+    open: (id) =>
+      void run(async () => {
+        if (!(await listed.open(id))) throw new Error(t('native.places.profileFailed'))
+      }),
+    t,
+  })
 
   return {
     /** As the menus of places list them. */
     listed,
     /** As going to a place sees them. */
-    own: { ...profiles, active: clean.active, profile: clean.profile, settled: clean.settled },
+    own: {
+      ...profiles,
+      active: clean.active,
+      profile: clean.profile,
+      settled: clean.settled,
+      async computer(stale: Stale) {
+        const isBack = await profiles.computer(orQuitting(stale))
+        if (isBack === false) void errorBox(t('native.dialog.switchEnv.title'), t('native.dialog.switchEnv.body'))
+        return isBack
+      },
+    },
     clean,
     name: profiles.name,
     last: createLastWorkspace({ homePlaces, places, profiles, defaultDir }),

@@ -125,8 +125,7 @@ export function createCleanWorkspace({
       })
     },
 
-    /** Waits for every swap that was asked for until now. */
-    settled: async () => void (await lastTurn),
+    settled,
 
     /** Brings this computer's own copy back for work that must reach it, and keeps everything else closed meanwhile. */
     async holding<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -150,8 +149,7 @@ export function createCleanWorkspace({
     async removing<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
       beingRemoved.add(id)
       try {
-        await lastTurn
-        await switchSettled() // One that fails goes back to the folder it came from.
+        await settled()
         return await work()
       } finally {
         beingRemoved.delete(id)
@@ -160,6 +158,12 @@ export function createCleanWorkspace({
     isBeingRemoved: (id: string) => beingRemoved.has(id),
 
     realCopy: guardOwnCopy({ dataDir, ownCopy, t }),
+  }
+
+  /** Once nobody moves the server: only then is it known where it stands, as a switch that fails goes back. */
+  async function settled() {
+    await lastTurn
+    await switchSettled()
   }
 
   /** One swap at a time: a second would stop the server that the first has just started. */
@@ -200,7 +204,7 @@ export function createCleanWorkspace({
 
   /** Each swap moves the window, so none begins for a place that the person has left since. */
   async function askForSwap({ folder, background, asked, isNeeded = () => true }: Swap): Promise<SwapAnswer> {
-    for (let attempt = 0; isNeeded(); attempt += 1) {
+    for (let attempt = 0; await isStillNeeded(isNeeded); attempt += 1) {
       if (!background && turn() !== asked)
         return { ok: false, error: 'busy, and another place was asked for meanwhile' }
       const answer = await (background ? swap(folder, { background }) : swap(folder))
@@ -209,6 +213,12 @@ export function createCleanWorkspace({
       await wait(clock, pause)
     }
     return { ok: true }
+  }
+
+  /** Another switch has done it only once it is over: one that fails goes back. */
+  async function isStillNeeded(isNeeded: () => boolean): Promise<boolean> {
+    if (!isNeeded()) await switchSettled()
+    return isNeeded()
   }
 }
 

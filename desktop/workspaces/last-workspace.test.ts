@@ -10,6 +10,37 @@ import type { Home } from './local-profiles.ts'
 
 const cafe: RememberedPlace = { profile: 'cafe' }
 
+test('a workspace opens again when it is on screen once the clicks are over, and only then', () => {
+  const cases: [last: RememberedPlace | undefined, activeId: string, home: Home, kept: RememberedPlace | undefined][] =
+    [
+      [undefined, 'local', 'local', cafe],
+      [{ profile: 'bar' }, 'local', 'local', cafe],
+      [cafe, 'office', 'local', undefined],
+      [{ server: 's' }, 'office', 'local', { server: 's' }],
+      [cafe, 'office', 'cloud', cafe],
+    ]
+  for (const [last, activeId, home, kept] of cases) {
+    let now = last
+    createLastWorkspace({
+      homePlaces: {
+        remembered: () => now,
+        remember(place) {
+          now = place
+        },
+      },
+      places: { current: () => ({ environments: [], activeId }) },
+      profiles: {
+        mode: () => home,
+        places: ({ activeLocal }) => [
+          { id: 'cafe', name: 'Café', color: null, swatch: null, ...(activeLocal && { active: true }) },
+        ],
+      },
+      defaultDir: '/data',
+    }).keep()
+    assert.deepEqual(now, kept)
+  }
+})
+
 function folder({ last = cafe, activeId = 'local', home = 'local' as Home, offered = ['cafe'] }) {
   const defaultDir = join(mkdtempSync(join(tmpdir(), 'last-')), 'data')
   const found = createLastWorkspace({

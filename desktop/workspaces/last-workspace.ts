@@ -28,5 +28,14 @@ export const createLastWorkspace = ({
     setUpFolder(folder, readLanguage(defaultDir))
     return folder
   },
+  /** The person's clicks are over: a workspace opens again when it is on screen, and only then. */
+  keep() {
+    if (profiles.mode() !== 'local') return
+    const activeLocal = places.current().activeId === LOCAL_ID
+    const shown = profiles.places({ activeLocal }).find(({ active }) => active)
+    const last = homePlaces.remembered()
+    if (shown) homePlaces.remember({ profile: shown.id })
+    else if (last && 'profile' in last) homePlaces.remember(undefined)
+  },
   forget: () => homePlaces.remember(undefined),
 })

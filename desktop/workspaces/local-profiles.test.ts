@@ -334,6 +334,24 @@ test('a folder never goes to the Trash under a running server', async () => {
   assert.deepEqual(await profiles.remove('default'), { outcome: 'removed' })
 })
 
+test('a workspace whose server may yet come back is not put away', async () => {
+  const { profiles, facts, clean, clock, seen } = it
+  await profiles.open('work')
+  seen()
+  const { running } = facts
+  const other = Promise.withResolvers<void>()
+  facts.answers = [{ ok: false, error: 'busy' }]
+  const removing = profiles.remove('work')
+  await settle()
+  // The other switch has taken its folder, where the server doesn't start.
+  Object.assign(facts, { running: '/saved', otherSwitch: other.promise })
+  await clock.pass(500)
+  facts.running = running
+  other.resolve()
+  assert.deepEqual([await removing, clean.profile()], [{ outcome: 'removed' }, undefined])
+  assert.deepEqual(seen(), ['data', 'data', 'trash work'])
+})
+
 test('without a Trash the folder is put aside', async () => {
   const { profiles, facts, lines, dataDir, home } = it
   facts.trashFails = true
@@ -345,7 +363,7 @@ test('without a Trash the folder is put aside', async () => {
 })
 
 test('in the menu of places a workspace left for another place is no failure', async () => {
-  const { profiles, clean, registry } = it
+  const { profiles, clean, registry, facts } = it
   registry.rename('work', 'Office')
   let isStale = false
   const asked: string[] = []
@@ -363,4 +381,13 @@ test('in the menu of places a workspace left for another place is no failure', a
   isStale = true
   assert.deepEqual([await switcher.open('personal'), clean.profile()], [true, 'work'])
   assert.deepEqual(asked, ['profile:work', 'profile:gone', 'profile:personal'])
+
+  isStale = false
+  const leaving = Promise.withResolvers<void>()
+  facts.otherSwitch = leaving.promise
+  const back = switcher.open('work')
+  await settle()
+  facts.running = '/saved'
+  leaving.resolve()
+  assert.deepEqual([await back, clean.profile()], [true, 'work'], 'the server was still there, but about to leave')
 })

@@ -159,11 +159,12 @@ export function createLocalProfiles(needs: Needs) {
       showWaiting(undefined)
       const stays = () => chosen < own
       return clean.removing(id, async () => {
-        if (clean.profile() === id && !(await moveOff(id, stays))) return { outcome: 'failed' }
+        const ran = clean.profile() === id
+        if (ran && !(await moveOff(id, stays))) return { outcome: 'failed' }
         if (!(await putAway(id))) return { outcome: 'failed' }
         registry.remove(id)
         changed()
-        if (home() === 'local' && stays() && clean.profile() === undefined && !needs.onLocal()) await showLocal()
+        if (ran && home() === 'local' && stays() && clean.profile() === undefined && !needs.onLocal()) await showLocal()
         return { outcome: 'removed' }
       })
     },

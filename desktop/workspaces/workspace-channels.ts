@@ -15,8 +15,8 @@ export function installWorkspaceChannels({
   hub: Pick<Hub, 'answer'>
   guard: Guard
   profiles: LocalProfiles
-  /** As a click on the workspace does. */
-  open: (id: string) => Promise<unknown>
+  /** As a click on the workspace does. Tells the person when it can't. */
+  open: (id: string) => void
   t: NativeText
 }) {
   const answer = (channel: string, handler: Parameters<Guard>[1]) => hub.answer(channel, guard(channel, handler))
@@ -33,7 +33,7 @@ export function installWorkspaceChannels({
     if (!profiles.creatable()) throw new Error(t('native.places.cannotAdd'))
     const made = profiles.create({ name: text(name), color: text(color) || null })
     // The page has its answer first: opening replaces it.
-    if (made.outcome === 'made') setImmediate(() => open(made.id).catch(() => {}))
+    if (made.outcome === 'made') setImmediate(open, made.id)
     return made
   })
   answer('workspaces:local-edit', (_, circle, changes) => {

@@ -18,26 +18,42 @@ beforeEach(() => {
   lines = []
 })
 
-test('places survive a restart in a file of their owner alone; a folder that went is marked', () => {
+test('places survive a restart in a file of their owner alone', () => {
   assert.deepEqual(open().read().environments, [])
-  const dataDir = dirname(path)
-  const work = { id: 'w', kind: 'local', name: 'Work', dataDir } as const
-  open().write({ ...places, environments: [cab, work, { ...work, id: 'x', dataDir: join(dataDir, 'gone') }] })
+  open().write(places)
   assert.equal(statSync(path).mode & 0o777, 0o600)
-  const { environments, activeId } = open().read()
-  assert.deepEqual([environments.map(({ missing }) => missing), activeId], [[false, false, true], 'a'])
+  assert.deepEqual(open().read(), { ...places, environments: [{ ...cab, missing: false }] })
   assert.deepEqual([names(), lines], [['environments.json'], []])
+})
+
+test('the folder to start on is marked when it is gone; others, which may lie on a disk far away, are left alone', () => {
+  const folder = (id: string, dataDir: string) => ({ id, kind: 'local', name: id, dataDir }) as const
+  const here = dirname(path)
+  mkdirSync(here)
+  const environments = [folder('here', here), folder('gone', join(here, 'gone')), folder('away', '/net/nas/bots')]
+  const marked = (activeId: string) => {
+    writeFileSync(path, JSON.stringify({ version: 2, environments, activeId }))
+    return open()
+      .read()
+      .environments.flatMap(({ id, missing }) => (missing ? [id] : []))
+  }
+  assert.deepEqual([marked('here'), marked('gone')], [[], ['gone']])
 })
 
 test('a file that isn’t understood, or only in part, is kept under another name before it is replaced', () => {
   const newer = '{"version":3,"places":["all of them"]}'
   const partly = JSON.stringify({ version: 2, environments: [cab, { id: 'b', kind: 'later' }], activeId: 'a' })
+  const mistyped = JSON.stringify({ version: 2, environments: [{ ...cab, ssh: { target: 'me@cab', sshPort: '22' } }] })
   mkdirSync(dirname(path))
-  for (const old of [newer, '{"version":2,"envir', partly]) {
+  for (const [old, known] of [
+    [newer, 0],
+    ['{"version":2,"envir', 0],
+    [partly, 1],
+    [mistyped, 1],
+  ] as const) {
     writeFileSync(path, old)
     const file = open()
-    const known = file.read().environments.length
-    assert.deepEqual([known, names()], [old === partly ? 1 : 0, ['environments.json']])
+    assert.deepEqual([file.read().environments.length, names()], [known, ['environments.json']])
     for (const activeId of ['a', 'local']) file.write({ ...places, activeId })
     assert.deepEqual(names(), ['environments.json', 'environments.json.kept-7'])
     assert.equal(readFileSync(`${path}.kept-7`, 'utf8'), old)
@@ -45,6 +61,21 @@ test('a file that isn’t understood, or only in part, is kept under another nam
     assert.match(lines.splice(0).join('|'), /^[^|]*kept as .*\.kept-7$/)
     rmSync(`${path}.kept-7`)
   }
+})
+
+test('what the person did to the file meanwhile stops no save, and is kept', () => {
+  mkdirSync(dirname(path))
+  writeFileSync(path, '{"version":2,"envir')
+  const file = open()
+  file.read()
+  rmSync(path)
+  file.write(places)
+  assert.deepEqual([names(), lines], [['environments.json'], []])
+
+  const edited = readFileSync(path, 'utf8').replace('Cab', 'Taxi')
+  writeFileSync(path, edited)
+  file.write(places)
+  assert.equal(readFileSync(`${path}.kept-7`, 'utf8'), edited)
 })
 
 test('what can’t even be read is kept too', () => {
@@ -57,9 +88,10 @@ test('what can’t even be read is kept too', () => {
 })
 
 test('a failed write says what the person can do, and leaves the old file as it was', () => {
-  open().write(places)
+  const file = open()
+  file.write(places)
   mkdirSync(`${path}.${process.pid}.tmp`)
-  assert.throws(() => open().write({ ...places, activeId: 'local' }), {
+  assert.throws(() => file.write({ ...places, activeId: 'local' }), {
     code: 'environments-save-failed',
     message: 'Could not save server connections on this computer. Please try again.',
   })

@@ -2,7 +2,7 @@ import { existsSync, linkSync, readFileSync, renameSync } from 'node:fs'
 import type { Log } from '../../launch/launch-log.ts'
 import { replaceFile } from '../../preferences/json-file.ts'
 import type { EnvironmentsState } from './environments.ts'
-import { noEnvironments, parseEnvironments, type Reading, serializeEnvironments } from './environments-text.ts'
+import { parseEnvironments, serializeEnvironments } from './environments-text.ts'
 
 /** The code of the error when the places can't be saved. */
 export const ENVIRONMENTS_SAVE_FAILED = 'environments-save-failed'
@@ -11,25 +11,32 @@ export type EnvironmentsFile = ReturnType<typeof createEnvironmentsFile>
 
 /**
  * The file of the saved places. Whatever became of it, reading gives places to start with; and what could not be
- * understood is kept under another name before anything takes its place.
+ * understood, or was changed since, is kept under another name before anything takes its place.
  */
 export function createEnvironmentsFile({ path, now = Date.now, log }: { path: string; now?: () => number; log: Log }) {
-  let whole = true
+  /** The file's text, once the places in memory hold all of it. */
+  let known: string | undefined
 
   return {
     read(): EnvironmentsState {
-      const reading = readFile(path)
-      whole = reading.whole
-      const environments = reading.state.environments.map((entry) => ({
+      const text = textThere()
+      const { state, whole } = parseEnvironments(text ?? '')
+      known = whole ? text : undefined
+      // Only the folder to start on is looked for: one on a network disk that is away would hold the launch up for long.
+      const environments = state.environments.map((entry) => ({
         ...entry,
-        missing: entry.kind === 'local' && !existsSync(entry.dataDir),
+        missing: entry.id === state.activeId && entry.kind === 'local' && !existsSync(entry.dataDir),
       }))
-      return { ...reading.state, environments }
+      return { ...state, environments }
     },
     write(state: EnvironmentsState) {
+      const text = serializeEnvironments(state)
       try {
-        if (!whole) keepOldFile()
-        replaceFile(path, serializeEnvironments(state))
+        const old = textThere()
+        if (old !== undefined && old !== known) keepOldFile()
+        known = old
+        replaceFile(path, text)
+        known = text
       } catch (error) {
         log(`environments save failed: ${error instanceof Error ? error.message : error}`)
         const failure = new Error('Could not save server connections on this computer. Please try again.', {
@@ -40,6 +47,15 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
     },
   }
 
+  /** Nothing when there is no file; no text when it can't be read. */
+  function textThere(): string | undefined {
+    try {
+      return readFileSync(path, 'utf8')
+    } catch (error) {
+      return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : ''
+    }
+  }
+
   function keepOldFile() {
     const kept = `${path}.kept-${now()}`
     try {
@@ -47,15 +63,6 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
     } catch {
       renameSync(path, kept) // Not every disk knows links.
     }
-    whole = true
-    log(`the saved places could not be read whole; the old file is kept as ${kept}`)
-  }
-}
-
-function readFile(path: string): Reading {
-  try {
-    return parseEnvironments(readFileSync(path, 'utf8'))
-  } catch (error) {
-    return { state: noEnvironments, whole: (error as NodeJS.ErrnoException).code === 'ENOENT' }
+    log(`the file of the saved places held more than the app had read; it is kept as ${kept}`)
   }
 }

@@ -15,7 +15,7 @@ export const noEnvironments: EnvironmentsState = { environments: [], activeId: L
 
 export interface Reading {
   readonly state: EnvironmentsState
-  /** False when the text holds places, or may hold some, that were not understood. */
+  /** False when the text holds a place, or a part of one, that was not understood, or may hold some. */
   readonly whole: boolean
 }
 
@@ -28,7 +28,7 @@ export function parseEnvironments(text: string): Reading {
   const active = environments.some(({ id }) => id === activeId) ? activeId : undefined
   return {
     state: { environments, activeId: active ?? LOCAL_ID, ...(localColor && { localColor }) },
-    whole: environments.length === elements?.length,
+    whole: environments.length === elements?.length && environments.every((entry, n) => holdsAll(entry, elements[n])),
   }
 }
 
@@ -56,6 +56,10 @@ function readEntries(elements: readonly unknown[]): EnvironmentEntry[] {
     return isRemote(entry) && entry.ssh && entry.origin !== tunnelOrigin(entry.ssh) ? [] : [entry]
   })
 }
+
+/** Whether each field was understood; `missing` is found out anew at each start. */
+const holdsAll = (entry: EnvironmentEntry, element: unknown) =>
+  Object.keys(Object(element)).every((field) => field in entry || field === 'missing')
 
 function readEntry(element: unknown): EnvironmentEntry | undefined {
   const read = v.safeParse(savedElement, element)

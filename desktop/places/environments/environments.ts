@@ -7,7 +7,7 @@ interface Entry {
   readonly id: string
   readonly name: string
   readonly color?: EntryColor
-  /** Its folder was gone when the places were read. */
+  /** It was on screen last, and its folder was gone when the places were read. */
   readonly missing?: boolean
 }
 /** A data folder of this computer's beside its usual one. */

@@ -29,7 +29,7 @@ async function computer(server = office) {
   const { shell, person, web, seen } = memory
   const made = await createMadeUpPlaces(memory, [server])
   const { places, folders, clicks, mainWindow, remember, log, lines } = made
-  const { goTo } = createSwitching({
+  const { goTo, toThisComputer } = createSwitching({
     places,
     defaultDir: made.dir('own'),
     folders,
@@ -58,7 +58,7 @@ async function computer(server = office) {
     lookAtHome() {
       throw new Error('no home')
     },
-    goTo,
+    toThisComputer,
     t: englishText.t,
     log,
   })

@@ -5,13 +5,7 @@ import type { Log } from '../../launch/launch-log.ts'
 import { runSteps } from '../../steps.ts'
 import type { NativeText } from '../../words/native-text.ts'
 import { withoutEnvironment } from '../environments/edits.ts'
-import {
-  type EnvironmentEntry,
-  isRemote,
-  LOCAL_ID,
-  type LocalEntry,
-  type RemoteEntry,
-} from '../environments/environments.ts'
+import { type EnvironmentEntry, isRemote, type LocalEntry, type RemoteEntry } from '../environments/environments.ts'
 import type { SavedPlaces } from '../saved-places.ts'
 import type { Switching } from '../switching/switching.ts'
 import type { MicrophoneConsent } from './microphone-consent.ts'
@@ -31,14 +25,15 @@ interface Needs {
   readonly microphone: Pick<MicrophoneConsent, 'forget'>
   /** The person's home may have been on that server. */
   readonly lookAtHome: () => unknown
-  readonly goTo: Switching['goTo']
+  /** Takes the window back to this computer. */
+  readonly toThisComputer: Switching['toThisComputer']
   readonly t: NativeText
   readonly log: Log
 }
 
 /** Takes a place off the list, at the person's word. A server keeps running, with all that is on it. */
 export function createForgetPlace(needs: Needs) {
-  const { places, desk, mainWindow, session, purgeFolder, stopSharing, microphone, goTo, t, log } = needs
+  const { places, desk, mainWindow, session, purgeFolder, stopSharing, microphone, toThisComputer, t, log } = needs
 
   const isOnScreen = (id: string) => places.current().activeId === id
   const find = (id: string) => places.current().environments.find((entry) => entry.id === id)
@@ -74,7 +69,7 @@ export function createForgetPlace(needs: Needs) {
     return wasOnScreen
   }
 
-  const leave = () => goTo(LOCAL_ID).catch((error) => log(`forget environment: ${error.message}`))
+  const leave = () => toThisComputer().catch((error) => log(`forget environment: ${error.message}`))
 
   async function personAgrees({ name }: RemoteEntry): Promise<boolean> {
     const pressed = await desk.ask(

@@ -3,6 +3,7 @@ import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { setLocalOrigin } from '../../senders/local-origin.ts'
 import { withActive } from '../environments/edits.ts'
+import { LOCAL_ID } from '../environments/environments.ts'
 import { createMadeUpPlaces, LOCAL } from '../switching/made-up-places.ts'
 import { createSettingsHere } from './settings-here.ts'
 
@@ -21,12 +22,12 @@ async function computer() {
     places,
     mainWindow: { ...mainWindow, create: () => assert.fail('a second window') },
     clicks,
-    goTo: (id) =>
-      clicks.ask(id, async () => {
+    goTo: () => assert.fail('leaves a workspace, and waits for its work'),
+    toThisComputer: () =>
+      clicks.ask(LOCAL_ID, async () => {
         other.click()
-        places.persistEnvironments(withActive(places.current(), id))
+        places.persistEnvironments(withActive(places.current(), LOCAL_ID))
         await page.load(`${LOCAL}/`)
-        return undefined
       }),
     localPage: () => `${LOCAL}/`,
     serverReady: () => facts.ready,

@@ -1,5 +1,5 @@
 import type { MainWindow } from '../../main-window/main-window.ts'
-import { activeRemote, LOCAL_ID } from '../environments/environments.ts'
+import { activeRemote } from '../environments/environments.ts'
 import type { SavedPlaces } from '../saved-places.ts'
 import type { PlaceSwitch } from '../switching/place-switch.ts'
 import { showsThisComputer } from '../switching/shown-page.ts'
@@ -9,6 +9,7 @@ interface Needs {
   readonly places: Pick<SavedPlaces, 'current'>
   readonly mainWindow: Pick<MainWindow, 'current' | 'create' | 'navigate'>
   readonly goTo: Switching['goTo']
+  readonly toThisComputer: Switching['toThisComputer']
   readonly clicks: Pick<PlaceSwitch<unknown>, 'target'>
   /** The address of this computer's own page. */
   readonly localPage: () => string
@@ -35,14 +36,14 @@ interface Needs {
 
 /** The settings of Clouds and of saved servers, which only this computer's own page has. */
 export function createSettingsHere(needs: Needs) {
-  const { places, mainWindow, goTo, clicks, localPage, home, cloudAccount } = needs
+  const { places, mainWindow, goTo, toThisComputer, clicks, localPage, home, cloudAccount } = needs
 
   /** Tells the page when it is on screen. Otherwise takes the window there, to an address that says the same. */
   async function openSettings(settings: Readonly<Record<string, string>>, ...message: [string, ...unknown[]]) {
     const window = mainWindow.current()
     if (showsThisComputer(window) && !window.page.loading()) return window.page.send(...message)
     const state = places.current()
-    await goTo(activeRemote(state) ? LOCAL_ID : state.activeId)
+    await (activeRemote(state) ? toThisComputer() : goTo(state.activeId))
     // The person may have chosen another place meanwhile.
     if (clicks.target() || !showsThisComputer(mainWindow.current())) return
     await mainWindow.navigate(new URL(`?${new URLSearchParams(settings)}`, localPage()).href)

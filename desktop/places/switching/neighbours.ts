@@ -46,6 +46,8 @@ export interface OwnWorkspaces {
   open(id: string, stale: Stale): Promise<unknown>
   /** Back to the usual folder. */
   computer(stale: Stale): Promise<unknown>
+  /** The place that waits for the server's work; no id for the usual folder. */
+  settling(): { readonly id: string | null } | undefined
   /** Ends a switch that still waits for the server's work. */
   cancel(): void
   /** Settles when every switch asked for so far has ended. */
@@ -58,6 +60,7 @@ export const noWorkspaces: OwnWorkspaces = {
   mode: () => 'local',
   open: async () => {},
   computer: async () => {},
+  settling: () => undefined,
   cancel() {},
   settled: async () => {},
 }

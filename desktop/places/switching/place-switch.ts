@@ -43,6 +43,8 @@ export function createPlaceSwitch<Kept>({
   let target: SwitchTarget | undefined
   let replacing = false
   let before: Kept | undefined
+  /** Settled at the end of the clicks under way. */
+  let over = Promise.withResolvers<void>()
 
   const tell = () => runSteps([{ name: 'places that open', run: changed }], log)
 
@@ -53,6 +55,10 @@ export function createPlaceSwitch<Kept>({
     replacing: () => replacing,
     /** What the next launch would have opened before the clicks under way. */
     before: () => before,
+    /** Settles once no click's place is still opening. */
+    async idle() {
+      while (target) await over.promise
+    },
     waking(on: boolean) {
       if (!target || (target.waking ?? false) === on) return
       target = { id: target.id, ...(on && { waking: true }) }
@@ -64,7 +70,10 @@ export function createPlaceSwitch<Kept>({
       const own = turn
       const stale = () => turn !== own
       replacing = target !== undefined
-      if (!target) before = kept()
+      if (!target) {
+        before = kept()
+        over = Promise.withResolvers()
+      }
       target = { id }
       runSteps([{ name: 'opening of the place before', run: stop }], log)
       tell()
@@ -75,6 +84,7 @@ export function createPlaceSwitch<Kept>({
         if (!stale()) {
           target = before = undefined
           replacing = false
+          over.resolve()
           tell()
         }
       }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { until } from '../../../platform/memory/turns.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { withActive, withoutEnvironment } from '../environments/edits.ts'
 import type { RemoteEntry } from '../environments/environments.ts'
@@ -115,7 +116,7 @@ test('this computer always means its own folder, also after the place of another
 
   await page.load(`${LOCAL}/home`)
   await goTo('local')
-  assert.deepEqual(did(), ['save local', `show ${LOCAL}/`], 'the screen of a Cloud that wakes is not this computer')
+  assert.deepEqual(did(), [`show ${LOCAL}/`], 'the screen of a Cloud that wakes is not this computer')
 
   // A folder that the server still runs on needs no new server.
   await goTo('w')
@@ -194,9 +195,11 @@ test('this computer’s pages list the places and choose one', async () => {
 })
 
 test('this computer leads out of a workspace of its own, unless home is elsewhere', async () => {
-  for (const [mode, expected] of [
-    ['local', 'computer'],
-    ['server', 'open lab'],
+  for (const [mode, waits, expected] of [
+    ['local', undefined, ['cancel', 'settled', 'computer']],
+    // A second click, which ends the wait for the workspace's work.
+    ['local', { id: null }, ['settled', 'computer']],
+    ['server', undefined, ['cancel', 'settled', 'open lab']],
   ] as const) {
     const did: string[] = []
     const { goTo } = await start({
@@ -205,13 +208,52 @@ test('this computer leads out of a workspace of its own, unless home is elsewher
         mode: () => mode,
         open: async (id) => did.push(`open ${id}`),
         computer: async () => did.push('computer'),
+        settling: () => waits,
         cancel: () => did.push('cancel'),
         settled: async () => did.push('settled'),
       },
     })
     await goTo('local')
-    assert.deepEqual(did, ['cancel', 'settled', expected])
+    assert.deepEqual(did, expected)
   }
+})
+
+test('a server that doesn’t answer gives way to the place chosen since, and to a workspace that runs', async () => {
+  for (const [fails, activeId, folder] of [
+    [false, 'w', 'work'],
+    [true, 'local', 'own'],
+  ] as const) {
+    const { goTo, comeBack, places, page, folders, dir, hold, broken } = await start()
+    await goTo('cab')
+    broken.add('save local')
+    if (fails) broken.add('answer work')
+    const release = hold('work')
+    const work = goTo('w')
+    assert.throws(places.stayHere)
+    const back = comeBack()
+    await settle()
+    release()
+    await Promise.all([work, back])
+    await until('this computer’s page', () => page.url() === `${LOCAL}/`)
+    assert.deepEqual([places.current().activeId, folders.dir()], [activeId, dir(folder)])
+  }
+
+  const here = await start()
+  await here.goTo('w')
+  await here.goTo('cab')
+  here.broken.add('answer own')
+  here.places.stayHere()
+  await here.comeBack()
+  assert.deepEqual([here.places.current().activeId, here.page.url()], ['w', `${LOCAL}/`])
+
+  const opened: string[] = []
+  const { goTo, comeBack, places } = await start({
+    workspaces: { profile: () => 'lab', open: async (id) => opened.push(id), computer: () => assert.fail('left') },
+  })
+  await goTo('cab')
+  places.stayHere()
+  await comeBack()
+  assert.deepEqual(opened, ['lab'])
 })
 
 test('a Cloud is listed and on screen before its page loads', async () => {

@@ -18,7 +18,7 @@ interface Needs {
   /** This computer's usual data folder. */
   readonly defaultDir: string
   readonly folders: FolderSwitch
-  readonly clicks: Pick<PlaceSwitch<RememberedPlace>, 'ask' | 'replacing' | 'before'>
+  readonly clicks: Pick<PlaceSwitch<RememberedPlace>, 'ask' | 'idle' | 'replacing' | 'before'>
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
   /** The address of this computer's own page. */
   readonly localPage: () => string
@@ -39,41 +39,60 @@ export function createSwitching(needs: Needs) {
   const { places, defaultDir, folders, clicks, mainWindow, home, workspaces, servers, remember, log } = needs
 
   return {
-    isSwitching: folders.isSwitching,
-    switchEnvironment,
-    openPlace,
-    /** The person chose a place in a menu or on a page. */
-    async goTo(id: string): Promise<Answer> {
-      if (!savedPlace(places.current(), id)) return undefined
-      return clicks.ask(id, (stale) => {
-        workspaces.cancel()
-        return openPlace(id, stale)
-      })
+    goTo,
+    toThisComputer,
+    /** The server on screen doesn't answer. A place that the person has chosen since goes first. */
+    async comeBack() {
+      await clicks.idle()
+      if (isOnScreen(LOCAL_ID) && !showsThisComputer(mainWindow.current())) await toThisComputer()
     },
+  }
+
+  /** The person chose a place in a menu or on a page. */
+  async function goTo(id: string): Promise<Answer> {
+    if (!savedPlace(places.current(), id)) return undefined
+    return clicks.ask(id, (stale) => {
+      // A second click on this computer, which waits for a workspace's work, ends the wait.
+      if (id !== LOCAL_ID || workspaces.settling()?.id !== null) workspaces.cancel()
+      return openPlace(id, stale)
+    })
+  }
+
+  /** Back to this computer. A workspace of its own that runs is shown as it is: leaving it would wait for its work. */
+  async function toThisComputer(): Promise<void> {
+    await clicks.ask(LOCAL_ID, async (stale) => {
+      workspaces.cancel()
+      await workspaces.settled()
+      const workspace = workspaces.profile()
+      if (workspace && !stale()) return workspaces.open(workspace, stale)
+      const answer = await openPlace(LOCAL_ID, stale)
+      // Where the usual folder can't open, the one that the server runs on is still there.
+      const running = places.current().environments.find((entry) => !isRemote(entry) && folders.runsOn(entry.dataDir))
+      if (answer?.ok === false && running && !stale()) await show(running.id)
+      return undefined
+    })
   }
 
   /** The work of one click on a place. */
   async function openPlace(id: string, stale: Stale): Promise<Answer> {
-    if (id === LOCAL_ID) await workspaces.settled()
-    return stale() ? undefined : switchEnvironment(id, stale)
-  }
-
-  async function switchEnvironment(id: string, stale: Stale = () => false): Promise<Answer> {
     const entry = places.current().environments.find((saved) => saved.id === id)
-    if (isRemote(entry)) await toServer(entry, stale)
-    else if (entry || id === LOCAL_ID) return toFolder(id, stale)
+    if (!isRemote(entry)) return toFolder(id, stale)
+    await toServer(entry, stale)
     return undefined
   }
 
   /** This computer, with its usual folder or a saved one. */
   async function toFolder(id: string, stale: Stale): Promise<Answer> {
     // Only then is it known where the server stands.
+    if (id === LOCAL_ID) await workspaces.settled()
     await folders.settled()
     if (stale()) return undefined
     const workspace = id === LOCAL_ID && workspaces.profile()
     if (workspace) {
       const isAway = workspaces.mode() === 'cloud' || workspaces.mode() === 'server'
-      await (isAway ? workspaces.open(workspace, stale) : workspaces.computer(stale))
+      const opened = await (isAway ? workspaces.open(workspace, stale) : workspaces.computer(stale))
+      // A removal can have moved the server already, behind the page of another place.
+      if (opened && !stale() && !isOnScreen(id)) await show(id)
       return undefined
     }
 
@@ -138,7 +157,8 @@ export function createSwitching(needs: Needs) {
   async function show(id: string) {
     const next = withActive(places.current(), id)
     if (next.activeId !== id) return // It was forgotten meanwhile.
-    places.persistEnvironments(next)
+    // The way back from a page that is gone needs no disk.
+    if (!isOnScreen(id)) places.persistEnvironments(next)
     await mainWindow.navigate(activeRemote(next)?.origin ?? needs.localPage())
   }
 }
