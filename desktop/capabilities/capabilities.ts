@@ -24,7 +24,6 @@ export interface CapabilitiesOptions {
   /** That page belongs to a Cloud of the person's own. */
   readonly ownCloud?: boolean
 }
-export type DesktopCapabilities = ReturnType<typeof desktopCapabilities>
 
 /** What this desktop can do for the page that asks. A remote page learns the platform and is offered nothing of this computer. */
 export function desktopCapabilities({

@@ -42,4 +42,3 @@ export function createPendingLinks({
     for (const [channel, value] of waiting) if (sendToPage(channel, value)) waiting.delete(channel)
   }
 }
-export type PendingLinks = ReturnType<typeof createPendingLinks>

@@ -56,8 +56,6 @@ export function centredIn(free: Box, size: Size): Box {
   }
 }
 
-export type WindowStateFile = ReturnType<typeof createWindowStateFile>
-
 /** Keeps the place of the main window from one launch to the next. */
 export function createWindowStateFile({ file, log, clock = realClock }: { file: JsonFile; log: Log; clock?: Clock }) {
   const write = (window: AppWindow | undefined) => {

@@ -13,8 +13,6 @@ const DROP_MS = 6_000
 /** The page's fade, and a moment. */
 const FADE_MS = 180
 
-export type NeedsYouPill = ReturnType<typeof createNeedsYouPill>
-
 /**
  * A small window at the top of the screen that says what waits on the person while they are in another app. The app's
  * page owns the list, and hears of the answers pressed here.

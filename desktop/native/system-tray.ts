@@ -13,8 +13,6 @@ export interface Lent {
   readonly items: readonly MenuItem[]
 }
 
-export type SystemTray = ReturnType<typeof createSystemTray>
-
 /** The app's one icon beside the clock; undefined where the desktop has no place for it. */
 export async function openSystemTray({
   desk,

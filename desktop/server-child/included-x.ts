@@ -29,8 +29,6 @@ interface SyncNeeds extends Cadence {
   device?(state: SignInState): string | undefined
 }
 
-export type IncludedSync = ReturnType<typeof createIncludedXSync>
-
 const textId = ({ deviceId }: SignInState) => (typeof deviceId === 'string' ? deviceId : undefined)
 
 const paidDevice = (state: SignInState) => {

@@ -23,8 +23,6 @@ export interface MemoryOptions extends LifeOptions {
   readonly updates?: UpdateClient
 }
 
-export type MemoryShell = ReturnType<typeof createMemoryShell>
-
 const oneDisplay: readonly [Display] = [
   {
     id: '1',
