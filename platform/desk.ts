@@ -17,7 +17,7 @@ export interface Desk {
   setAppMenu(items: readonly MenuItem[]): void
   /** Settles when the menu is closed, whether something was chosen or not. Without a point it opens at the pointer. */
   popUpMenu(items: readonly MenuItem[], over: AppWindow, at?: Point): Promise<void>
-  /** Undefined where the desktop has no place for one. */
+  /** Undefined where there can be none. One that is there may not show: its panel can come later, or never. */
   addTray(icon: Picture, tooltip: string): Promise<Tray | undefined>
   /** Undefined where notes can't be shown. Keep the note for as long as its events count. */
   note(text: NoteText): Promise<Note | undefined>

@@ -106,6 +106,7 @@ export interface Download {
   readonly page: Page | undefined
   /** The address asked for and each one it led to. */
   readonly urls: readonly string[]
+  /** Empty for a file that a page made itself. */
   readonly type: string
   readonly name: string
   /** Saves there without a question. Without it, or a proposal, the download is cancelled. */

@@ -68,7 +68,7 @@ test('a quit can wait for what is being written', async () => {
   assert.deepEqual(file, { a: 2 })
 })
 
-test('an accepted change counts at once, and no more when it doesn’t get into the file', async () => {
+test('an accepted change counts at once, and is taken back when it doesn’t get into the file', async () => {
   const { read, update } = createSecureCredentialState({ a: 1 }, async (_document, confirm) => {
     await confirm()
     assert.deepEqual(read(), { a: 2 })

@@ -99,7 +99,7 @@ test('a folder that can’t be looked into doesn’t count as a first launch', a
   assert.equal(store.unreadable(), true)
 })
 
-test('whatever ends a save, and wherever, the next launch has the old keys or the new ones, and no more', async () => {
+test('whatever ends a save, and wherever, the next launch has the old keys or the new ones, and no drafts', async () => {
   const steps = ['makeFolder', 'write', 'confirm', 'rename', 'keepNames'] as const
   for (const step of steps) {
     for (const end of ['fails', 'is killed']) {

@@ -44,18 +44,18 @@ export async function openFolder(
   const found = await within(clock, CHECK_MS, plainFolder(path, files, rules), 'not-folder')
   if (typeof found === 'string') return found
   // The program that opens folders can go on running after it has shown this one.
-  const problem = await within(clock, OPEN_MS, reasonOf(open, found.folder), '')
+  const problem = await within(clock, OPEN_MS, whyNotOpened(open, found.folder), '')
   return problem ? 'failed' : 'opened'
 }
 
 /** Opens the folder of the app's own logs. */
 export async function openLogsFolder(folder: string, { open }: { readonly open: Open }) {
   await fsp.mkdir(folder, { recursive: true }).catch(() => {})
-  const error = await reasonOf(open, folder)
+  const error = await whyNotOpened(open, folder)
   return error ? { folder, opened: false, error: error.slice(0, 300) } : { folder, opened: true }
 }
 
-const reasonOf = (open: Open, path: string) =>
+const whyNotOpened = (open: Open, path: string) =>
   open(path).catch((error: Error) => error.message || 'it could not be opened')
 
 async function plainFolder(

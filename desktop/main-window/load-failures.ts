@@ -10,8 +10,8 @@ import type { PlaceOnScreen } from './place-on-screen.ts'
 const SUPERSEDED = -3
 
 /**
- * Brings the person back to this computer when the place on screen can't be reached, and says why. Whoever learns of a
- * failure that the page doesn't report can hand it to the answer.
+ * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
+ * that does so, for failures that the page itself doesn't report.
  */
 export function handleLoadFailures(
   window: AppWindow,

@@ -30,15 +30,15 @@ export function fenceNavigation(
   },
 ) {
   return page.guard((navigation) => {
-    if (!navigation.frame.main && !navigation.redirect) return frameGuard(navigation)
-    const target = webOrigin(navigation.url)
+    const { url, frame, redirect, initiator } = navigation
+    if (!frame.main && !redirect) return frameGuard(navigation)
+    const target = webOrigin(url)
     const allowed = place.remote()?.origin ?? localOrigin()
     if (target && target === allowed) return true
     log(`blocked navigation to ${target ?? 'an invalid address'}`)
-    // A network that wants a sign-in first does this to every place.
-    const isOnItsWay = navigation.redirect && !navigation.initiator && webOrigin(page.url()) !== allowed
-    if (isOnItsWay && navigation.frame.main)
-      failed({ url: allowed, code: -311, text: 'ERR_UNSAFE_REDIRECT', main: true })
+    // A network that wants a sign-in first leads every place's first load elsewhere.
+    const isLedAway = redirect && frame.main && !initiator && webOrigin(page.url()) !== allowed
+    if (isLedAway) failed({ url: allowed, code: -311, text: 'ERR_UNSAFE_REDIRECT', main: true })
     return false
   })
 

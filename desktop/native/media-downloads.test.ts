@@ -69,7 +69,7 @@ test('what the menu opens is a private copy, named for what it really is', async
   assert.deepEqual([readdirSync(openFolder).includes('m-old'), readdirSync(openFolder).length], [false, 2])
 })
 
-test('what a page made itself comes without a type, and opens by the ending that the engine gave it', () => {
+test('a file that a page made itself comes without a type, and opens by the ending of its name', () => {
   for (const [name, ending] of [
     ['download.PNG', '.png'],
     ['download.html', undefined],

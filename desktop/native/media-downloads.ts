@@ -32,27 +32,27 @@ export function createMediaDownloads({
   now?: () => number
   log: (line: string) => void
 }) {
-  /** By address, without the part of the file that a link leads to: requests leave it out. */
+  /** By address, without its fragment: requests leave that out. */
   const asked = new Map<string, { readonly mode: 'save' | 'open'; readonly at: number }>()
-  const withoutPart = (url = '') => url.replace(/#.*/s, '')
+  const withoutFragment = (url = '') => url.replace(/#.*/s, '')
 
   return {
     /** Has the page download an address; false when it can't. */
     start(page: Page, url: string, mode: 'save' | 'open'): boolean {
       if (!downloadableUrl(url)) return false
-      asked.set(withoutPart(url), { mode, at: now() })
+      asked.set(withoutFragment(url), { mode, at: now() })
       try {
         page.download(url)
         return true
       } catch (error) {
-        asked.delete(withoutPart(url))
+        asked.delete(withoutFragment(url))
         logged(error)
         return false
       }
     },
     /** Takes a download that was asked for here; false for any other. */
     claim(download: Download): boolean {
-      const url = withoutPart(download.urls[0])
+      const url = withoutFragment(download.urls[0])
       const request = asked.get(url)
       asked.delete(url)
       if (!request || now() - request.at > PENDING_MS) return false

@@ -32,8 +32,8 @@ const CHAT_FILE = /^\/api\/(attachments\/[^/]+|threads\/[^/]+\/messages\/[^/]+\/
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
 /**
- * The ending for a type that may be opened; undefined for any other. What a page holds in itself comes without a type,
- * under a name that the engine ended by it.
+ * The ending for a type that may be opened; undefined for any other. A file that a page made itself comes without a
+ * type, but the engine has given its name the right ending.
  */
 export const openableEnding = ({ type, name }: Pick<Download, 'type' | 'name'>) =>
   type ? OPENABLE.get((type.split(';')[0] ?? '').trim().toLowerCase()) : MEDIA_ENDING.exec(name)?.[0].toLowerCase()

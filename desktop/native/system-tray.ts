@@ -13,7 +13,7 @@ export interface Lent {
   readonly items: readonly MenuItem[]
 }
 
-/** The app's one icon beside the clock; undefined where the desktop has no place for it. */
+/** The app's one icon beside the clock; undefined where there can be none. */
 export async function openSystemTray({
   desk,
   icon,

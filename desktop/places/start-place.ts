@@ -36,7 +36,7 @@ export async function openStartPlace({ home, places, profiles, server, personCho
   if (!last) return showHome()
   const signedOut = () => home.opensNow('cloud') === undefined
   const isWorkspaceAtHome = 'profile' in last && kind === 'computer' && !clean
-  // Both belong to this computer. All else waits until the person is back.
+  // Like a saved server, it belongs to this computer. All else waits until the person is signed in.
   if (!('server' in last) && !isWorkspaceAtHome && signedOut()) return showHome()
 
   const opened = await reopen(last)

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 export interface JsonFile {
@@ -43,6 +43,17 @@ export function replaceFile(path: string, text: string, files: Files = realFiles
     removeQuietly(files, temporary)
     throw error
   }
+}
+
+/** Keeps what is there under a name of its own, before something else takes its place. Answers that name. */
+export function keepOldFile(path: string, now: number): string {
+  const kept = `${path}.kept-${now}`
+  try {
+    linkSync(path, kept)
+  } catch {
+    renameSync(path, kept) // Not every disk knows links.
+  }
+  return kept
 }
 
 /** Removes drafts of this file that killed processes left behind. They can hold secrets that the file has no more. */

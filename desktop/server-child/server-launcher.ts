@@ -85,7 +85,13 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
       listened: signal.announced,
     })
     const end = exit.then(() => wait(clock, LAST_WORD_MS)).then(() => ({ outcome: 'exited' }) as const)
-    const identity = await Promise.race([answer, end])
+    // Any program can take the port first and answer in the child's name: only the child itself can say that it listens.
+    const confirmed = answer.then(async (identity) => {
+      if (identity.outcome !== 'ready') return identity
+      await Promise.race([signal.announced, wait(clock, SERVER_BOOT_TIMEOUT_MS)])
+      return signal.heard() ? identity : ({ outcome: 'foreign-owner' } as const)
+    })
+    const identity = await Promise.race([confirmed, end])
     if (identity.outcome === 'ready' && isCurrent(child)) {
       runSteps(needs.atHealthReady, log, child)
       return { proc: child }

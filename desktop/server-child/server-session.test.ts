@@ -31,12 +31,14 @@ test('only the window’s session, and in it only the server’s own pages, act 
   }
   const [own, other] = [profile(), profile()]
   let token: string | undefined
+  let ready = true
   installServerSessions({
     profiles: {
       get: () => own,
       onMade: (run: (made: Profile) => void) => [own, other].forEach(run),
     } as unknown as Profiles,
     serverPort: () => 8799,
+    serverReady: () => ready,
     ownerToken: () => token,
   })
   const ask = (who: Profile, url: string, headers: LocalRequest['headers']) => rules.get(who)?.({ url, headers })
@@ -62,6 +64,10 @@ test('only the window’s session, and in it only the server’s own pages, act 
   for (const [url, headers, expected] of cases) assert.deepEqual(ask(own, url, headers), expected, url)
   assert.equal(ask(other, 'ws://app.localhost:8799/', local), 'refuse')
   assert.equal(ask(other, 'http://127.0.0.1:9000/', local), undefined)
+
+  ready = false
+  assert.equal(ask(own, 'http://localhost:8799/', local), 'refuse', 'whoever answers there now is not the server')
+  assert.equal(ask(own, 'http://127.0.0.1:9000/', local), undefined)
 })
 
 test('the server hears of every port that this app opens', async () => {

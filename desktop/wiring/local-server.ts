@@ -172,7 +172,8 @@ export function wireLocalServer(needs: Needs) {
       installServerSessions({
         profiles: shell.profiles,
         serverPort: () => server.port,
-        ownerToken: () => (packaged && server.ready ? launch.ownerToken : undefined),
+        serverReady: () => server.ready,
+        ownerToken: () => (packaged ? launch.ownerToken : undefined),
       }),
     /** Asks the server as its owner. No cookies, no redirects: the token must reach nobody else. */
     async request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {

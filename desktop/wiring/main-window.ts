@@ -42,7 +42,7 @@ interface Needs {
   readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
-  /** Takes the window, and the local server, back to this computer's own folder. */
+  /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
   /** Other areas' share in each new window. */
   readonly watch: (window: AppWindow) => void

@@ -34,7 +34,7 @@ import type { wireSenders } from './senders.ts'
 import { wireWorkspaces } from './workspaces.ts'
 
 const OWN_SERVER_MS = 3_000
-const descriptor = v.object({ environmentId: v.optional(v.string()) })
+const ownServer = v.object({ environmentId: v.optional(v.string()) })
 
 /** Going from place to place, saving new ones and forgetting old ones. */
 export function wirePlaces({
@@ -124,7 +124,7 @@ export function wirePlaces({
 
   async function ownEnvironmentId() {
     const answer = await request(DESCRIPTOR, { signal: AbortSignal.timeout(OWN_SERVER_MS) })
-    return v.parse(descriptor, await answer.json()).environmentId
+    return v.parse(ownServer, await answer.json()).environmentId
   }
   const servers = createServerConnect({
     fetch: profiles.get().fetch,

@@ -97,8 +97,11 @@ export function createLocalProfiles(needs: Needs) {
       return registry
         .list()
         .filter(({ id }) => offeredAt(at, id))
-        .map(({ id, name, color }) => ({
-          ...{ id, name, color: swatchColor(color), swatch: color },
+        .map(({ id, name, color: swatch }) => ({
+          id,
+          name,
+          color: swatchColor(swatch),
+          swatch,
           ...(id === onScreen && { active: true }),
           ...(id === waiting?.id && { settling: waiting.name }),
         }))
@@ -159,12 +162,13 @@ export function createLocalProfiles(needs: Needs) {
       showWaiting(undefined)
       const stays = () => chosen < own
       return clean.removing(id, async () => {
-        const ran = clean.profile() === id
-        if (ran && !(await moveOff(id, stays))) return { outcome: 'failed' }
+        const wasRunning = clean.profile() === id
+        if (wasRunning && !(await moveOff(id, stays))) return { outcome: 'failed' }
         if (!(await putAway(id))) return { outcome: 'failed' }
         registry.remove(id)
         changed()
-        if (ran && home() === 'local' && stays() && clean.profile() === undefined && !needs.onLocal()) await showLocal()
+        const isBackHome = home() === 'local' && clean.profile() === undefined
+        if (wasRunning && isBackHome && stays() && !needs.onLocal()) await showLocal()
         return { outcome: 'removed' }
       })
     },

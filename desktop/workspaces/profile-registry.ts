@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { linkSync, lstatSync, renameSync, statSync } from 'node:fs'
+import { lstatSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
-import { jsonFile } from '../preferences/json-file.ts'
+import { jsonFile, keepOldFile } from '../preferences/json-file.ts'
 import { DEFAULT_PROFILE, PROFILE_ID, profileDir, profilesDir } from './folders.ts'
 import { CLOUD_SWATCHES, type CloudSwatch } from './swatches.ts'
 
@@ -145,7 +145,7 @@ export function createProfileRegistry({
   /** What wasn't understood may name workspaces that are still on the disk, so the old file is kept beside. */
   function write(profiles: readonly ProfileEntry[], whole: boolean) {
     const file = path()
-    if (!whole) keep(file, `${file}.kept-${now()}`)
+    if (!whole) keepOldFile(file, now())
     jsonFile(file).write({ v: 1, profiles })
   }
 
@@ -176,12 +176,4 @@ const slugOf = (name: string) =>
 function isTaken(profiles: readonly ProfileEntry[], name: string, reserved: string | null): boolean {
   const shown = ({ id, name }: ProfileEntry) => name ?? (id === DEFAULT_PROFILE ? reserved : null)
   return profiles.some((entry) => shown(entry)?.toLocaleLowerCase() === name.toLocaleLowerCase())
-}
-
-function keep(file: string, name: string) {
-  try {
-    linkSync(file, name)
-  } catch {
-    renameSync(file, name) // Not every disk knows links.
-  }
 }

@@ -1,3 +1,4 @@
+import { DESCRIPTOR } from '../servers/descriptor.ts'
 import type { NativeText } from '../words/native-text.ts'
 import { readEnvironmentId, readFreezeMarker } from './own-copy-files.ts'
 
@@ -18,8 +19,7 @@ export const guardOwnCopy =
     if (ownCopy()) return request(route, options)
     if ((options?.method ?? 'GET').toUpperCase() === 'GET') {
       if (route === '/api/move/freeze') return Response.json(readFreezeMarker(dataDir()))
-      if (route === '/.well-known/marlzelk/environment')
-        return Response.json({ environmentId: readEnvironmentId(dataDir()) })
+      if (route === DESCRIPTOR) return Response.json({ environmentId: readEnvironmentId(dataDir()) })
     }
     throw Object.assign(new Error(t('native.home.ownCopyNotRunning')), { code: NOT_OWN_COPY })
   }

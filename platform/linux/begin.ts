@@ -59,24 +59,24 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     void sayWhy(reason).finally(life.quit)
   })
 
-  const begun = {
-    ...{ options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy },
-    /**
-     * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails
-     * where the disk is full or can't be written, since the engine would then show nothing.
-     */
-    async startEngine() {
-      await profiles.opened()
-      await profiles.flags(undefined)
-      blanks.keepSpare(undefined)
-      await new Promise((done) => setImmediate(done))
-    },
-    async shell(): Promise<Shell> {
-      const { completeShell } = await import('./shell.ts')
-      return completeShell(begun)
-    },
-  }
+  const begun = { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine, shell }
   return begun
+
+  /**
+   * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails where
+   * the disk is full or can't be written, since the engine would then show nothing.
+   */
+  async function startEngine() {
+    await profiles.opened()
+    await profiles.flags(undefined)
+    blanks.keepSpare(undefined)
+    await new Promise((done) => setImmediate(done))
+  }
+
+  async function shell(): Promise<Shell> {
+    const { completeShell } = await import('./shell.ts')
+    return completeShell(begun)
+  }
 }
 
 /** Through this port a test drives every page as a person would. So can any other program: it is for tests alone. */

@@ -26,8 +26,8 @@ import {
 /** Makes the id of a new entry; asked once for each. */
 export type MakeId = () => string
 
-// A change that changes nothing answers the very value it was given, so that callers can tell whether to save. Only the
-// last four, where they find their place, always answer a new one.
+// A change that changes nothing answers the very value it was given, so that callers can tell whether to save. Where they
+// find their place, `withEnvironment`, `withMicrophone`, `withActive` and `withoutEnvironment` always answer a new one.
 
 /** A server that this app set up. The same install stays one place, also under another address or tunnel. */
 export function withSsh(

@@ -1,6 +1,7 @@
-import { existsSync, linkSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import type { Log } from '../../launch/launch-log.ts'
-import { replaceFile } from '../../preferences/json-file.ts'
+import { keepOldFile, replaceFile } from '../../preferences/json-file.ts'
+import { reasonOf } from '../../steps.ts'
 import type { EnvironmentsState } from './environments.ts'
 import { parseEnvironments, serializeEnvironments } from './environments-text.ts'
 
@@ -33,12 +34,15 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
       const text = serializeEnvironments(state)
       try {
         const old = textThere()
-        if (old !== undefined && old !== known) keepOldFile()
-        known = old
+        if (old !== undefined && old !== known) {
+          const kept = keepOldFile(path, now())
+          log(`the file of the saved places held more than the app had read; it is kept as ${kept}`)
+        }
+        known = old // Kept once, also when this write fails and the next one tries again.
         replaceFile(path, text)
         known = text
       } catch (error) {
-        log(`environments save failed: ${error instanceof Error ? error.message : error}`)
+        log(`environments save failed: ${reasonOf(error)}`)
         const failure = new Error('Could not save server connections on this computer. Please try again.', {
           cause: error,
         })
@@ -54,15 +58,5 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
     } catch (error) {
       return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : ''
     }
-  }
-
-  function keepOldFile() {
-    const kept = `${path}.kept-${now()}`
-    try {
-      linkSync(path, kept)
-    } catch {
-      renameSync(path, kept) // Not every disk knows links.
-    }
-    log(`the file of the saved places held more than the app had read; it is kept as ${kept}`)
   }
 }

@@ -14,9 +14,22 @@ import { type EnvironmentsState, LOCAL_ID } from '../environments/environments.t
 import { createFolderSwitch } from '../folder-switch.ts'
 import type { RememberedPlace } from '../home-places.ts'
 import { createSavedPlaces } from '../saved-places.ts'
+import type { OwnWorkspaces } from './neighbours.ts'
 import { createPlaceSwitch } from './place-switch.ts'
 
 export const LOCAL = 'http://127.0.0.1:8799'
+
+/** A computer without workspaces beside its usual folder. */
+export const noWorkspaces: OwnWorkspaces = {
+  active: () => false,
+  profile: () => undefined,
+  mode: () => 'local',
+  open: async () => {},
+  computer: async () => {},
+  settling: () => undefined,
+  cancel() {},
+  settled: async () => {},
+}
 
 /**
  * A computer with its usual folder, "own", and two saved ones, "work" and "play", for tests. The server's supervisor and
@@ -81,7 +94,11 @@ export async function createMadeUpPlaces(
   })
   const launcher = createServerLauncher({
     server,
-    startChild: shell.startChild,
+    startChild(entry, options) {
+      const child = shell.startChild(entry, options)
+      child.output.push(`marlzelk server on ${LOCAL}`)
+      return child
+    },
     watch: supervisor.watch,
     isCurrent: supervisor.isCurrent,
     ready: supervisor.ready,

@@ -54,17 +54,6 @@ export interface OwnWorkspaces {
   settled(): Promise<unknown>
 }
 
-export const noWorkspaces: OwnWorkspaces = {
-  active: () => false,
-  profile: () => undefined,
-  mode: () => 'local',
-  open: async () => {},
-  computer: async () => {},
-  settling: () => undefined,
-  cancel() {},
-  settled: async () => {},
-}
-
 export interface SavedServers {
   /** Settles once the tunnel to a server is up, or the time has passed. */
   tunnelReady(id: string, ms: number): Promise<unknown>

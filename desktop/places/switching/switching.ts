@@ -52,7 +52,7 @@ export function createSwitching(needs: Needs) {
   async function goTo(id: string): Promise<Answer> {
     if (!savedPlace(places.current(), id)) return undefined
     return clicks.ask(id, (stale) => {
-      // A second click on this computer, which waits for a workspace's work, ends the wait.
+      // A second click on this computer opens it at once, which takes knowing that the first still waits.
       if (id !== LOCAL_ID || workspaces.settling()?.id !== null) workspaces.cancel()
       return openPlace(id, stale)
     })
@@ -65,7 +65,7 @@ export function createSwitching(needs: Needs) {
       await workspaces.settled()
       const workspace = workspaces.profile()
       if (workspace && !stale()) return workspaces.open(workspace, stale)
-      const answer = await openPlace(LOCAL_ID, stale)
+      const answer = await toFolder(LOCAL_ID, stale)
       // Where the usual folder can't open, the one that the server runs on is still there.
       const running = places.current().environments.find((entry) => !isRemote(entry) && folders.runsOn(entry.dataDir))
       if (answer?.ok === false && running && !stale()) await show(running.id)

@@ -8,6 +8,10 @@ export async function lastWord(
 ) {
   const bus = createBus({ address: sessionBusAddress(env), log() {} })
   const note = await createNotes({ bus, app, entry }).note({ title: app, body: why })
-  if (note) await new Promise<unknown>((done) => [note.on('shown', () => done(true)), note.on('failed', done)])
+  if (note)
+    await new Promise<unknown>((done) => {
+      note.on('shown', done)
+      note.on('failed', done)
+    })
   await bus.close()
 }

@@ -4,7 +4,7 @@ import { acceleratorHint } from './accelerators.ts'
 import { html, Markup } from './look.ts'
 
 /** The keys that carry out a role when its item names none. */
-export const roleKeys: { readonly [Role in MenuRole]?: string } = {
+const roleKeys: { readonly [Role in MenuRole]?: string } = {
   undo: 'Ctrl+Z',
   redo: 'Ctrl+Shift+Z',
   cut: 'Ctrl+X',

@@ -167,6 +167,8 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
   }
 
   async function pressed(opened: Open) {
+    // The press that opened the menu can be heard only now.
+    if (!opened.levels.length) return
     const { x, y } = await windows.pointer()
     const inside = opened.levels.some(({ pane }) => {
       const box = pane.window.box()

@@ -1,6 +1,7 @@
 import type { Off } from '../../events.ts'
 import type { AppWindow, Point } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
+import type { Surfaces } from '../display/surface.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 
 /** What menus need to know of the screen around them. */
@@ -11,24 +12,18 @@ export interface Pointer {
   corner(window: AppWindow): Promise<Point>
 }
 
-const anyButton = 0x1f00
-const lookEvery = 25
-
-export function watchPointer({ display, scale }: { display: Display; scale: () => number }): Pointer {
+export function watchPointer({
+  display,
+  surfaces,
+  scale,
+}: {
+  display: Display
+  surfaces: Surfaces
+  scale: () => number
+}): Pointer {
   const { X, root, ask } = display
   return {
-    onPress(run) {
-      // X tells nobody of clicks in another app's window, short of taking the mouse away from all of them.
-      let pressed = true
-      const see = ({ keyMask }: { keyMask: number }) => {
-        const now = (keyMask & anyButton) !== 0
-        if (now && !pressed) run()
-        pressed = now
-      }
-      const look = () => ask<{ keyMask: number }>((done) => X.QueryPointer(root, done as never)).then(see, () => {})
-      const looking = setInterval(look, lookEvery).unref()
-      return () => clearInterval(looking)
-    },
+    onPress: surfaces.onPress,
     async corner(window) {
       const { id } = await (window.page as EnginePage).surface()
       const { destX, destY } = await ask<{ destX: number; destY: number }>((done) =>

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { MenuItem } from '../../desk.ts'
 import type { AppWindow } from '../../windows.ts'
+import type { Display } from '../display/display.ts'
 import { watchScreens } from '../display/screens.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen, until } from '../display/test-screen.ts'
@@ -22,6 +24,7 @@ const ctrl = 2
 const shift = 8
 
 let home: string
+let display: Display
 let sheets: Sheets
 let app: AppWindow
 let stop: () => Promise<void>
@@ -31,7 +34,7 @@ before(async () => {
   home = await mkdtemp(join(tmpdir(), 'sheets-'))
   const log = () => {}
   const screen = await startScreen({ manager: true })
-  const { display } = screen
+  display = screen.display
   const surfaces = await createSurfaces({ display })
   const manager = await watchWindowManager({ display })
   const screens = await watchScreens({ display })
@@ -82,6 +85,25 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
     (all) => all === 'Ctrl+K Ctrl+Shift+N Ctrl+W F5',
   )
   assert.equal(await app.page.run(`document.querySelector('#plain').value`), 'k')
+})
+
+test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', {
+  timeout: 20_000,
+}, async () => {
+  const { X, root } = display
+  const panel = X.AllocID()
+  X.CreateWindow(panel, root, 1300, 800, 100, 100, 0, 0, 0, 0, { overrideRedirect: true })
+  X.MapWindow(panel)
+  for (let round = 0; round < 5; round += 1) {
+    const closed = sheets.popUpMenu([{ label: 'Copy' }], app, { x: 10, y: 10 })
+    await until(
+      () => sheets.all().some((window) => window.state().visible),
+      (shown) => shown,
+    )
+    execFileSync('xdotool', ['mousemove', '1350', '850', 'click', '1'])
+    await closed
+  }
+  X.DestroyWindow(panel)
 })
 
 test('a menu is walked by keys, and its rows act once it is closed', { timeout: 60_000 }, async () => {

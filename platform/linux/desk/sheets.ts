@@ -52,7 +52,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   const ask = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
-    pointer: watchPointer({ display: needs.display, scale: () => windows.displays()[0]?.scale ?? 1 }),
+    pointer: watchPointer({ ...needs, scale: () => windows.displays()[0]?.scale ?? 1 }),
   })
   const toggleTools = createToolsToggle(needs)
   const carryOut = createRoles({

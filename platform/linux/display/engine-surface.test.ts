@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { openDisplay } from './display.ts'
 import { createEngineSurface } from './engine-surface.ts'
 import { startScreen, until } from './test-screen.ts'
@@ -28,3 +29,42 @@ test('a surface that is gone leaves the next window of its number alone', async 
   engine.close()
   await stop()
 })
+
+test('a surface stays where it was put when its page moves it', async () => {
+  const { display, stop } = await startScreen()
+  const engine = await openDisplay({ log: assert.fail })
+  const [id, parking, window] = [engine.X.AllocID(), display.X.AllocID(), display.X.AllocID()]
+  for (const own of [parking, window]) display.X.CreateWindow(own, display.root, 0, 0, 400, 400, 0, 0, 0, 0, {})
+  engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+  await engine.time()
+  const box = { x: 10, y: 20, width: 300, height: 200 }
+  createEngineSurface({ display, id, parking }).attach(window, box)
+  await display.time()
+
+  const place = async () => {
+    const {
+      xPos: x,
+      yPos: y,
+      width,
+      height,
+    } = await display.ask<Place>((done) => display.X.GetGeometry(id, done as never))
+    return { x, y, width, height }
+  }
+  for (const wish of [
+    { x: 90, y: 90 },
+    { width: 30, height: 20 },
+  ]) {
+    engine.X.ConfigureWindow(id, wish)
+    await engine.time()
+    assert.deepEqual(await until(place, (now) => isDeepStrictEqual(now, box)), box)
+  }
+  engine.close()
+  await stop()
+})
+
+interface Place {
+  readonly xPos: number
+  readonly yPos: number
+  readonly width: number
+  readonly height: number
+}

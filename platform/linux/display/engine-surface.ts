@@ -122,6 +122,7 @@ export function createEngineSurface({
     if (event.name === 'PropertyNotify' && event.atom === atoms._NET_WM_NAME) return events.emit('title', undefined)
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
+    if (event.name === 'ConfigureNotify' && event.wid === id) return moved(event)
     if (event.name !== 'DestroyNotify' || event.wid !== id) return
     gone = true
     off()
@@ -133,6 +134,16 @@ export function createEngineSurface({
     if (byGrab || detail === inferior || detail >= pointerAlone || focused === (name === 'FocusIn')) return
     focused = name === 'FocusIn'
     events.emit('focus', focused)
+  }
+
+  /** A page's script can move and resize its window by way of the engine. */
+  function moved({ x, y, width, height, rawData }: XEvent) {
+    const toldByUs = (rawData[0] ?? 0) & 0x80
+    if (toldByUs || !box) return
+    const at = corner()
+    if (x === at.x && y === at.y && width === Math.max(1, box.width) && height === Math.max(1, box.height)) return
+    told = ''
+    settle()
   }
 
   function reparented(to: number) {

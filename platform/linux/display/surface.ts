@@ -28,4 +28,6 @@ export interface Surface {
 export interface Surfaces {
   /** The surface whose page has this title: give a page a title nobody else has, then claim it. */
   claim(title: string): Promise<Surface>
+  /** Tells of each press of the person's, in whatever window of whatever app. */
+  onPress(run: () => void): Off
 }

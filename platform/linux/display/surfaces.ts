@@ -57,6 +57,7 @@ export async function createSurfaces({ display }: { display: Display }): Promise
   })
 
   return {
+    onPress,
     engineStarted(pid) {
       engine = pid
       engineClients.clear()

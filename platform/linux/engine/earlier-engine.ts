@@ -16,7 +16,7 @@ export function noteEngine(folder: string, pid: number | undefined) {
 
 /**
  * Settles once the engine of an earlier launch is gone. One whose app was killed ends by itself, but on its way out it
- * writes its settings over those of the next. Only for who may start an engine here, and before that.
+ * writes its settings over those of the next. Only the app that runs may ask, before it starts an engine of its own.
  */
 export async function earlierEngineGone(folder: string) {
   const pid = Number(read(noteIn(folder)))

@@ -71,6 +71,10 @@ export function openLine({
       scripts.set(scriptId, { context: executionContextId, frame: frameId })
     else scripts.delete(scriptId)
   })
+  session.on('Runtime.executionContextsCleared', () => scripts.clear())
+  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+    for (const [id, { context }] of scripts) if (context === executionContextId) scripts.delete(id)
+  })
 
   session.on('Debugger.paused', ({ reason, callFrames: [top] }) => {
     const script = top && scripts.get(top.location.scriptId)
@@ -99,15 +103,16 @@ export function openLine({
   async function seeThrough(answerIt: () => Promise<unknown>) {
     leave()
     const { promise: left, resolve } = Promise.withResolvers<void>()
-    let over = false
+    let hasLeft = false
     leave = () => {
-      over = true
+      hasLeft = true
       resolve()
     }
-    const answered = answerIt()
-      .catch((error) => over || report(error))
-      .then(() => (over ? undefined : goOn()))
-    await Promise.race([answered, left])
+    const answer = async () => {
+      await answerIt().catch((error) => hasLeft || report(error))
+      if (!hasLeft) await goOn()
+    }
+    await Promise.race([answer(), left])
   }
 
   function answerCall(asker: World, channel: string, call: number, run: () => unknown) {

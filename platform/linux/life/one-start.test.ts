@@ -72,3 +72,11 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   assert.deepEqual(await heard, [], 'somebody wants the app')
   clearInterval(alive)
 })
+
+test('no other user can hold the start', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const holder = createOneStart({ folder, log: assert.fail })
+  assert.ok(holder.take(['app']))
+  assert.equal(fs.statSync(join(folder, 'running')).mode & 0o077, 0)
+  holder.giveBack()
+})

@@ -1,4 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -85,6 +96,8 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
 }
 
 function lockFile(path: string): DatabaseSync | undefined {
+  // Whoever can read the file can hold the lock: another user would keep the app from starting.
+  if (!existsSync(path)) closeSync(openSync(path, 'a', 0o600))
   const file = new DatabaseSync(path)
   try {
     // Without a journal on the disk, which may be full.

@@ -51,7 +51,8 @@ export function createBlankPages({
 }) {
   const stocks = new Map<string | undefined, Stock>()
   const started = new Map<string, Stock>()
-  let first: Stock | undefined
+  /** The engine was first started for a page of this one, and always comes back with it. */
+  let firstStock: Stock | undefined
   /** How many pages in a row ended before they were ready. */
   let stillborn = 0
 
@@ -60,8 +61,7 @@ export function createBlankPages({
     for (const stock of stocks.values()) {
       dropSeed(stock)
       stock.start = undefined
-      // The engine comes back with the page it first started with.
-      if (stock === first) awaitPage(stock, engine.root)
+      if (stock === firstStock) awaitPage(stock, engine.root)
       else supply(stock)
     }
   })
@@ -164,11 +164,13 @@ export function createBlankPages({
       sleep(askingTime, false, { ref: false }),
     ])
     // Pages are all alike: one fewer comes, so one taker waits again.
-    const takeBack = () => stock.takers.unshift(...stock.promised.splice(0, 1))
+    const takeBack = () => void stock.takers.unshift(...stock.promised.splice(0, 1))
     if (!opened) takeBack()
     else
       after(patience, () => {
-        if (stock.promised.includes(taker) && takeBack()) start(stock)
+        if (!stock.promised.includes(taker)) return
+        takeBack()
+        start(stock)
       })
     return opened
   }
@@ -179,8 +181,8 @@ export function createBlankPages({
     started.set(tag, stock)
     awaitPage(stock, async (isLatest) => {
       const page = [...(await flags(stock.partition)), `--app=data:text/html,<title>${tag}</title>`]
-      if (!first) {
-        first = stock
+      if (!firstStock) {
+        firstStock = stock
         return engine.start(page)
       }
       await engine.root()

@@ -49,7 +49,7 @@ export function createLoading({
       })
       const begun = new Set<string>()
       from.on('Page.frameStartedLoading', ({ frameId }) => {
-        begun.add(frameId)
+        if (kind === 'frame') begun.add(frameId)
         busy.add(frameId)
         loading = true
       })

@@ -56,10 +56,10 @@ export function createPage({
     title: () => living(() => title),
     loading: () => living(loading.loading),
     focused: () => living(() => focused),
-    focus: () => living(() => void whenThere(({ surface }) => surface.focus())),
+    focus: () => living(() => whenThere(({ surface }) => surface.focus())),
     load: (url: string) => living(() => loading.load(url)),
     reload: (how?: 'past-cache') =>
-      living(() => void whenThere(({ session }) => session.send('Page.reload', { ignoreCache: how === 'past-cache' }))),
+      living(() => whenThere(({ session }) => void session.send('Page.reload', { ignoreCache: how === 'past-cache' }))),
     run: (script: string) => living(async () => run((await next.promise).session, script)),
     opening(made: OpeningRule) {
       living(() => {
@@ -145,10 +145,7 @@ export function createPage({
   }
 
   function whenThere(run: (body: Body) => void) {
-    next.promise.then(
-      (there) => void run(there),
-      () => {},
-    )
+    next.promise.then(run, () => {})
   }
 
   async function readTitle(session: Session) {

@@ -55,7 +55,7 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
         writeFileSync(`${file}.new`, text, { mode: 0o600 })
         renameSync(`${file}.new`, file)
       } catch {
-        // On a full disk there is still the room that the old ones take, and without these no page opens.
+        // No page opens without them. On a full disk they still fit into the old file's own room.
         rmSync(`${file}.new`, { force: true })
         writeFileSync(file, text, { flag: 'r+' })
         truncateSync(file, Buffer.byteLength(text))

@@ -89,8 +89,9 @@ export function createProfiles({
     for (const { engineEnded } of made.values()) engineEnded()
     // Heard before anybody else does, so that a page's context is known when the page is readied.
     root.onAny((method, params) => {
-      if (method !== 'Target.attachedToTarget') return
       const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
+      if (method === 'Target.detachedFromTarget') contexts.delete(sessionId)
+      if (method !== 'Target.attachedToTarget') return
       if (targetInfo.browserContextId) contexts.set(sessionId, targetInfo.browserContextId)
     })
   })

@@ -52,7 +52,7 @@ export function createRequestedDocuments() {
     },
     /** The request behind a download that begins, told once. */
     take(frame: string, address: string): Source {
-      // A request leaves out which part of the document is meant.
+      // Requests leave out the fragment.
       const url = address.replace(/#.*/s, '')
       const found = [...latest].filter(([, one]) => one.frame === frame && one.urls.at(-1) === url)
       for (const [id] of found) latest.delete(id)

@@ -34,7 +34,12 @@ export const edit =
             if (png) copyPicture(Buffer.from(png, 'base64'))
           }),
       },
-      prepare: (session) => void session.on('Page.frameNavigated', ({ frame }) => void homes.set(frame.id, session)),
+      prepare(session) {
+        session.on('Page.frameNavigated', ({ frame }) => void homes.set(frame.id, session))
+        session.on('Page.frameDetached', ({ frameId, reason }) => {
+          if (reason === 'remove') homes.delete(frameId)
+        })
+      },
     }
 
     function withPage(run: (session: Session) => Promise<unknown>) {

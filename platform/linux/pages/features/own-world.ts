@@ -36,7 +36,7 @@ export function runInOwnWorld(
 const known = new WeakMap<Session, Map<number, string>>()
 
 /** The engine tells of each context once only, so this must begin with the session. */
-export function framesByContext(session: Session): ReadonlyMap<number, string> {
+function framesByContext(session: Session): ReadonlyMap<number, string> {
   const there = known.get(session)
   if (there) return there
   const frames = new Map<number, string>()
