@@ -125,14 +125,18 @@ test('the workspace that the person left the app in opens again, on the first se
   await next.ended
 })
 
-test('a server that dies comes back; one that won’t stop doesn’t hold the quit for ever', async (t) => {
+test('a server that dies comes back, and so does its page; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)
-  const app = startApp(home, ['--kiv-hidden'])
-  await serverReady(home)
+  const port = await freePort()
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const page = await pagesAt(port).showing('Your team is at home')
   const [, pid] = /server ready pid=(\d+)/.exec(home.log()) ?? []
   process.kill(Number(pid), 'SIGKILL')
+  await until('the end of the server', () => home.log().includes('exited code=137'))
+  await page.run('location.reload()').catch(() => {})
   await until('a new server', () => home.log().split('server ready').length === 3)
+  await pagesAt(port).showing('Your team is at home')
   assert.match(home.log(), /exited code=137\nserver recovery attempt 1\/3 in 1000ms/)
 
   home.wish({ ignoreTermination: true })

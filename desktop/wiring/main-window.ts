@@ -138,7 +138,10 @@ export function wireMainWindow(needs: Needs) {
       const failed = handleLoadFailures(window, {
         place,
         localOrigin,
-        localPageFailed() {},
+        localPageFailed() {
+          // Reloaded while the server was away: it comes back with the server.
+          if (!server.ready) unavailable.add(window)
+        },
         unreachableCause: () => undefined,
         desk,
         t,
