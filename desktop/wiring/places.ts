@@ -36,32 +36,23 @@ import { wireWorkspaces } from './workspaces.ts'
 const OWN_SERVER_MS = 3_000
 const ownServer = v.object({ environmentId: v.optional(v.string()) })
 
+interface Needs {
+  readonly shell: Shell
+  readonly launch: LaunchState
+  readonly places: SavedPlaces
+  readonly lease: HeldLease
+  readonly defaultDir: string
+  readonly localServer: ReturnType<typeof wireLocalServer>
+  readonly mainWindow: ReturnType<typeof wireMainWindow>
+  readonly senders: ReturnType<typeof wireSenders>
+  readonly errorBox: (title: string, body: string) => Promise<unknown>
+  readonly t: NativeText
+  readonly log: Log
+}
+
 /** Going from place to place, saving new ones and forgetting old ones. */
-export function wirePlaces({
-  shell,
-  launch,
-  places,
-  lease,
-  defaultDir,
-  localServer,
-  mainWindow,
-  senders,
-  errorBox,
-  t,
-  log,
-}: {
-  shell: Shell
-  launch: LaunchState
-  places: SavedPlaces
-  lease: HeldLease
-  defaultDir: string
-  localServer: ReturnType<typeof wireLocalServer>
-  mainWindow: ReturnType<typeof wireMainWindow>
-  senders: ReturnType<typeof wireSenders>
-  errorBox: (title: string, body: string) => Promise<unknown>
-  t: NativeText
-  log: Log
-}) {
+export function wirePlaces(needs: Needs) {
+  const { shell, launch, places, defaultDir, localServer, mainWindow, senders, t, log } = needs
   const { hub, desk, profiles, life } = shell
   const { packaged } = life.facts
   const { ownPage, localOrigin } = mainWindow
@@ -77,35 +68,16 @@ export function wirePlaces({
     log,
   })
   const folders = createFolderSwitch({
+    ...needs,
     packaged,
     isQuitting: () => launch.quitting,
     serverPort: () => server.port,
     supervisor,
     launcher,
-    lease,
-    places,
     turn: clicks.turn,
-    mainWindow,
     localPage: ownPage,
-    errorBox,
-    t,
-    log,
   })
-  const workspaces = wireWorkspaces({
-    shell,
-    launch,
-    places,
-    homePlaces,
-    defaultDir,
-    folders,
-    clicks,
-    mainWindow,
-    request,
-    senders,
-    errorBox,
-    t,
-    log,
-  })
+  const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request })
   const { goTo, toThisComputer, comeBack } = createSwitching({
     places,
     defaultDir,
