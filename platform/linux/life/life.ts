@@ -40,6 +40,12 @@ export function createLife(needs: LifeNeeds) {
   let ending = false
   let hearsStarts = false
 
+  // Whoever came too late to be heard wants the app all the same.
+  process.once('exit', () => {
+    if (!oneStart.giveBack()) return
+    for (const commandLine of oneStart.unheard()) startAfterEnd([...command, ...commandLine.slice(1)])
+  })
+
   const life: Life = {
     facts,
     args,

@@ -71,6 +71,31 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   const alive = setInterval(() => {}, 1000)
   assert.deepEqual(await heard, [], 'somebody wants the app')
   clearInterval(alive)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+})
+
+test('a start made as the holder ends is found by one of the two', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const [holder, late] = [createOneStart({ folder, log: assert.fail }), createOneStart({ folder, log: assert.fail })]
+  assert.ok(holder.take(['app']))
+  assert.ok(!late.take(['app', 'before']))
+  holder.giveBack()
+  assert.deepEqual(holder.unheard(), [['app', 'before']])
+
+  assert.ok(holder.take(['app']))
+  const rename = fs.renameSync
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    holder.giveBack()
+    assert.deepEqual(holder.unheard(), [])
+    rename(from, to)
+  })
+  syncBuiltinESMExports()
+  assert.ok(late.take(['app', 'after']))
+  assert.deepEqual(late.unheard(), [])
+  late.giveBack()
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
 })
 
 test('no other user can hold the start', () => {

@@ -16,10 +16,12 @@ import { DatabaseSync } from 'node:sqlite'
 /**
  * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
  * the process ends, however that ends. A start that comes second leaves its command line in a folder that the holder
- * watches.
+ * watches. The holder looks there once more after it has let go, and whoever left something tries the lock once more,
+ * so that no start falls between the two.
  */
 export function createOneStart({ folder, log }: { folder: string; log: (line: string) => void }) {
   const starts = join(folder, 'starts')
+  const running = join(folder, 'running')
   let held: DatabaseSync | undefined
   let watcher: { close(): void } | undefined
 
@@ -28,10 +30,11 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
       if (held) return true
       mkdirSync(starts, { recursive: true, mode: 0o700 })
       const unread = readdirSync(starts)
-      held = lockFile(join(folder, 'running'))
+      held = lockFile(running)
       if (!held) {
-        leave(commandLine)
-        return false
+        unread.push(leave(commandLine))
+        held = lockFile(running)
+        if (!held) return false
       }
       // Left for a holder that ended before it could read them: nobody waits for those any more.
       for (const name of unread) rmSync(join(starts, name), { force: true })
@@ -47,16 +50,21 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
     /** Reads the command lines of refused starts, those from before the call too. */
     onOther(run: (commandLine: readonly string[]) => void) {
       const collect = () => {
-        for (const name of readdirSync(starts)
-          .filter((name) => name.endsWith('.json'))
-          .sort()) {
-          const commandLine = takeStart(join(starts, name))
-          if (commandLine) run(commandLine)
-        }
+        for (const commandLine of unheard()) run(commandLine)
       }
       watcher = watchStarts(collect)
       collect()
     },
+    unheard,
+  }
+
+  /** The command lines of refused starts that nobody has read yet. */
+  function unheard() {
+    const names = readdirSync(starts).filter((name) => name.endsWith('.json'))
+    return names
+      .sort()
+      .map((name) => takeStart(join(starts, name)))
+      .filter((line) => line !== undefined)
   }
 
   function watchStarts(collect: () => void) {
@@ -71,7 +79,7 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
   }
 
   /** Renamed into place whole, since the holder reads it at once. */
-  function leave(commandLine: readonly string[]) {
+  function leave(commandLine: readonly string[]): string {
     const name = `${Date.now()}-${process.pid}`
     try {
       writeFileSync(join(starts, name), JSON.stringify(commandLine), { mode: 0o600 })
@@ -80,6 +88,7 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
       if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error
     }
     renameSync(join(starts, name), join(starts, `${name}.json`))
+    return `${name}.json`
   }
 
   function takeStart(file: string): string[] | undefined {
