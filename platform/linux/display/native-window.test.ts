@@ -75,6 +75,30 @@ for (const manager of [true, false]) {
       window.destroy()
     })
 
+    test('a click leaves the keyboard with the page that has it', async () => {
+      const { X } = screen.display
+      const [window, other] = [make(), make({ box: { x: 800, y: 150, width: 300, height: 300 } })]
+      const page = X.AllocID()
+      X.CreateWindow(page, window.id, 0, 0, 500, 300, 0, 0, 0, 0, {})
+      X.MapWindow(page)
+      let given = 0
+      window.on('keyboard', () => {
+        given += 1
+        X.SetInputFocus(page, 1)
+      })
+      window.show()
+      await until(
+        () => given,
+        (times) => times > 0,
+      )
+      const before = given
+      for (const x of ['300', '320']) execFileSync('xdotool', ['mousemove', x, '300', 'click', '1'])
+      other.show()
+      await until(other.state, ({ focused }) => focused)
+      assert.equal(given, before)
+      for (const each of [window, other]) each.destroy()
+    })
+
     test('a quiet window and one that is never focused leave the keyboard where it is', async () => {
       const first = make()
       first.show()

@@ -273,6 +273,7 @@ export function createNativeWindow({
   function hearMessage({ message_type, data, rawData }: XEvent) {
     if (message_type !== atoms.WM_PROTOCOLS) return
     if (data[0] === atoms.WM_DELETE_WINDOW) events.emit('close-asked', undefined)
+    if (data[0] === atoms.WM_TAKE_FOCUS && !state.focused) X.SetInputFocus(id, revertToPointer)
     if (data[0] !== atoms._NET_WM_PING) return
     const answer = Buffer.from(rawData)
     answer.writeUInt32LE(root, 4)

@@ -27,14 +27,20 @@ export function introduce(display: Display, window: number, looks: Looks) {
   text(atoms._KDE_NET_WM_DESKTOP_FILE, atoms.UTF8_STRING, desktopFile)
   text(X.atoms.WM_CLIENT_MACHINE, X.atoms.STRING, hostname())
   display.setNumbers(window, atoms._NET_WM_PID, X.atoms.CARDINAL, [process.pid])
-  display.setNumbers(window, atoms.WM_PROTOCOLS, X.atoms.ATOM, [atoms.WM_DELETE_WINDOW, atoms._NET_WM_PING])
+  display.setNumbers(window, atoms.WM_PROTOCOLS, X.atoms.ATOM, [
+    atoms.WM_DELETE_WINDOW,
+    atoms._NET_WM_PING,
+    ...(looks.neverFocused ? [] : [atoms.WM_TAKE_FOCUS]),
+  ])
 
   const inputAndState = 1 | 2
   const normalState = 1
-  const wantsKeys = looks.neverFocused ? 0 : 1
+  // The window takes the keyboard itself when it is told to. A window manager that gives it with each click takes it from
+  // the page for a moment, and a list that the click opened shuts.
+  const givenKeys = 0
   display.setNumbers(window, X.atoms.WM_HINTS, X.atoms.WM_HINTS, [
     inputAndState,
-    wantsKeys,
+    givenKeys,
     normalState,
     0,
     0,
