@@ -1,11 +1,46 @@
+import { createHash } from 'node:crypto'
 import { appendFileSync, readFileSync } from 'node:fs'
+import type { IncomingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import * as v from 'valibot'
+import type { Caller, Incoming } from './http.ts'
 
-/** How a test wants this server to behave, from a file in its data folder. Without one it is well and keeps no record. */
-const controlForm = v.object({
+/** What happens to some requests, in place of a polite answer. */
+const wishForm = v.object({
+  /** Which ones: a method and the beginning of a path, such as "POST /api/cloud-send". Without it, every request. */
+  at: v.optional(v.string(), ''),
+  /** The first of them that is meant, and how many from there on. */
+  nth: v.optional(v.number(), 1),
+  times: v.optional(v.number(), Number.POSITIVE_INFINITY),
+  /** Milliseconds before anything else happens. */
+  after: v.optional(v.number()),
+  /** A process that is killed as the request comes in: the app, at this very step. */
+  kill: v.optional(v.number()),
+  /** An answer of somebody else's, before anything takes effect. */
+  answer: v.optional(
+    v.union([
+      v.object({ redirect: v.string() }),
+      v.object({ proxy: v.number() }),
+      v.object({
+        status: v.number(),
+        body: v.optional(v.unknown()),
+        headers: v.optional(v.record(v.string(), v.string())),
+      }),
+    ]),
+  ),
+  /** How it ends otherwise: "never" changes nothing; the others come after the request took effect. */
+  fate: v.optional(v.picklist(['never', 'lost', 'cut', 'restart'])),
+})
+export type Wish = v.InferOutput<typeof wishForm>
+
+/** How a test wants a server to behave, from a file in its data folder. Without one it is well and keeps no record. */
+const stateForm = v.object({
   /** Writes environment, requests and private messages to `development-server.log`, a JSON line each. */
   record: v.optional(v.boolean(), false),
+  wishes: v.optional(v.array(wishForm), []),
+  /** Another server answers at this address: its id. */
+  identity: v.optional(v.string()),
+  fullDisk: v.optional(v.boolean(), false),
   listenAfterMs: v.optional(v.number(), 0),
   neverListen: v.optional(v.boolean(), false),
   hearPortAfterMs: v.optional(v.number(), 0),
@@ -13,20 +48,22 @@ const controlForm = v.object({
   pid: v.optional(v.number()),
   /** Ends with this code instead of starting. */
   exitCode: v.optional(v.number()),
-  /** Answers by path, in place of the server's own. */
-  answers: v.optional(v.record(v.string(), v.object({ status: v.optional(v.number(), 200), body: v.unknown() })), {}),
 })
-export type Control = v.InferOutput<typeof controlForm>
+export type ControlState = v.InferInput<typeof stateForm>
+
+/** Names of a server's files that are a test's, not the person's. */
+export const CONTROL_FILE = 'development-server.json'
+export const RECORD_FILE = 'development-server.log'
 
 /** Read at each look, so that a test can change its mind. */
-export function readControl(dataDir: string): Control {
+export function readControl(dataDir: string) {
   let given: unknown = {}
   try {
-    given = JSON.parse(readFileSync(join(dataDir, 'development-server.json'), 'utf8'))
+    given = JSON.parse(readFileSync(join(dataDir, CONTROL_FILE), 'utf8'))
   } catch {
     // No file, no wishes.
   }
-  return v.parse(controlForm, given)
+  return v.parse(stateForm, given)
 }
 
 export type Record = (kind: 'environment' | 'request' | 'message', detail: object) => void
@@ -34,6 +71,48 @@ export type Record = (kind: 'environment' | 'request' | 'message', detail: objec
 export function createRecord(dataDir: string): Record {
   return (kind, detail) => {
     if (!readControl(dataDir).record) return
-    appendFileSync(join(dataDir, 'development-server.log'), `${JSON.stringify({ kind, ...detail })}\n`, { mode: 0o600 })
+    appendFileSync(join(dataDir, RECORD_FILE), `${JSON.stringify({ kind, ...detail })}\n`, { mode: 0o600 })
   }
 }
+
+/** A test's hold on a running server: its wishes, and the record of everything asked. */
+export function createControl({ dataDir, now }: { dataDir: string; now: () => number }) {
+  const record = createRecord(dataDir)
+  const met = new Map<string, number>()
+
+  return {
+    record,
+    state: () => readControl(dataDir),
+    /** The first wish that this request meets. Each counts the requests that it is about. */
+    wishFor(route: string): Wish | undefined {
+      let found: Wish | undefined
+      for (const wish of readControl(dataDir).wishes.filter(({ at }) => route.startsWith(at))) {
+        const key = JSON.stringify(wish)
+        const count = (met.get(key) ?? 0) + 1
+        met.set(key, count)
+        if (count >= wish.nth && count < wish.nth + wish.times) found ??= wish
+      }
+      return found
+    },
+    asked({ method, url, headers }: Pick<Incoming, 'method' | 'url' | 'headers'>, { role, id }: Caller, wish?: Wish) {
+      const detail = { at: now(), method, url: withoutSecrets(url), headers: masked(headers), who: role, id }
+      record('request', { ...detail, ...(wish && { wish }) })
+    },
+  }
+}
+export type Control = ReturnType<typeof createControl>
+
+const SECRET_HEADERS = ['authorization', 'cookie', 'x-marlzelk-desktop-owner', 'x-kiv-computer-secret']
+const TOKEN = /kiv_[\w-]{8,}/g
+
+/** The same secret leaves the same mark, so that a test can tell two apart without reading them. */
+const mark = (secret: string) => `•${createHash('sha256').update(secret).digest('hex').slice(0, 8)}`
+const withoutSecrets = (text: string) => text.replace(TOKEN, mark)
+
+const masked = (headers: IncomingHttpHeaders) =>
+  Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [
+      name,
+      SECRET_HEADERS.includes(name) ? mark(String(value)) : withoutSecrets(String(value)),
+    ]),
+  )

@@ -1,54 +1,64 @@
-import { createServer } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { acquireDataDirLeaseForProcess } from '../desktop/lease/process-lease.ts'
-import { createRecord, readControl } from './control.ts'
-import { createOwner } from './owner.ts'
-import { createRoutes } from './routes.ts'
+import { realClock } from './clock.ts'
+import { createControl, readControl } from './control.ts'
+import { listen } from './listen.ts'
+import { createOwner } from './place/owner.ts'
+import { openPlace } from './place/place.ts'
 import { acceptSocket } from './sockets.ts'
 
-/**
- * A small server that stands in for the app's own while the desktop is developed. It keeps the promises that the
- * desktop relies on, and shows what the desktop offers a page.
- */
+/** This computer's server, as the desktop starts it: a process of its own on a data folder that nobody else has. */
 const { env } = process
 const dataDir = env.KIV_DATA_DIR || join(homedir(), '.marlzelk')
 const port = Number(env.KIV_PORT) || 8799
+const origin = () => `http://127.0.0.1:${port}`
 holdDataDir()
 
-const control = readControl(dataDir)
-if (control.exitCode !== undefined) process.exit(control.exitCode)
+const { exitCode, hearPortAfterMs, listenAfterMs, neverListen } = readControl(dataDir)
+if (exitCode !== undefined) process.exit(exitCode)
 
-const record = createRecord(dataDir)
+const clock = realClock
+const control = createControl({ dataDir, now: clock.now })
 const owner = createOwner()
-record('environment', { env, pid: process.pid })
-
-const server = createServer(createRoutes({ dataDir, port, owner, record, env }))
-server.on('upgrade', acceptSocket({ port, record }))
-server.on('error', (error) => {
-  console.error(error.message)
-  process.exit(1)
-})
+control.record('environment', { env, pid: process.pid })
 
 const hear = () =>
   process.on('message', (message) => {
-    record('message', { message })
+    control.record('message', { message })
     owner.learn(message)
   })
-if (control.hearPortAfterMs) setTimeout(hear, control.hearPortAfterMs)
+if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
 else hear()
 
 // The desktop is gone, however it ended: nobody could stop this server any more.
 process.on('disconnect', () => process.exit(0))
 process.on('SIGTERM', () => {
-  if (readControl(dataDir).ignoreTermination) return
+  if (control.state().ignoreTermination) return
   process.exit(0)
 })
 
-if (!control.neverListen)
-  setTimeout(() => {
-    server.listen(port, '127.0.0.1', () => console.log(`marlzelk server on http://127.0.0.1:${port}`))
-  }, control.listenAfterMs)
+const handle = await openPlace({
+  kind: 'computer',
+  dataDir,
+  version: env.KIV_APP_VERSION,
+  launchId: env.KIV_DESKTOP_LAUNCH_ID,
+  owner,
+  control,
+  clock,
+  origin,
+  restart: () => process.exit(1),
+})
+if (!neverListen)
+  setTimeout(async () => {
+    try {
+      await listen(handle, { host: '127.0.0.1', port }, acceptSocket({ origin, control }))
+      console.log(`marlzelk server on ${origin()}`)
+    } catch (error) {
+      console.error((error as Error).message)
+      process.exit(1)
+    }
+  }, listenAfterMs)
 
 /** Before anything reads or writes the folder: two servers on it would damage it. */
 function holdDataDir() {

@@ -69,8 +69,8 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   ])`)
   const asked = (method: string, url: string) =>
     home.record().find((entry) => entry.method === method && entry.url === url)?.headers['x-marlzelk-desktop-owner']
-  assert.match(asked('GET', '/api/brand?own'), /^[\w-]{43}$/)
-  assert.match(asked('WEBSOCKET', '/api/events'), /^[\w-]{43}$/)
+  assert.match(asked('GET', '/api/brand?own'), /^•\w{8}$/)
+  assert.match(asked('WEBSOCKET', '/api/events'), /^•\w{8}$/)
   assert.equal(asked('GET', '/api/brand?other'), undefined)
   const stranger = await fetch(`http://127.0.0.1:${server}/api/config/reload`, { method: 'POST' })
   assert.equal(stranger.status, 401)
