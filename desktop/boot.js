@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import product from '../package.json' with { type: 'json' }
 import { configFolder } from '../platform/linux/life/config-folder.js'
-import { mainCompileCacheDir } from './launch/compile-cache-folder.js'
+import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 // The entry. It is plain JavaScript and turns on the compile cache before anything else is loaded: a relaunch then
 // reads every module as it was compiled, without its types. Taking them out of one file alone takes 60 ms.
@@ -21,12 +21,12 @@ const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
 
-await import('./server-child/own-listeners.ts')
+await import('./this-computer/server-child/own-listeners.ts')
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
-const { beginLaunch } = await import('./launch/begin-launch.ts')
+const { beginLaunch } = await import('./app/launch/begin-launch.ts')
 
-/** @type {import('./launch/begin-launch.ts').Launching | undefined} */
+/** @type {import('./app/launch/begin-launch.ts').Launching | undefined} */
 let launching
 /**
  * Whoever starts the app from an icon sees no output, so the launch's log has it too.
@@ -42,7 +42,7 @@ const begun = beginLinuxShell({
   facts: { packaged, name: product.productName, version: product.version },
   folder: createFolders({ userData, app: root, resources: root, env }),
   entry: 'com.marlzelk.app',
-  icon: fileURLToPath(new URL('resources/app-icon.png', import.meta.url)),
+  icon: fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url)),
   command: [process.execPath, ...process.execArgv, fileURLToPath(import.meta.url)],
   args: process.argv.slice(2),
   log: (line) => tell(`[platform] ${line}`),
@@ -54,7 +54,8 @@ try {
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
     const { startApp } = await import('./main.ts')
-    startApp(await begun.shell(), launching)
+    const { completeShell } = await import('../platform/linux/shell.ts')
+    startApp(await completeShell(begun), launching)
   }
 } catch (error) {
   const why = error instanceof Error ? error.message : String(error)
@@ -65,7 +66,7 @@ try {
 
 if (cache && (status === ENABLED || status === ALREADY_ENABLED)) {
   const settle = async () => {
-    const { settleCompileCache } = await import('./launch/compile-cache.ts')
+    const { settleCompileCache } = await import('./app/launch/compile-cache.ts')
     settleCompileCache({ module: nodeModule, root: cache })
   }
   setTimeout(settle, 10_000).unref()

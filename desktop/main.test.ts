@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell, type MemoryOptions } from '../platform/memory/shell.ts'
 import { nextTurn, until } from '../platform/memory/turns.ts'
-import { beginLaunch } from './launch/begin-launch.ts'
+import { beginLaunch } from './app/launch/begin-launch.ts'
 import { startApp } from './main.ts'
 
 const page = 'http://127.0.0.1:5199/'

@@ -1,18 +1,19 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Shell } from '../platform/shell.ts'
-import { createAppWindows } from './launch/app-windows.ts'
-import type { Launching } from './launch/begin-launch.ts'
-import { createBootFolder } from './launch/boot-folder.ts'
-import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from './launch/data-folders.ts'
-import { createLaunchState } from './launch/launch-state.ts'
-import { type ReadyStep, runReadySteps } from './launch/ready-steps.ts'
+import { createAppWindows } from './app/launch/app-windows.ts'
+import type { Launching } from './app/launch/begin-launch.ts'
+import { createBootFolder } from './app/launch/boot-folder.ts'
+import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from './app/launch/data-folders.ts'
+import { createLaunchState } from './app/launch/launch-state.ts'
+import { type ReadyStep, runReadySteps } from './app/launch/ready-steps.ts'
+import { createDesktopPrefs } from './app/preferences/desktop-prefs.ts'
+import { createDesktopText } from './app/preferences/desktop-text.ts'
+import { jsonFile } from './ground/json-file.ts'
+import { setLocalOrigin } from './pages/senders/local-origin.ts'
 import { createEnvironmentsFile } from './places/environments/environments-file.ts'
-import { createSavedPlaces } from './places/saved-places.ts'
-import { createDesktopPrefs } from './preferences/desktop-prefs.ts'
-import { jsonFile } from './preferences/json-file.ts'
-import { setLocalOrigin } from './senders/local-origin.ts'
-import { createLocalServer } from './server-child/local-server.ts'
+import { createSavedPlaces } from './places/environments/saved-places.ts'
+import { createLocalServer } from './this-computer/server-child/local-server.ts'
 import { wireCredentials } from './wiring/credentials.ts'
 import { wireFiles } from './wiring/files.ts'
 import { wireLinks } from './wiring/links.ts'
@@ -26,7 +27,6 @@ import { wirePreferences } from './wiring/preferences.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireSenders } from './wiring/senders.ts'
 import { wireStartupScreen } from './wiring/startup-screen.ts'
-import { createDesktopText } from './words/desktop-text.ts'
 
 /** One launch that has its place. Nothing here waits: what must wait is a step of `ready` below. */
 export function startApp(shell: Shell, launching: Launching, env: NodeJS.ProcessEnv = process.env) {
@@ -37,7 +37,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const preferences = createDesktopPrefs(jsonFile(join(life.folder('data'), 'desktop-prefs.json')))
   const words = createDesktopText(life, preferences)
   const { t } = words
-  const icon = shell.pictures.read(fileURLToPath(new URL('resources/app-icon.png', import.meta.url)))
+  const icon = shell.pictures.read(fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url)))
   const errorBox = (message: string, detail: string) =>
     desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] })
 

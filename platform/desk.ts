@@ -1,7 +1,8 @@
 import type { DeskTexts } from './desk-texts.ts'
 import type { Off, On } from './events.ts'
+import type { Point } from './geometry.ts'
 import type { Picture } from './pictures.ts'
-import type { AppWindow, Point } from './windows.ts'
+import type { AppWindow } from './windows.ts'
 
 /** What the desktop around the app offers: questions, menus, files, notes. */
 export interface Desk {

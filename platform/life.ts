@@ -1,5 +1,5 @@
 import type { On } from './events.ts'
-import type { Page } from './pages.ts'
+import type { GoneReason, Page } from './pages.ts'
 import type { AppWindow } from './windows.ts'
 
 export type Folder = 'home' | 'data' | 'logs' | 'documents' | 'downloads' | 'desktop' | 'temp' | 'app' | 'resources'
@@ -64,5 +64,3 @@ export interface LifeEvents {
   'page-gone': { readonly page: Page; readonly reason: GoneReason; readonly exitCode: number }
   'helper-gone': { readonly kind: string; readonly reason: GoneReason; readonly exitCode: number }
 }
-
-export type GoneReason = 'clean-exit' | 'crashed' | 'killed' | 'out-of-memory' | 'launch-failed'

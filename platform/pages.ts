@@ -1,7 +1,6 @@
 import type { Off, On } from './events.ts'
-import type { GoneReason } from './life.ts'
+import type { Box, Point } from './geometry.ts'
 import type { Picture } from './pictures.ts'
-import type { Box, Point } from './windows.ts'
 
 export interface PageOptions {
   /** Whose cookies and storage: "persist:name" on disk, another name in memory only, none for the app's own session. */
@@ -162,3 +161,5 @@ export interface Debugger {
     detached: { readonly reason: string }
   }>
 }
+
+export type GoneReason = 'clean-exit' | 'crashed' | 'killed' | 'out-of-memory' | 'launch-failed'

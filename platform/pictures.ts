@@ -1,4 +1,4 @@
-import type { Size } from './windows.ts'
+import type { Size } from './geometry.ts'
 
 export interface Pictures {
   /** From a file's path, a data address or a PNG's bytes. What can't be read is an empty picture. */

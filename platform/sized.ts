@@ -1,4 +1,5 @@
-import type { AppWindow, Size } from './windows.ts'
+import type { Size } from './geometry.ts'
+import type { AppWindow } from './windows.ts'
 
 /**
  * Settles once a hidden window's page has taken the size that the window was given. An engine can lose a size that it

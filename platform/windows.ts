@@ -1,17 +1,7 @@
 import type { On, Refusable } from './events.ts'
+import type { Box, Point, Size } from './geometry.ts'
 import type { Page, PageOptions } from './pages.ts'
 import type { Picture } from './pictures.ts'
-
-export interface Point {
-  readonly x: number
-  readonly y: number
-}
-export interface Size {
-  readonly width: number
-  readonly height: number
-}
-/** In points, from the top left. */
-export interface Box extends Point, Size {}
 
 export interface Display {
   readonly id: string

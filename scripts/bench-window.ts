@@ -7,13 +7,15 @@ const begun = beginLinuxShell({
   facts: { packaged: true, name: 'Bench', version: '1.0.0' },
   folder: () => folder,
   entry: 'bench',
-  icon: fileURLToPath(new URL('../desktop/resources/app-icon.png', import.meta.url)),
+  icon: fileURLToPath(new URL('../desktop/app/resources/app-icon.png', import.meta.url)),
   command: [],
   args: [],
   log: () => {},
 })
 await begun.startEngine()
-const shell = await begun.shell()
+// Loaded while the engine starts, as the app has it.
+const { completeShell } = await import('../platform/linux/shell.ts')
+const shell = await completeShell(begun)
 shell.hub.answer('bench', () => 1)
 await shell.life.ready()
 const { page } = shell.windows.make({

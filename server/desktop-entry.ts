@@ -1,5 +1,5 @@
 import * as nodeModule from 'node:module'
-import { settleCompileCache } from '../desktop/launch/compile-cache.ts'
+import { settleCompileCache } from '../desktop/app/launch/compile-cache.ts'
 
 /**
  * The server as the desktop starts it: with its compiled modules kept between starts. Nothing about that cache may

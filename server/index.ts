@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { acquireDataDirLeaseForProcess } from '../desktop/lease/process-lease.ts'
+import { acquireDataDirLeaseForProcess } from '../desktop/this-computer/lease/process-lease.ts'
 import { realClock } from './clock.ts'
 import { createControl, readControl } from './control.ts'
 import { listen } from './listen.ts'

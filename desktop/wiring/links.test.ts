@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
-import { createAppWindows } from '../launch/app-windows.ts'
-import { createLaunchState } from '../launch/launch-state.ts'
+import { createAppWindows } from '../app/launch/app-windows.ts'
+import { createLaunchState } from '../app/launch/launch-state.ts'
 import { wireLinks } from './links.ts'
 
 function start() {

@@ -1,9 +1,9 @@
 import type { Life } from '../../platform/life.ts'
-import { createAllWindowsClosedQuit } from '../launch/all-windows-closed.ts'
-import type { AppWindows } from '../launch/app-windows.ts'
-import type { Log } from '../launch/launch-log.ts'
-import type { LaunchState } from '../launch/launch-state.ts'
-import { installShutdown, quitOnSignals, type ShutdownPlan } from '../launch/shutdown.ts'
+import { createAllWindowsClosedQuit } from '../app/launch/all-windows-closed.ts'
+import type { AppWindows } from '../app/launch/app-windows.ts'
+import type { LaunchState } from '../app/launch/launch-state.ts'
+import { installShutdown, quitOnSignals, type ShutdownPlan } from '../app/launch/shutdown.ts'
+import type { Log } from '../ground/log.ts'
 
 /** Everything that ends the app: a request to quit, a signal, and the last window that closes. */
 export function wireQuit({

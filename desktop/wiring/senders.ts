@@ -1,12 +1,12 @@
 import type { Sender } from '../../platform/hub.ts'
 import type { Shell } from '../../platform/shell.ts'
-import { installCapabilities } from '../capabilities/capability-channel.ts'
-import type { AppWindows } from '../launch/app-windows.ts'
-import { type AppPermissions, appPermissionHandlers } from '../permissions/app-permissions.ts'
-import { activeRemote } from '../places/environments/environments.ts'
-import type { SavedPlaces } from '../places/saved-places.ts'
+import type { AppWindows } from '../app/launch/app-windows.ts'
+import { activeRemote } from '../ground/saved-places/environments.ts'
+import { installCapabilities } from '../pages/capabilities/capability-channel.ts'
+import { type AppPermissions, appPermissionHandlers } from '../pages/permissions/app-permissions.ts'
+import { answerBridgeQuestions, createPageClasses } from '../pages/senders/page-classes.ts'
+import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { MicrophoneConsent } from '../places/saving/microphone-consent.ts'
-import { answerBridgeQuestions, createPageClasses } from '../senders/page-classes.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 /** Which pages may ask for what. The facts of the sign-in and of saved places come with those areas. */

@@ -1,8 +1,8 @@
 import type { Picture } from '../../platform/pictures.ts'
 import type { Shell } from '../../platform/shell.ts'
-import type { LaunchState } from '../launch/launch-state.ts'
-import { createStartupScreen, type StartupScreen } from '../main-window/startup-screen.ts'
-import type { NativeWords } from '../words/native-text.ts'
+import type { LaunchState } from '../app/launch/launch-state.ts'
+import { createStartupScreen, type StartupScreen } from '../app/main-window/startup-screen.ts'
+import type { NativeWords } from '../ground/words/native-text.ts'
 
 /** The startup screen, for as long as there is one. */
 export function wireStartupScreen({

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import type { Facts, Folder } from '../life.ts'
-import type { Shell } from '../shell.ts'
 import { createSchemes } from './bus/scheme.ts'
 import { createEngine } from './engine/start-engine.ts'
 import { createLife } from './life/life.ts'
@@ -59,8 +58,7 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     void sayWhy(reason).finally(life.quit)
   })
 
-  const begun = { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine, shell }
-  return begun
+  return { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine }
 
   /**
    * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails where
@@ -71,11 +69,6 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     await profiles.flags(undefined)
     blanks.keepSpare(undefined)
     await new Promise((done) => setImmediate(done))
-  }
-
-  async function shell(): Promise<Shell> {
-    const { completeShell } = await import('./shell.ts')
-    return completeShell(begun)
   }
 }
 

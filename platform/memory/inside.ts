@@ -1,10 +1,9 @@
 import type { BridgeWorld } from '../hub.ts'
-import type { GoneReason } from '../life.ts'
-import type { EditAction, Frame, Page, PageOptions } from '../pages.ts'
+import type { Frame, GoneReason, Page, PageOptions } from '../pages.ts'
 import type { CaptureAnswer, CaptureRequest } from '../profiles.ts'
 import type { createDebugger } from './debugger.ts'
 import { createFrame } from './frames.ts'
-import type { PageState } from './page-state.ts'
+import type { Edit, PageState } from './page-state.ts'
 import { asFetchFails } from './profiles.ts'
 import { nextTurn } from './turns.ts'
 
@@ -36,8 +35,7 @@ export interface Inside extends InsideFrame, BridgeWorld {
   readonly scripts: string[]
   /** Gives the app's scripts their answers. */
   answerScripts(run: (script: string) => unknown): void
-  /** Editing that the app asked for; a replaced misspelling is its new word. */
-  readonly edits: (EditAction | { readonly word: string })[]
+  readonly edits: Edit[]
   readonly debugger: ReturnType<typeof createDebugger>['hands']
   readonly userAgent: string
   setTitle(text: string): void

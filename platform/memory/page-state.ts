@@ -1,10 +1,9 @@
 import { createEmitter, type Emitter } from '../emitter.ts'
-import type { Frame, Navigation, Opening, OpeningAnswer, Page, PageEvents, PageOptions } from '../pages.ts'
+import type { EditAction, Frame, Navigation, Opening, OpeningAnswer, Page, PageEvents, PageOptions } from '../pages.ts'
 import { createBridge } from './bridge.ts'
 import { createDebugger } from './debugger.ts'
 import { askedBy, createFrame } from './frames.ts'
 import type { createHub } from './hub.ts'
-import type { Inside } from './inside.ts'
 import { createLoading } from './loading.ts'
 import type { MemorySession } from './profiles.ts'
 
@@ -13,6 +12,9 @@ export interface PageStateNeeds {
   readonly session: MemorySession
   readonly page: () => Page
 }
+
+/** One that the app asked for; a replaced misspelling is its new word. */
+export type Edit = EditAction | { readonly word: string }
 
 export type PageState = ReturnType<typeof createPageState>
 
@@ -63,7 +65,7 @@ export function createPageState(id: number, firstOptions: PageOptions, { hub, se
     request,
     debug: createDebugger(),
     scripts: [] as string[],
-    edits: [] as Inside['edits'],
+    edits: [] as Edit[],
     loading: createLoading({
       main,
       events,

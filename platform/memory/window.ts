@@ -1,7 +1,8 @@
 import { createEmitter, type Emitter } from '../emitter.ts'
+import type { Box } from '../geometry.ts'
 import { living } from '../linux/windows/living.ts'
 import type { Page } from '../pages.ts'
-import type { AppWindow, Box, Display, View, WindowEvents, WindowOptions } from '../windows.ts'
+import type { AppWindow, Display, View, WindowEvents, WindowOptions } from '../windows.ts'
 import { nextTurn } from './turns.ts'
 
 /** How a window was made, with what changed since. */

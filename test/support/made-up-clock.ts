@@ -1,4 +1,4 @@
-import type { Clock } from '../../desktop/clock.ts'
+import type { Clock } from '../../desktop/ground/clock.ts'
 
 /** A clock that stands still until a test lets time pass. */
 export function createMadeUpClock() {

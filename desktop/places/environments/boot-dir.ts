@@ -1,4 +1,4 @@
-import { activeEnvironment, type EnvironmentsState } from './environments.ts'
+import { activeEnvironment, type EnvironmentsState } from '../../ground/saved-places/environments.ts'
 
 /** The folder on screen, when it is one of the saved ones. */
 export function activeLocalDataDir(state: EnvironmentsState): string | undefined {

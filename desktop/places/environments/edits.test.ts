@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {
+  activeEnvironment,
+  type EnvironmentsState,
+  type RemoteEntry,
+  savedPlace,
+} from '../../ground/saved-places/environments.ts'
+import {
   withActive,
   withEnvironment,
   withEnvironmentLook,
@@ -11,7 +17,6 @@ import {
   withPlaceName,
   withSsh,
 } from './edits.ts'
-import { activeEnvironment, type EnvironmentsState, type RemoteEntry, savedPlace } from './environments.ts'
 import { noEnvironments } from './environments-text.ts'
 
 let made = 0

@@ -13,7 +13,7 @@ import {
   oneLine,
   type SshRecord,
   tunnelOrigin,
-} from './cleaning.ts'
+} from '../../ground/saved-places/cleaning.ts'
 import {
   type EnvironmentEntry,
   type EnvironmentsState,
@@ -21,7 +21,7 @@ import {
   type LocalEntry,
   type RemoteEntry,
   savedPlace,
-} from './environments.ts'
+} from '../../ground/saved-places/environments.ts'
 
 /** Makes the id of a new entry; asked once for each. */
 export type MakeId = () => string

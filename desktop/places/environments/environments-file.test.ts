@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, test } from 'node:test'
-import type { EnvironmentsState } from './environments.ts'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { createEnvironmentsFile } from './environments-file.ts'
 
 let path: string

@@ -1,12 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
-import type { Log } from '../../launch/launch-log.ts'
-import { keepOldFile, replaceFile } from '../../preferences/json-file.ts'
-import { reasonOf } from '../../steps.ts'
-import type { EnvironmentsState } from './environments.ts'
+import { keepOldFile, replaceFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import { ENVIRONMENTS_SAVE_FAILED, type EnvironmentsState } from '../../ground/saved-places/environments.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import { parseEnvironments, serializeEnvironments } from './environments-text.ts'
-
-/** The code of the error when the places can't be saved. */
-export const ENVIRONMENTS_SAVE_FAILED = 'environments-save-failed'
 
 export type EnvironmentsFile = ReturnType<typeof createEnvironmentsFile>
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { EnvironmentsState } from './environments.ts'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { noEnvironments, parseEnvironments, serializeEnvironments } from './environments-text.ts'
 
 const read = (elements: unknown[], more = {}) =>

@@ -8,8 +8,13 @@ import {
   savedElement,
   tunnelOrigin,
   withoutMissing,
-} from './cleaning.ts'
-import { type EnvironmentEntry, type EnvironmentsState, isRemote, LOCAL_ID } from './environments.ts'
+} from '../../ground/saved-places/cleaning.ts'
+import {
+  type EnvironmentEntry,
+  type EnvironmentsState,
+  isRemote,
+  LOCAL_ID,
+} from '../../ground/saved-places/environments.ts'
 
 export const noEnvironments: EnvironmentsState = { environments: [], activeId: LOCAL_ID }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
-import type { EnvironmentsState, RemoteEntry } from './environments.ts'
+import type { EnvironmentsState, RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { parseEnvironments, serializeEnvironments } from './environments-text.ts'
 import { reconcileOwnClouds, reconcileTeams, withListedColors, withTeam } from './listed-places.ts'
 

@@ -6,9 +6,9 @@ import {
   type ListedRecord,
   LOCAL_ID,
   normalizeOrigin,
-} from './cleaning.ts'
+} from '../../ground/saved-places/cleaning.ts'
+import { type EnvironmentsState, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { coloured, type MakeId, marked, serverAt, withEntry, withNewEntry, withPlaceColor } from './edits.ts'
-import { type EnvironmentsState, isRemote, type RemoteEntry } from './environments.ts'
 
 /** A team as the hosted service lists it; without a machine it has no Cloud yet. */
 export interface ListedTeam {

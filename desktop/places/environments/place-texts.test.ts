@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { englishText } from '../../words/native-text.ts'
-import { allowedOrigins, type EnvironmentEntry, inPlaceOrder, otherPlaces, teamRoleLabel } from './environments.ts'
+import {
+  allowedOrigins,
+  type EnvironmentEntry,
+  inPlaceOrder,
+  otherPlaces,
+  teamRoleLabel,
+} from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
 import { workspaceWindowTitle } from './window-title.ts'
 import { workspaceSummary } from './workspace-summary.ts'
 

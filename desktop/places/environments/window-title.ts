@@ -1,6 +1,11 @@
-import type { NativeText } from '../../words/native-text.ts'
-import { hostOf } from './cleaning.ts'
-import { activeRemote, type EnvironmentsState, listedPlace, otherPlaces } from './environments.ts'
+import { hostOf } from '../../ground/saved-places/cleaning.ts'
+import {
+  activeRemote,
+  type EnvironmentsState,
+  listedPlace,
+  otherPlaces,
+} from '../../ground/saved-places/environments.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 
 /** The computer that this app only shows, when it has no server of its own. */
 export interface Companion {

@@ -1,4 +1,9 @@
-import { activeEnvironment, type EnvironmentsState, isRemote, teamRoleLabel } from './environments.ts'
+import {
+  activeEnvironment,
+  type EnvironmentsState,
+  isRemote,
+  teamRoleLabel,
+} from '../../ground/saved-places/environments.ts'
 
 /** All that a page may learn of the places: the one it is shown at. Its words are the same in every language. */
 export type WorkspaceSummary =

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import { setLocalOrigin } from '../../senders/local-origin.ts'
-import type { EnvironmentsState } from '../environments/environments.ts'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
+import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { createHomeAlone, installPageLines, type OwnWorkspace } from './page-lines.ts'
 
 const cloud = { id: 'c', kind: 'remote', name: 'My Cloud', origin: 'https://cloud.example' } as const

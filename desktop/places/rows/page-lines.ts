@@ -1,9 +1,9 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
-import { isLocalSender } from '../../senders/local-origin.ts'
-import type { PageClasses } from '../../senders/page-classes.ts'
-import { otherPlaces } from '../environments/environments.ts'
+import { otherPlaces } from '../../ground/saved-places/environments.ts'
+import { isLocalSender } from '../../pages/senders/local-origin.ts'
+import type { PageClasses } from '../../pages/senders/page-classes.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 import { workspaceSummary } from '../environments/workspace-summary.ts'
-import type { SavedPlaces } from '../saved-places.ts'
 
 /** A workspace of this computer's own that runs instead of its usual folder: one that the person made, or the clean one. */
 export type OwnWorkspace =

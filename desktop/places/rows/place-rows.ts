@@ -1,8 +1,7 @@
 import type { MenuItem } from '../../../platform/desk.ts'
-import type { SwitcherOptions } from '../../menus/place-switcher.ts'
-import { separator } from '../../menus/standard-menus.ts'
-import type { NativeText } from '../../words/native-text.ts'
-import { hostOf } from '../environments/cleaning.ts'
+import type { SwitcherOptions } from '../../app/menus/place-switcher.ts'
+import { separator } from '../../app/menus/standard-menus.ts'
+import { hostOf } from '../../ground/saved-places/cleaning.ts'
 import {
   activeEnvironment,
   type EnvironmentEntry,
@@ -12,7 +11,8 @@ import {
   LOCAL_ID,
   listedPlace,
   teamRoleLabel,
-} from '../environments/environments.ts'
+} from '../../ground/saved-places/environments.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 
 export interface PlaceRows extends SwitcherOptions {
   /** My Cloud's, once the person's bots live there: the menu then offers whole places only. */

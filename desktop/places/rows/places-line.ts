@@ -1,5 +1,5 @@
-import type { NativeWords } from '../../words/native-text.ts'
-import { oneLine } from '../environments/cleaning.ts'
+import { oneLine } from '../../ground/saved-places/cleaning.ts'
+import type { NativeWords } from '../../ground/words/native-text.ts'
 
 /** How many bots a line names before it counts the others. */
 const SHOWN = 2

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { MenuItem } from '../../../platform/desk.ts'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import type { SwitcherOptions } from '../../menus/place-switcher.ts'
-import { englishText } from '../../words/native-text.ts'
-import type { EnvironmentEntry, EnvironmentsState, RemoteEntry } from '../environments/environments.ts'
+import type { SwitcherOptions } from '../../app/menus/place-switcher.ts'
+import type { EnvironmentEntry, EnvironmentsState, RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
 import { createSwitcherRows } from './switcher-rows.ts'
 
 const remote = (id: string, name: string, marks: Partial<RemoteEntry> = {}): RemoteEntry => ({

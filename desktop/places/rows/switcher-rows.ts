@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import type { MenuItem } from '../../../platform/desk.ts'
-import type { SwitcherOptions } from '../../menus/place-switcher.ts'
-import type { NativeWords } from '../../words/native-text.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SwitcherOptions } from '../../app/menus/place-switcher.ts'
+import type { NativeWords } from '../../ground/words/native-text.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 import { placeRows } from './place-rows.ts'
 import { placesLine } from './places-line.ts'
 

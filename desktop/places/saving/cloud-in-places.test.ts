@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { withEnvironment } from '../environments/edits.ts'
-import type { EnvironmentsState } from '../environments/environments.ts'
 import { createCloudInPlaces } from './cloud-in-places.ts'
 
 test('My Cloud is saved once the account has one, and no state of the account fails', async () => {

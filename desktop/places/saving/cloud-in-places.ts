@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { Log } from '../../launch/launch-log.ts'
+import type { Log } from '../../ground/log.ts'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import type { MakeId } from '../environments/edits.ts'
-import type { EnvironmentsState } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 
 interface Look {
   readonly name?: unknown

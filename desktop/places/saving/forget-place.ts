@@ -1,12 +1,17 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { Profile } from '../../../platform/profiles.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import type { Log } from '../../launch/launch-log.ts'
-import { runSteps } from '../../steps.ts'
-import type { NativeText } from '../../words/native-text.ts'
+import type { Log } from '../../ground/log.ts'
+import {
+  type EnvironmentEntry,
+  isRemote,
+  type LocalEntry,
+  type RemoteEntry,
+} from '../../ground/saved-places/environments.ts'
+import { runSteps } from '../../ground/steps.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 import { withoutEnvironment } from '../environments/edits.ts'
-import { type EnvironmentEntry, isRemote, type LocalEntry, type RemoteEntry } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { Switching } from '../switching/switching.ts'
 import type { MicrophoneConsent } from './microphone-consent.ts'
 import type { PurgeRefusal } from './purge-folder.ts'

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import { englishText } from '../../words/native-text.ts'
+import type { EnvironmentsState, RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
 import { withActive, withoutEnvironment } from '../environments/edits.ts'
-import type { EnvironmentsState, RemoteEntry } from '../environments/environments.ts'
 import { createMicrophoneConsent } from './microphone-consent.ts'
 
 const office: RemoteEntry = { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' }

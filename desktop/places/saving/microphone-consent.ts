@@ -1,9 +1,9 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import type { NativeText } from '../../words/native-text.ts'
+import { activeRemote, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 import { withMicrophone } from '../environments/edits.ts'
-import { activeRemote, isRemote, type RemoteEntry } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 
 export type MicrophoneConsent = ReturnType<typeof createMicrophoneConsent>
 

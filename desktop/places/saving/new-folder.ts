@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { join, normalize } from 'node:path'
+import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { type LocalRefusal, withLocalEnvironment } from '../environments/edits.ts'
-import type { EnvironmentsState } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 
 /** Beside this computer's usual data folder, these are the folders of its own workspaces. */
 const reserved = ['clean', 'profiles']

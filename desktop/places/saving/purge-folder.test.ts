@@ -3,9 +3,9 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { acquireDataDirLease } from '../../lease/data-dir-lease.ts'
-import { childLeaseDir } from '../../lease/delegation.ts'
-import type { LocalEntry } from '../environments/environments.ts'
+import type { LocalEntry } from '../../ground/saved-places/environments.ts'
+import { acquireDataDirLease } from '../../this-computer/lease/data-dir-lease.ts'
+import { childLeaseDir } from '../../this-computer/lease/delegation.ts'
 import { createFolderPurge } from './purge-folder.ts'
 
 /** A home folder with these folders in it, each with a file of the person's. */

@@ -1,5 +1,5 @@
-import { type EnvironmentsState, LOCAL_ID, type RemoteEntry } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import { type EnvironmentsState, LOCAL_ID, type RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 
 /** All that the rail's circles are made from. */
 export interface RailFacts<Session, Account, Workspace, Status> {

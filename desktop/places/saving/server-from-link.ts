@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Desk } from '../../../platform/desk.ts'
-import type { MainWindow } from '../../main-window/main-window.ts'
-import type { ServerConnect } from '../../servers/server-connect.ts'
-import type { FoundServer } from '../../servers/server-probe.ts'
-import type { NativeText } from '../../words/native-text.ts'
-import { oneLine } from '../environments/cleaning.ts'
+import type { MainWindow } from '../../app/main-window/main-window.ts'
+import { oneLine } from '../../ground/saved-places/cleaning.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
+import type { ServerConnect } from '../servers/server-connect.ts'
+import type { FoundServer } from '../servers/server-probe.ts'
 import type { PlaceSwitch } from '../switching/place-switch.ts'
 
 interface Needs {

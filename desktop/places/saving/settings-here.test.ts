@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import { setLocalOrigin } from '../../senders/local-origin.ts'
+import { LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { withActive } from '../environments/edits.ts'
-import { LOCAL_ID } from '../environments/environments.ts'
 import { createMadeUpPlaces, LOCAL } from '../switching/made-up-places.ts'
 import { createSettingsHere } from './settings-here.ts'
 

@@ -1,8 +1,8 @@
-import type { MainWindow } from '../../main-window/main-window.ts'
+import type { MainWindow } from '../../app/main-window/main-window.ts'
+import { isRemote } from '../../ground/saved-places/environments.ts'
 import { withActive } from '../environments/edits.ts'
-import { isRemote } from '../environments/environments.ts'
-import { isHandSaved } from '../hand-saved.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import { isHandSaved } from '../environments/hand-saved.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 import { type LookNeeds, lookAtSavedServer } from './saved-server-look.ts'
 
 /** True when the window went there, false when it can't; nothing when the person has chosen a place meanwhile. */

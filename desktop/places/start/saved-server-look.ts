@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { askServer, DESCRIPTOR, type Fetch } from '../../servers/descriptor.ts'
+import { DESCRIPTOR } from '../../ground/server-identity.ts'
+import { askServer, type Fetch } from '../servers/descriptor.ts'
 
 const LOOK_MS = 3_000
 

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { type EnvironmentsState, normalizeOrigin } from '../../ground/saved-places/environments.ts'
 import { type MakeId, serverAt, withActive } from '../environments/edits.ts'
-import { type EnvironmentsState, normalizeOrigin } from '../environments/environments.ts'
 import { withOwnCloud, withTeam } from '../environments/listed-places.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 
 /** A team's Cloud, or another Cloud of the person's own, as its page is about to load. */
 export interface CloudPlace {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { DataDirLeaseError } from '../../lease/lease-record.ts'
+import { DataDirLeaseError } from '../../this-computer/lease/lease-record.ts'
 import { type FolderOperations, reviveAfterFailedSwitch, switchLocalEnvironment } from './folder-transaction.ts'
 
 const there = mkdtempSync(join(tmpdir(), 'switch-'))

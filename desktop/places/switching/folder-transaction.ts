@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { type Clock, realClock, wait } from '../../clock.ts'
-import type { Log } from '../../launch/launch-log.ts'
-import { DataDirLeaseError } from '../../lease/lease-record.ts'
-import { reasonOf } from '../../steps.ts'
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { DataDirLeaseError } from '../../this-computer/lease/lease-record.ts'
 
 type Later<Value = unknown> = Value | Promise<Value>
 

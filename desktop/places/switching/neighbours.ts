@@ -1,4 +1,4 @@
-import type { RemoteEntry } from '../environments/environments.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { Stale } from './place-switch.ts'
 
 /** What the main window can be asked to show of the person's Clouds. */

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
-import { setLocalOrigin } from '../../senders/local-origin.ts'
+import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { openComputerSettings } from './open-computer-settings.ts'
 import { createPlaceSwitch, PAGE_SETTLE_MS, type PlaceSwitch, pageSettled } from './place-switch.ts'
 

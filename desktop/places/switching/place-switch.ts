@@ -1,7 +1,7 @@
 import type { AppWindow } from '../../../platform/windows.ts'
-import { type Clock, realClock } from '../../clock.ts'
-import type { Log } from '../../launch/launch-log.ts'
-import { runSteps } from '../../steps.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import { runSteps } from '../../ground/steps.ts'
 
 /** How long a place stays listed as opening while its page still loads. */
 export const PAGE_SETTLE_MS = 30_000

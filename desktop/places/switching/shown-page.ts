@@ -1,5 +1,5 @@
 import type { AppWindow } from '../../../platform/windows.ts'
-import { isLocalSender } from '../../senders/local-origin.ts'
+import { isLocalSender } from '../../pages/senders/local-origin.ts'
 
 /** The screen that stands in for My Cloud while it wakes. The local server gives it, but it shows nothing of its folder. */
 export const HOME_SCREEN_PATH = '/home'

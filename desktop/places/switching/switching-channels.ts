@@ -1,7 +1,7 @@
 import type { Hub } from '../../../platform/hub.ts'
-import type { Guard } from '../../senders/local-origin.ts'
-import { LOCAL_ID } from '../environments/environments.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import { LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import type { Guard } from '../../pages/senders/local-origin.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { Switching } from './switching.ts'
 
 /** Lets this computer's own page list the places and go to one. */

@@ -1,12 +1,18 @@
-import type { Log } from '../../launch/launch-log.ts'
-import type { MainWindow } from '../../main-window/main-window.ts'
-import { reasonOf } from '../../steps.ts'
+import type { MainWindow } from '../../app/main-window/main-window.ts'
+import type { Log } from '../../ground/log.ts'
+import {
+  activeRemote,
+  isRemote,
+  LOCAL_ID,
+  type RemoteEntry,
+  savedPlace,
+} from '../../ground/saved-places/environments.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import { withActive } from '../environments/edits.ts'
-import { activeRemote, isRemote, LOCAL_ID, type RemoteEntry, savedPlace } from '../environments/environments.ts'
-import type { FolderSwitch, FolderSwitchAnswer } from '../folder-switch.ts'
-import { isHandSaved } from '../hand-saved.ts'
-import type { RememberedPlace } from '../home-places.ts'
-import type { SavedPlaces } from '../saved-places.ts'
+import { isHandSaved } from '../environments/hand-saved.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
+import type { RememberedPlace } from '../start/home-places.ts'
+import type { FolderSwitch, FolderSwitchAnswer } from './folder-switch.ts'
 import type { HomeWindow, OwnWorkspaces, SavedServers } from './neighbours.ts'
 import type { PlaceSwitch, Stale } from './place-switch.ts'
 import { showsThisComputer } from './shown-page.ts'

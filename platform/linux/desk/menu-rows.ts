@@ -1,5 +1,5 @@
 import type { MenuItem, MenuRole } from '../../desk.ts'
-import type { Box, Point, Size } from '../../windows.ts'
+import type { Box, Point, Size } from '../../geometry.ts'
 import { acceleratorHint } from './accelerators.ts'
 import { html, Markup } from './look.ts'
 

@@ -1,6 +1,7 @@
 import type { MenuItem } from '../../desk.ts'
+import type { Box, Point, Size } from '../../geometry.ts'
 import { sized } from '../../sized.ts'
-import type { AppWindow, Box, Point, Size } from '../../windows.ts'
+import type { AppWindow } from '../../windows.ts'
 import { background, blankPage } from './look.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
 import type { Pointer } from './pointer.ts'

@@ -1,5 +1,6 @@
 import type { Off } from '../../events.ts'
-import type { AppWindow, Point } from '../../windows.ts'
+import type { Point } from '../../geometry.ts'
+import type { AppWindow } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
 import type { Surfaces } from '../display/surface.ts'
 import type { EnginePage } from '../pages/engine-page.ts'

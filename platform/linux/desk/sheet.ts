@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Off } from '../../events.ts'
-import type { AppWindow, Box, Display, Size, Windows } from '../../windows.ts'
+import type { Box, Size } from '../../geometry.ts'
+import type { AppWindow, Display, Windows } from '../../windows.ts'
 import { background, blankPage, type Markup } from './look.ts'
 
 /** A window of the layer's own that asks the person something: no page of the app can see or touch it. */

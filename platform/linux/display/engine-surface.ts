@@ -1,7 +1,7 @@
 import x11, { type XEvent } from 'x11'
 import { createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
-import type { Box } from '../../windows.ts'
+import type { Box } from '../../geometry.ts'
 import type { Display } from './display.ts'
 import type { Surface } from './surface.ts'
 

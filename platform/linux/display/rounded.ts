@@ -1,4 +1,4 @@
-import type { Size } from '../../windows.ts'
+import type { Size } from '../../geometry.ts'
 import type { Display } from './display.ts'
 
 interface ShapeExtension {

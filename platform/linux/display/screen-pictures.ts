@@ -1,6 +1,6 @@
 import type { Desk, Screen } from '../../desk.ts'
+import type { Box } from '../../geometry.ts'
 import type { Pictures } from '../../pictures.ts'
-import type { Box } from '../../windows.ts'
 import type { Display } from './display.ts'
 import type { Screens } from './screens.ts'
 

@@ -1,4 +1,5 @@
-import type { Box, Point, Display as Screen } from '../../windows.ts'
+import type { Box, Point } from '../../geometry.ts'
+import type { Display as Screen } from '../../windows.ts'
 import type { Display } from './display.ts'
 
 interface RandrExtension {

@@ -1,5 +1,5 @@
 import type { Off } from '../../events.ts'
-import type { Box } from '../../windows.ts'
+import type { Box } from '../../geometry.ts'
 
 /**
  * The engine's native window for one page. It is caught as the engine makes it, before the window manager or the

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
+import type { Box, Size } from '../../geometry.ts'
 import type { Picture } from '../../pictures.ts'
-import type { Box, Size } from '../../windows.ts'
 import type { Display } from './display.ts'
 
 /** The name of the app's desktop file, by which docks and taskbars find its icon and group its windows. */

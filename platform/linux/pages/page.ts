@@ -1,7 +1,6 @@
 import { createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
-import type { GoneReason } from '../../life.ts'
-import type { OpeningAnswer, Page, PageEvents, PageOptions } from '../../pages.ts'
+import type { GoneReason, OpeningAnswer, Page, PageEvents, PageOptions } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { Body, EnginePage } from './engine-page.ts'
 import type { Feature, FeatureHost } from './feature.ts'

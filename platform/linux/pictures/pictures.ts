@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
+import type { Size } from '../../geometry.ts'
 import type { Picture, Pictures } from '../../pictures.ts'
-import type { Size } from '../../windows.ts'
 import { openPng, packPng, unpackPng } from './png.ts'
 import { resizePixels } from './resize.ts'
 

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/style/noNonNullAssertion: every index here is worked out to lie inside its array
 import { constants, crc32, deflateSync, inflateSync } from 'node:zlib'
-import type { Size } from '../../windows.ts'
+import type { Size } from '../../geometry.ts'
 
 const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
 const mostPixels = 100_000_000

@@ -1,5 +1,5 @@
 // biome-ignore-all lint/style/noNonNullAssertion: every index here is worked out to lie inside its array
-import type { Size } from '../../windows.ts'
+import type { Size } from '../../geometry.ts'
 
 /** Each target point's share of the source points from `from` on. */
 interface Share {

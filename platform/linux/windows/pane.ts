@@ -1,6 +1,6 @@
 import { createEmitter } from '../../emitter.ts'
 import type { On } from '../../events.ts'
-import type { Box } from '../../windows.ts'
+import type { Box } from '../../geometry.ts'
 import type { Surface } from '../display/surface.ts'
 import type { Body, EnginePage } from '../pages/engine-page.ts'
 

@@ -1,4 +1,4 @@
-import type { Box } from '../../windows.ts'
+import type { Box } from '../../geometry.ts'
 
 type Sides = Partial<Box>
 

@@ -1,5 +1,5 @@
+import type { Point } from '../../../geometry.ts'
 import type { EditAction, Page } from '../../../pages.ts'
-import type { Point } from '../../../windows.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { ownWorld } from './own-world.ts'

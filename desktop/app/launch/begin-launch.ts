@@ -1,0 +1,43 @@
+import type { Shell } from '../../../platform/shell.ts'
+import type { Log } from '../../ground/log.ts'
+import { takeOrganizationDeepLink } from '../links/organization-link.ts'
+import { setGraphicsSwitches } from '../main-window/graphics-switches.ts'
+import { isHiddenStart } from '../native/hidden-start.ts'
+import { createLaunchLog } from './launch-log.ts'
+import { evictStartupCacheOnce } from './startup-cache.ts'
+
+/** What a launch knows of itself before the app is made. */
+export interface Launching {
+  readonly hasOrganizationLink: boolean
+  /** Started by the system, to stay out of sight. */
+  readonly hidden: boolean
+  readonly softwareRendering: boolean
+  readonly log: Log
+  readonly logPath: string
+}
+
+/**
+ * What must come before the engine: its switches, the place as the one running app, and an end to what an earlier
+ * version cached. Where another has the place, that one gets the arguments and this launch ends.
+ */
+export async function beginLaunch({
+  life,
+  profiles,
+}: Pick<Shell, 'life' | 'profiles'>): Promise<Launching | undefined> {
+  const hasOrganizationLink = takeOrganizationDeepLink(life.args)
+  const softwareRendering = setGraphicsSwitches({ life })
+  if (!life.lock()) {
+    console.log('[desktop] Marlzelk is already running — focusing that window')
+    life.exit(0)
+    return undefined
+  }
+
+  const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
+  await evictStartupCacheOnce({
+    userData: life.folder('data'),
+    currentVersion: life.facts.version,
+    clearCache: () => profiles.get().clearCache(),
+    log,
+  })
+  return { hasOrganizationLink, hidden: isHiddenStart(life.args), softwareRendering, log, logPath }
+}

@@ -1,0 +1,113 @@
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
+import type { BootPlaces, BootWorkspace } from './boot-places.ts'
+import type { HeldLease } from './data-folders.ts'
+
+/** Longer than a server takes that ends in order. */
+const SERVER_ENDS_MS = 10_000
+const LOOK_AGAIN_MS = 100
+
+interface Needs {
+  readonly places: BootPlaces
+  readonly workspace: BootWorkspace
+  readonly lease: HeldLease
+  readonly defaultDir: string
+  readonly startServer: () => Promise<boolean>
+  /** A child that would not stop: nothing may start beside it. */
+  readonly hasStuckServer: () => boolean
+  readonly isQuitting: () => boolean
+  readonly errorBox: (title: string, body: string) => Promise<unknown>
+  readonly quit: () => void
+  readonly t: NativeText
+  readonly log: Log
+  readonly clock?: Clock
+}
+
+/** Which folder the local server starts on, and what becomes of the launch when a place's folder won't do. */
+export function createBootFolder(needs: Needs) {
+  const { places, workspace, lease, defaultDir, isQuitting, errorBox, t, log, clock = realClock } = needs
+
+  return {
+    /** False when the launch ends here. */
+    async lease(): Promise<boolean> {
+      if (await tookWorkspace()) return true
+      const { dataDir, missingDir } = places.bootFolder(defaultDir)
+      if (missingDir) {
+        log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
+        stayHere()
+        void errorBox(t('native.boot.folderMissing.title'), t('native.boot.folderMissing.body', { folder: missingDir }))
+      }
+      return takeLease(dataDir)
+    },
+
+    /** After a first start that failed: tries once more on this computer's own folder. False when the launch ends here. */
+    async fallBack(): Promise<boolean> {
+      const folder = lease.dir()
+      if (isQuitting() || folder === defaultDir) return true
+      log(`boot environment ${folder} did not start; falling back to the default data dir`)
+      workspace.forget()
+      stayHere()
+      let started = false
+      if (!needs.hasStuckServer()) {
+        lease.release('boot fallback lease release failed')
+        if (!(await takeLease(defaultDir))) return false
+        started = await needs.startServer()
+      }
+      if (isQuitting()) return true
+      const outcome = started ? 'unhealthy' : 'failed'
+      const shown = errorBox(t(`native.boot.${outcome}.title`), t(`native.boot.${outcome}.body`, { folder }))
+      if (started) return true
+      await shown
+      needs.quit()
+      return false
+    },
+  }
+
+  /** One that can't open gives way without a word. */
+  async function tookWorkspace(): Promise<boolean> {
+    try {
+      const folder = workspace.folder()
+      if (folder) await take(folder)
+      return folder !== undefined
+    } catch (error) {
+      log(`the workspace open last time can't open now (${(error as Error).message})`)
+      workspace.forget()
+      return false
+    }
+  }
+
+  /** A choice that can't be saved still holds for this launch. */
+  function stayHere() {
+    try {
+      places.stayHere()
+    } catch (error) {
+      log(`boot place not saved: ${(error as Error).message}`)
+    }
+  }
+
+  /** After an app that was killed, its server may still be writing there. */
+  async function take(dir: string) {
+    for (const end = clock.now() + SERVER_ENDS_MS; ; await wait(clock, LOOK_AGAIN_MS)) {
+      try {
+        return lease.take(dir)
+      } catch (error) {
+        if (!(error instanceof ServerEndingError) || clock.now() >= end) throw error
+      }
+    }
+  }
+
+  async function takeLease(dir: string): Promise<boolean> {
+    try {
+      await take(dir)
+      return true
+    } catch (error) {
+      const { message, cause = '' } = error as Error
+      log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
+      await errorBox(t('native.boot.unsafe.title'), message || t('native.boot.unsafe.fallback'))
+      needs.quit()
+      return false
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import type { Desk } from '../../../platform/desk.ts'
+import type { LoadFailure } from '../../../platform/pages.ts'
+import type { AppWindow } from '../../../platform/windows.ts'
+import type { Log } from '../../ground/log.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import { webOrigin } from './navigation-fences.ts'
+import type { PlaceOnScreen } from './place-on-screen.ts'
+
+/** Replaced by a newer load. */
+const SUPERSEDED = -3
+
+/**
+ * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
+ * that does so, for failures that the page itself doesn't report.
+ */
+export function handleLoadFailures(
+  window: AppWindow,
+  {
+    place,
+    localOrigin,
+    localPageFailed,
+    unreachableCause,
+    desk,
+    t,
+    log,
+  }: {
+    place: PlaceOnScreen
+    localOrigin: () => string
+    localPageFailed: () => void
+    /** What the hosted service says of a Cloud that doesn't answer. */
+    unreachableCause: (origin: string) => string | undefined
+    desk: Desk
+    t: NativeText
+    log: Log
+  },
+) {
+  const failed = ({ main, code, url, text }: LoadFailure) => {
+    if (!main || code === SUPERSEDED) return
+    if (url.startsWith(`${localOrigin()}/`)) localPageFailed()
+    const remote = place.remote()
+    if (!remote || webOrigin(url) !== remote.origin || place.takesFailure({ url, code })) return
+    log(`remote server unreachable (${text}); back to Local`)
+    const reason = unreachableCause(remote.origin) ?? `${text}.`
+    void desk.ask(
+      {
+        kind: 'warning',
+        message: t('native.dialog.unreachable.title', { name: remote.name }),
+        detail: t('native.dialog.unreachable.detail', { reason }),
+        buttons: [t('native.common.ok')],
+      },
+      window,
+    )
+    place.showThisComputer()
+  }
+  window.page.on('failed', failed)
+  return failed
+}

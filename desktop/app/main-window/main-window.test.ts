@@ -1,0 +1,209 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { nextTurn, until } from '../../../platform/memory/turns.ts'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import { createLaunchState } from '../launch/launch-state.ts'
+import { appFrameNavigationAllowed } from './app-frame-guard.ts'
+import { SERVER_LOG_LINK } from './error-pages.ts'
+import { handleLoadFailures } from './load-failures.ts'
+import { fenceNavigation } from './navigation-fences.ts'
+import { openLinksOutside } from './new-windows.ts'
+import { createSendToPage } from './page-messages.ts'
+import { recoverPage } from './page-recovery.ts'
+import { onlyThisComputer, type PlaceOnScreen } from './place-on-screen.ts'
+import { createRelaunch } from './relaunch.ts'
+import { createUnavailableWindows } from './unavailable-windows.ts'
+import { installUnreadBadge } from './unread-badge.ts'
+import { installWindowControls } from './window-controls.ts'
+
+const LOCAL = 'http://127.0.0.1:8799'
+const SAVED = 'https://saved.example'
+const localOrigin = () => LOCAL
+
+async function open(url: string, place: Partial<PlaceOnScreen> = {}) {
+  const desktop = createMemoryShell()
+  const page = await desktop.openPage(url)
+  const window = desktop.shell.windows.holding(page)
+  assert.ok(window)
+  const lines: string[] = []
+  const log = (line: string) => void lines.push(line)
+  return { ...desktop, page, window, lines, log, place: { ...onlyThisComputer, ...place } }
+}
+const savedPlace = { remote: () => ({ origin: SAVED, name: 'Studio' }), savedOrigins: () => [SAVED] }
+
+test('a page can’t take the window to another place, nor frame one; its codes stay out of the log', async () => {
+  const { page, place, lines, log, inside } = await open(`${SAVED}/chat`, savedPlace)
+  fenceNavigation(page, {
+    place,
+    localOrigin,
+    frameAllowed: appFrameNavigationAllowed,
+    failed: () => assert.fail(),
+    log,
+  })
+  for (const away of [`${LOCAL}/`, 'https://other.example/', 'about:blank']) {
+    await inside(page).follow(away)
+    assert.equal(page.url(), `${SAVED}/chat`)
+  }
+  await inside(page).follow(`${SAVED}/pair#code=1`)
+  assert.equal(page.url(), `${SAVED}/pair#code=1`)
+
+  const frame = inside(page).addFrame(`${SAVED}/frame`)
+  await frame.follow(`${LOCAL}/secret?code=2#3`)
+  assert.equal(frame.frame.url(), `${SAVED}/frame`)
+  await frame.follow('https://video.example/')
+  assert.equal(frame.frame.url(), 'https://video.example/')
+  assert.deepEqual(lines, [
+    `blocked navigation to ${LOCAL}`,
+    'blocked navigation to https://other.example',
+    'blocked navigation to an invalid address',
+    `blocked subframe navigation to ${LOCAL}/secret`,
+  ])
+})
+
+test('a place that can’t be reached gives way to this computer, and says why', async () => {
+  let shownHere = 0
+  const { page, window, place, lines, log, shell, person, web } = await open(`${SAVED}/`, {
+    ...savedPlace,
+    takesFailure: ({ code }) => code === -105,
+    showThisComputer: () => {
+      shownHere += 1
+    },
+  })
+  let localFailures = 0
+  const failed = handleLoadFailures(window, {
+    place,
+    localOrigin,
+    localPageFailed: () => {
+      localFailures += 1
+    },
+    unreachableCause: () => undefined,
+    desk: shell.desk,
+    t: englishText.t,
+    log,
+  })
+  const fail = async (url: string, reason?: string) => {
+    web.fail(url, reason)
+    await page.load(url).catch(() => {})
+  }
+  await fail(`${LOCAL}/`)
+  await fail('https://other.example/')
+  await fail(`${SAVED}/asleep`, 'ERR_NAME_NOT_RESOLVED')
+  assert.deepEqual([shownHere, localFailures, lines], [0, 1, []])
+  await fail(`${SAVED}/`, 'ERR_CONNECTION_REFUSED')
+  assert.equal(shownHere, 1)
+  assert.match(lines.join(), /^remote server unreachable \(.*REFUSED.*\); back to Local$/)
+  assert.match((await person.answer('OK')).message, /Studio/)
+
+  // A network that wants a sign-in first answers in the place's stead.
+  fenceNavigation(page, { place, localOrigin, frameAllowed: () => true, failed, log })
+  web.redirect(`${SAVED}/`, 'https://portal.example/')
+  await page.load(`${LOCAL}/here`)
+  await page.load(`${SAVED}/`).catch(() => {})
+  assert.equal(shownHere, 2)
+  assert.match((await person.answer('OK')).message, /Studio/)
+})
+
+test('only the person’s own page is told; another one gives way to it first', async () => {
+  let fetched = 0
+  const { page, window, place, inside } = await open(`${LOCAL}/`, {
+    showThisComputer: () => {
+      fetched += 1
+    },
+  })
+  const send = createSendToPage({ place, localOrigin })
+  const heard = () => inside(page).received
+  assert.ok(!send(undefined, 'chat:open', 'x'))
+  const rest = () => until('the page to rest', () => !page.loading())
+  await rest()
+  assert.ok(send(window, 'chat:open', 'here'))
+  const loading = page.load(`${SAVED}/`)
+  assert.ok(!send(window, 'chat:open', 'while loading'))
+  await loading
+  await rest()
+  const away = createSendToPage({ place: { ...place, ...savedPlace }, localOrigin })
+  assert.ok(!away(window, 'chat:open', 'elsewhere'))
+  assert.deepEqual([fetched, heard().filter(([, value]) => value !== 'here')], [1, []])
+  const home = createSendToPage({ place: { ...place, cloudHome: () => SAVED }, localOrigin })
+  assert.ok(home(window, 'chat:open', 'home'))
+})
+
+test('links open outside, when they may; the log’s folder opens for the app’s own page alone', async () => {
+  const { page, shell, inside, seen } = await open(`${LOCAL}/`)
+  const logsFolder = shell.life.folder('logs')
+  openLinksOutside(page, { desk: shell.desk, logsFolder })
+  for (const url of ['https://site.example/', 'file:///etc/passwd', 'mailto:a@b.c?attach=x', SERVER_LOG_LINK])
+    assert.equal(await inside(page).open(url), undefined)
+  assert.deepEqual(seen.opened, ['https://site.example/'])
+  await page.load('data:text/html,error')
+  await inside(page).open(SERVER_LOG_LINK)
+  assert.deepEqual(seen.opened, ['https://site.example/', logsFolder])
+})
+
+test('a page’s own buttons move its window; only the main window’s page sets the badge', async () => {
+  const { page, window, shell, inside, seen, openPage } = await open(`${SAVED}/`)
+  installWindowControls({ hub: shell.hub, windows: shell.windows, mainWindow: () => window })
+  const badge = installUnreadBadge({ hub: shell.hub, desk: shell.desk, mainWindow: () => window })
+  const call = (channel: string) => inside(page).call(channel)
+  await call('window:toggle-maximize')
+  assert.deepEqual(await call('window:state'), { maximized: true })
+  await call('window:toggle-maximize')
+  assert.deepEqual(await call('window:state'), { maximized: false })
+
+  inside(page).tell('desktop:unread-count', 1_000)
+  inside(await openPage(`${LOCAL}/`)).tell('desktop:unread-count', 5)
+  await nextTurn()
+  assert.equal(seen.badge, 999)
+  assert.equal(await call('window:close'), true)
+  badge.apply()
+  assert.equal(seen.badge, 999, 'the count outlives the window')
+})
+
+test('a window that waited for the server gets its page, at the latest with the next start', async () => {
+  const { page, window, lines, log, web } = await open('data:text/html,no server')
+  const localPage = () => `${LOCAL}/`
+  let elsewhere = false
+  const windows = createUnavailableWindows({ appWindows: () => [window], remoteShown: () => elsewhere, localPage, log })
+  windows.add(window)
+  web.fail(localPage(), 'ERR_CONNECTION_REFUSED')
+  await windows.recover()
+  await until('the failure', () => lines.length > 0)
+  web.reply(localPage(), () => new Response('', { headers: { 'content-type': 'text/html' } }))
+  await windows.recover()
+  await until('the page', () => page.url() === localPage() && !page.loading())
+  await page.load('data:text/html,elsewhere')
+  windows.add(window)
+  for (elsewhere of [true, false]) await windows.recover()
+  await nextTurn()
+  assert.equal(page.url(), 'data:text/html,elsewhere')
+})
+
+test('a page that dies is shown again, but not over and over, nor over what has come in its place', async () => {
+  const { page, inside, lines, log, web } = await open(`${LOCAL}/`)
+  const clock = createMadeUpClock()
+  const loads = () => web.requests.length
+  recoverPage(page, { clock, log })
+  const before = loads()
+  inside(page).crash()
+  await clock.pass(0)
+  await until('the page', () => loads() === before + 1 && !page.loading())
+  inside(page).crash()
+  await clock.pass(9_000)
+  assert.deepEqual([loads(), lines.length], [before + 1, 2])
+  await page.load(`${LOCAL}/other`)
+  await clock.pass(9_000)
+  assert.deepEqual([loads(), page.url()], [before + 2, `${LOCAL}/other`])
+})
+
+test('two requests to start anew start it once, with the arguments that are left', async () => {
+  const { shell, seen } = createMemoryShell({ args: ['--flag'] })
+  const clock = createMadeUpClock()
+  const relaunch = createRelaunch({ life: shell.life, launch: createLaunchState(), clock })
+  relaunch()
+  relaunch()
+  await clock.pass(249)
+  assert.deepEqual(seen.exits, [])
+  await clock.pass(1)
+  assert.deepEqual([seen.restarts, seen.exits], [[['--flag']], [0]])
+})

@@ -1,0 +1,60 @@
+import type { LoadFailure, Navigation, Page } from '../../../platform/pages.ts'
+import type { Log } from '../../ground/log.ts'
+import type { PlaceOnScreen } from './place-on-screen.ts'
+
+/** The origin that two addresses must share; none for what has no server behind it. */
+export function webOrigin(address: string): string | undefined {
+  const origin = URL.parse(address)?.origin
+  return origin === 'null' ? undefined : origin
+}
+
+/**
+ * Keeps the window on its place's pages: only the app itself moves it elsewhere. Frames may show other sites, but
+ * never this computer's page or a saved place's, which the person would take for the window's own.
+ */
+export function fenceNavigation(
+  page: Page,
+  {
+    place,
+    localOrigin,
+    frameAllowed,
+    failed,
+    log,
+  }: {
+    place: PlaceOnScreen
+    localOrigin: () => string
+    frameAllowed: (navigation: Navigation) => boolean
+    /** Told when the place's own address leads the window elsewhere, which no load reports as its failure. */
+    failed: (failure: LoadFailure) => void
+    log: Log
+  },
+) {
+  return page.guard((navigation) => {
+    const { url, frame, redirect, initiator } = navigation
+    if (!frame.main && !redirect) return frameGuard(navigation)
+    const target = webOrigin(url)
+    const allowed = place.remote()?.origin ?? localOrigin()
+    if (target && target === allowed) return true
+    log(`blocked navigation to ${target ?? 'an invalid address'}`)
+    // A network that wants a sign-in first leads every place's first load elsewhere.
+    const isLedAway = redirect && frame.main && !initiator && webOrigin(page.url()) !== allowed
+    if (isLedAway) failed({ url: allowed, code: -311, text: 'ERR_UNSAFE_REDIRECT', main: true })
+    return false
+  })
+
+  function frameGuard(navigation: Navigation): boolean {
+    if (!frameAllowed(navigation)) return false
+    const target = webOrigin(navigation.url)
+    const shown = webOrigin(page.url())
+    if (!target || !shown || target === shown) return true
+    if (target !== localOrigin() && !place.savedOrigins().includes(target)) return true
+    log(`blocked subframe navigation to ${withoutSecrets(navigation.url)}`)
+    return false
+  }
+}
+
+/** Codes travel in queries, fragments and credentials. */
+function withoutSecrets(address: string): string {
+  const { origin, pathname } = new URL(address)
+  return origin + pathname
+}

@@ -1,0 +1,26 @@
+import type { Life } from '../../../platform/life.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { LaunchState } from '../launch/launch-state.ts'
+
+const RELAUNCH_DELAY_MS = 250
+
+/** Quits and starts the app again with its present arguments, from which the links it has acted on are gone. */
+export function createRelaunch({
+  life,
+  launch,
+  clock = realClock,
+}: {
+  life: Life
+  launch: LaunchState
+  clock?: Clock
+}) {
+  return () => {
+    if (launch.quitting) return
+    launch.quitting = true
+    // The page that asked still gets its answer.
+    clock.after(RELAUNCH_DELAY_MS, () => {
+      life.restart(life.args)
+      life.quit()
+    })
+  }
+}

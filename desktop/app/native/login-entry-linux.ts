@@ -1,0 +1,82 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../ground/json-file.ts'
+import { HIDDEN_START, isHiddenStart } from './hidden-start.ts'
+import type { LoginEntry } from './login-item.ts'
+
+/** Marks lending's file. One without it is the person's, and lending leaves it alone. */
+const MARK = 'X-Marlzelk-Lending=true'
+
+/** On Linux the desktop starts what lies in the autostart folder: one file, which changes hands. */
+export function createLinuxLoginEntry({
+  home,
+  args,
+  env = process.env,
+  command = startCommand(env),
+}: {
+  home: string
+  /** This launch's own. */
+  args: readonly string[]
+  env?: NodeJS.ProcessEnv
+  /** What starts the app: the program, then its arguments. */
+  command?: readonly string[]
+}): LoginEntry {
+  const file = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', 'marlzelk.desktop')
+  const write = (owner: 'person' | 'lending') => replaceFile(file, autostartEntry(command, owner))
+  const remove = () => rmSync(file, { force: true })
+  const owner = () => {
+    if (!existsSync(file)) return undefined
+    return isMarked(file) ? 'lending' : 'person'
+  }
+
+  return {
+    chosen: () => owner() === 'person',
+    starts: () => owner() !== undefined,
+    startedApp: () => isHiddenStart(args),
+    choose(on) {
+      if (on) write('person')
+      else if (owner() === 'person') remove()
+    },
+    follow(on) {
+      if (on && !owner()) write('lending')
+      if (!on && owner() === 'lending') remove()
+    },
+    homeAdd() {
+      write('person')
+      return null
+    },
+    homeRelease({ lending }) {
+      if (owner() !== 'person') return
+      if (lending) write('lending')
+      else remove()
+    },
+  }
+}
+
+/** An AppImage runs from a place that is gone after a restart: its own file stays. */
+const startCommand = ({ APPIMAGE }: NodeJS.ProcessEnv) =>
+  APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
+
+function isMarked(file: string): boolean {
+  try {
+    return readFileSync(file, 'utf8').includes(MARK)
+  } catch {
+    return false
+  }
+}
+
+export function autostartEntry(command: readonly string[], owner: 'person' | 'lending'): string {
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Marlzelk',
+    `Exec=${command.map(quoted).join(' ')} ${HIDDEN_START}`,
+    'NoDisplay=true',
+    'X-GNOME-Autostart-enabled=true',
+    ...(owner === 'lending' ? [MARK] : []),
+  ]
+  return lines.map((line) => `${line}\n`).join('')
+}
+
+/** A "%" begins a field that the desktop fills in, unless it is doubled. */
+const quoted = (argument: string) => `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`

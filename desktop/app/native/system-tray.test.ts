@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { nextTurn } from '../../../platform/memory/turns.ts'
+import { createNativeText } from '../../ground/words/native-text.ts'
+import { openSystemTray } from './system-tray.ts'
+
+async function start() {
+  const { shell, seen, person } = createMemoryShell()
+  const told: string[] = []
+  const words = { ...createNativeText({ saved: 'en' }) }
+  const window = shell.windows.make({ title: '', box: { width: 800, height: 600 } })
+  const tray = await openSystemTray({
+    desk: shell.desk,
+    icon: shell.pictures.read(''),
+    getWindow: () => window,
+    onQuit: () => told.push('quit'),
+    t: (key) => words.t(key),
+    log: assert.fail,
+  })
+  assert.ok(tray)
+  const shown = () => [seen.tray?.tooltip, ...(seen.tray?.items ?? []).map(({ label }) => label ?? '-')]
+  return { tray, words, window, seen, person, told, shown }
+}
+const plain = ['Marlzelk', 'Open Marlzelk', '-', 'Quit Marlzelk']
+
+test('a click brings back a window that was minimised and then hidden', async () => {
+  const { tray, window, seen, person, told, shown } = await start()
+  assert.deepEqual(shown(), plain)
+  window.set('maximised')
+  window.set('minimised')
+  tray.hide(window)
+  assert.deepEqual([tray.isHidden(), window.state().visible, seen.look(window).offTaskbar], [true, false, true])
+  person.clickTray()
+  assert.deepEqual(
+    [tray.isHidden(), window.state()],
+    [false, { visible: true, focused: true, minimised: false, maximised: true, fullScreen: false }],
+  )
+  assert.equal(seen.look(window).offTaskbar, false)
+
+  await person.choose('Quit Marlzelk')
+  await nextTurn()
+  assert.deepEqual(told, ['quit'])
+  window.destroy()
+  assert.equal(tray.show(), false)
+})
+
+test('lent rows stand above the app’s own, and outlast a change of language', async () => {
+  const { tray, words, shown } = await start()
+  tray.lending({ tooltip: 'Marlzelk: in use', items: [{ label: 'Pause' }] })
+  assert.deepEqual(shown(), ['Marlzelk: in use', 'Pause', '-', ...plain.slice(1)])
+  words.t = (key) => key
+  tray.relabel()
+  assert.deepEqual(shown(), ['Marlzelk: in use', 'Pause', '-', 'native.tray.open', '-', 'native.tray.quit'])
+  tray.lending(undefined)
+  assert.deepEqual(shown(), ['Marlzelk', 'native.tray.open', '-', 'native.tray.quit'])
+})
+
+test('a borrowed icon is the borrower’s until handed back, but for its clicks', async () => {
+  const { tray, window, seen, person, shown } = await start()
+  const first = tray.borrow()
+  first.setTooltip('Marlzelk: My Cloud')
+  first.setMenu([{ label: 'Pause' }])
+  tray.relabel()
+  assert.deepEqual(shown(), ['Marlzelk: My Cloud', 'Pause'])
+  tray.hide(window)
+  person.clickTray()
+  assert.equal(window.state().visible, true)
+
+  first.remove()
+  first.setMenu([{ label: 'Too late' }])
+  assert.deepEqual([first.alive(), shown()], [false, plain])
+  const second = tray.borrow()
+  first.remove()
+  assert.equal(second.alive(), true)
+
+  tray.destroy()
+  tray.destroy()
+  second.remove()
+  assert.equal(seen.tray, undefined)
+})
+
+test('without a place for icons the app runs on, and the log says so', async () => {
+  const { shell } = createMemoryShell({ without: ['tray'] })
+  const needs = { icon: shell.pictures.read(''), getWindow: () => undefined, onQuit() {}, t: (key: string) => key }
+  const lines: string[] = []
+  const log = (line: string) => void lines.push(line)
+  const broken = { addTray: async () => Promise.reject(new Error('no bus')) }
+  assert.equal(await openSystemTray({ desk: shell.desk, log, ...needs }), undefined)
+  assert.equal(await openSystemTray({ desk: broken, log, ...needs }), undefined)
+  assert.deepEqual(lines, ['system tray unavailable: this desktop shows none', 'system tray unavailable: no bus'])
+})

@@ -1,0 +1,121 @@
+import type { Desk, MenuItem, Tray } from '../../../platform/desk.ts'
+import type { Picture } from '../../../platform/pictures.ts'
+import type { AppWindow } from '../../../platform/windows.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import { bringBack } from './bring-back.ts'
+
+/** The product's name, in every language. */
+const NAME = 'Marlzelk'
+
+/** What another area shows in the app's menu, above the app's own items. */
+export interface Lent {
+  readonly tooltip: string
+  readonly items: readonly MenuItem[]
+}
+
+/** The app's one icon beside the clock; undefined where there can be none. */
+export async function openSystemTray({
+  desk,
+  icon,
+  log,
+  ...needs
+}: { desk: Pick<Desk, 'addTray'>; icon: Picture; log: (line: string) => void } & Omit<TrayNeeds, 'tray'>) {
+  try {
+    const tray = await desk.addTray(icon, NAME)
+    if (tray) return createSystemTray({ tray, ...needs })
+    log('system tray unavailable: this desktop shows none')
+  } catch (error) {
+    log(`system tray unavailable: ${(error as Error).message}`)
+  }
+  return undefined
+}
+
+interface TrayNeeds {
+  readonly tray: Tray
+  /** The window that Open shows. */
+  readonly getWindow: () => AppWindow | undefined
+  readonly onQuit: () => void
+  readonly t: NativeText
+}
+
+function createSystemTray({ tray, getWindow, onQuit, t }: TrayNeeds) {
+  let hidden = false
+  let lent: Lent | undefined
+  let borrowed: Tray | undefined
+
+  const show = () => {
+    const window = getWindow()
+    if (!window?.alive()) return false
+    hidden = false
+    window.setOffTaskbar(false)
+    bringBack(window)
+    return true
+  }
+  const relabel = () => {
+    if (borrowed || !tray.alive()) return
+    tray.setTooltip(lent?.tooltip ?? NAME)
+    tray.setMenu([
+      ...(lent ? [...lent.items, separator] : []),
+      { label: t('native.tray.open'), click: () => void show() },
+      separator,
+      { label: t('native.tray.quit'), click: onQuit },
+    ])
+  }
+
+  tray.onClick(() => void show())
+  relabel()
+
+  return {
+    /** Brings the app's window back; false when there is none to bring. */
+    show,
+    /** Puts the app out of sight, where only this icon is left of it. */
+    hide(window: AppWindow) {
+      hidden = true
+      window.setOffTaskbar(true)
+      window.hide()
+    },
+    isHidden: () => hidden,
+    /** A window came up, by whatever way. */
+    windowShown(window: AppWindow) {
+      hidden = false
+      window.setOffTaskbar(false)
+    },
+    /** Draws the words again, in the language of now. */
+    relabel,
+    /** Shows another area's items above the app's own, until it lends none. */
+    lending(next: Lent | undefined) {
+      lent = next
+      relabel()
+    },
+    /**
+     * Gives the whole icon to another area, since panels show one icon of a program. Its picture and its clicks stay
+     * the app's. Removing it hands the icon back.
+     */
+    borrow(): Tray {
+      const held = () => borrowed === borrower && tray.alive()
+      const borrower: Tray = {
+        alive: held,
+        setIcon() {},
+        setTooltip(text) {
+          if (held()) tray.setTooltip(text)
+        },
+        setMenu(items) {
+          if (held()) tray.setMenu(items)
+        },
+        onClick: () => () => {},
+        remove() {
+          if (borrowed !== borrower) return
+          borrowed = undefined
+          relabel()
+        },
+      }
+      borrowed = borrower
+      return borrower
+    },
+    destroy() {
+      if (tray.alive()) tray.remove()
+    },
+  }
+}
+
+const separator: MenuItem = { kind: 'separator' }

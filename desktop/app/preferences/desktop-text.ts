@@ -1,0 +1,25 @@
+import type { Life } from '../../../platform/life.ts'
+import { createNativeText } from '../../ground/words/native-text.ts'
+import type { DesktopPrefs } from './desktop-prefs.ts'
+
+/** The words of this launch: in the picked language, else that of the page on screen, else the system's. */
+export const createDesktopText = (life: Pick<Life, 'locale'>, preferences: Pick<DesktopPrefs, 'language'>) =>
+  createNativeText({ saved: preferences.language(), system: life.locale })
+
+/** Draws again, in their order, the words that stay on screen. All others are looked up when they are next drawn. */
+export function relabelDesktop({
+  menu,
+  trays,
+  title,
+  badge,
+}: {
+  menu: () => void
+  trays: readonly ({ relabel(): void } | undefined)[]
+  title: () => void
+  badge: () => void
+}) {
+  menu()
+  for (const tray of trays) tray?.relabel()
+  title()
+  badge()
+}

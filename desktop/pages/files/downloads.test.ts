@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { until } from '../../../platform/memory/turns.ts'
+import { installDownloads } from './downloads.ts'
+import { collisionFreeDownloadPath, defaultSaveName } from './free-names.ts'
+
+const begin = async () => {
+  const { shell, web, inside, openPage, seen } = createMemoryShell()
+  const folder = shell.life.folder('downloads')
+  installDownloads({
+    profile: shell.profiles.get(),
+    folder: () => folder,
+    reveal: shell.desk.reveal,
+    isTakenCareOf: ({ name }) => name === 'picture.png',
+  })
+  const page = inside(await openPage('https://a.example/'))
+  const offer = (name: string) => {
+    const address = `https://a.example/${encodeURIComponent(name)}`
+    const headers = { 'content-disposition': `attachment; filename="${name}"` }
+    web.reply(address, () => new Response(name, { headers }))
+    return address
+  }
+  return { folder, page, offer, web, seen }
+}
+
+test('downloads replace nothing, not even each other', async () => {
+  const { folder, page, offer, seen } = await begin()
+  writeFileSync(join(folder, 'report.tar.gz'), 'older')
+  symlinkSync(join(folder, '../planted'), join(folder, 'outside.txt'))
+  const report = offer('report.tar.gz')
+  await Promise.all([page.download(report), page.download(report), page.download(offer('../../outside.txt'))])
+  const names = ['outside (1).txt', 'report.tar (1).gz', 'report.tar (2).gz']
+  await until('all to be shown', () => seen.revealed.length === 3)
+  assert.deepEqual(
+    [...seen.revealed].sort(),
+    names.map((name) => join(folder, name)),
+  )
+  assert.deepEqual(readdirSync(folder).sort(), [names[0], 'outside.txt', ...names.slice(1), 'report.tar.gz'])
+  assert.equal(readFileSync(join(folder, 'report.tar.gz'), 'utf8'), 'older')
+  assert.ok(!existsSync(join(folder, '../planted')))
+})
+
+test('a file that came to lie there while a download ran is kept', async () => {
+  const { folder, page, offer, web, seen } = await begin()
+  const address = offer('slow.txt')
+  const body = {
+    pull(stream: ReadableStreamDefaultController) {
+      writeFileSync(join(folder, 'slow.txt'), 'mine')
+      stream.enqueue(Buffer.from('theirs'))
+      stream.close()
+    },
+  }
+  web.reply(address, () => new Response(new ReadableStream(body, { highWaterMark: 0 })))
+  await page.download(address)
+  await until('the download', () => seen.revealed.length > 0)
+  const texts = ['slow.txt', 'slow (1).txt'].map((name) => readFileSync(join(folder, name), 'utf8'))
+  assert.deepEqual(texts, ['mine', 'theirs'])
+})
+
+test('a download that fails is not shown, and one that somebody else saves is left alone', async () => {
+  const { folder, page, offer, web, seen } = await begin()
+  web.fail('https://a.example/lost.txt')
+  await page.download('https://a.example/lost.txt')
+  await page.download(offer('picture.png'))
+  await page.download(offer('last.txt'))
+  await until('the last one', () => seen.revealed.length > 0)
+  assert.deepEqual(seen.revealed, [join(folder, 'last.txt')])
+  assert.deepEqual(readdirSync(folder), ['last.txt'])
+})
+
+test('a copy’s proposed name counts from two, and a download’s path is never given up on', async () => {
+  const { folder } = await begin()
+  const names = ['report.docx', 'report (2).docx', 'report (3).docx']
+  for (const name of names) {
+    assert.equal(await defaultSaveName(folder, 'report.docx'), name)
+    writeFileSync(join(folder, name), '')
+  }
+  const long = 'x'.repeat(300)
+  assert.equal(collisionFreeDownloadPath(folder, long), join(folder, long))
+})

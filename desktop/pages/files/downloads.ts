@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Desk } from '../../../platform/desk.ts'
+import type { Download, Profile } from '../../../platform/profiles.ts'
+import { collisionFreeDownloadPath } from './free-names.ts'
+
+/** Saves what pages download without a question, beside whatever lies there, and shows each file once it is whole. */
+export function installDownloads({
+  profile,
+  folder,
+  reveal,
+  isTakenCareOf,
+}: {
+  readonly profile: Profile
+  readonly folder: () => string
+  readonly reveal: Desk['reveal']
+  /** Somebody else saves this one, such as the menu it was chosen from. */
+  readonly isTakenCareOf: (download: Download) => boolean
+}) {
+  return profile.onDownload((download) => {
+    if (isTakenCareOf(download)) return
+    // It gets its name once it is whole: until then, another file may take any.
+    const part = join(folder(), `.${randomUUID()}.part`)
+    download.saveTo(part)
+    void download.ended.then(({ state }) => {
+      if (state === 'completed') reveal(renamed(part, collisionFreeDownloadPath(folder(), download.name)))
+    })
+  })
+}
+
+/** Where the file is now: some disks refuse a name that others take, and then it keeps its first one. */
+function renamed(from: string, to: string): string {
+  try {
+    renameSync(from, to)
+    return to
+  } catch {
+    return from
+  }
+}

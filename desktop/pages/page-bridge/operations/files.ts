@@ -1,0 +1,42 @@
+import type { BridgeTools } from '../bridge-tools.ts'
+import { asIs, yes } from '../conversions.ts'
+
+/** Files, links, the clipboard, permissions and saved keys of this computer. */
+export function fileOperations({ ask, shell }: BridgeTools) {
+  return {
+    copyText: ask('clipboard:write-text', [asIs]),
+    // Unlike a window that the page opens, this works after a request too, when the click is long over.
+    openExternal: ask('desktop:open-external', [asIs]),
+    openHtmlInBrowser: ask('desktop:open-html', [asIs, asIs], { plainErrors: true }),
+    getPathForFile(file: object) {
+      try {
+        return shell.pathOf(file)
+      } catch {
+        return ''
+      }
+    },
+    pickFolder: ask('desktop:pick-folder', [asIs]),
+    pickSkillFolder: ask('desktop:pick-skill-folder'),
+    saveFile: ask('desktop:save-file', [asIs], { plainErrors: true }),
+    revealInFolder: ask('desktop:reveal-file', [asIs]),
+    openFolder: ask('desktop:open-folder', [asIs]),
+    openLogsFolder: ask('desktop:open-logs'),
+    exportDiagnostics: ask('desktop:export-diagnostics'),
+    openInstallTerminal: ask('engine:open-terminal', [asIs]),
+    permStatus: ask('perm:status'),
+    permRequestMic: ask('perm:request-mic'),
+    permOpenSettings: ask('perm:open-settings', [asIs]),
+    setCredential: ask('credential:set', [asIs, asIs, asIs]),
+    openAtLogin: {
+      state: ask('open-at-login:state'),
+      set: ask('open-at-login:set', [yes], {
+        click: 'Turn on the switch to open Marlzelk at login.',
+        clickFor: (on: boolean) => on,
+      }),
+    },
+    credentialStore: {
+      unreadable: ask('credential-store:unreadable'),
+      reset: ask('credential-store:reset'),
+    },
+  }
+}

@@ -1,0 +1,99 @@
+import type { BridgeTools } from '../bridge-tools.ts'
+import { asIs, isRailAction, isText, isYesOrNo, notFalse, pageName, text, yes } from '../conversions.ts'
+import { type Callback, readNow } from '../forms.ts'
+
+/** The window, its rail, and the choices that all its pages share. */
+export function windowOperations({ ask, tell, hear, shell, platform, page, early }: BridgeTools) {
+  const { ownPage } = page
+  let analytics: unknown
+
+  return {
+    platform,
+    softwareRendering: page.softwareRendering,
+    app: { version: page.version, ownPage },
+    windowControls: {
+      minimize: ask('window:minimize'),
+      toggleMaximize: ask('window:toggle-maximize'),
+      close: ask('window:close'),
+      state: ask('window:state'),
+      onMaximizedChanged: hear('window:maximized-changed'),
+    },
+    windowFrame: {
+      state: ask('window-frame:state'),
+      set: ask('window-frame:set', [yes], { click: 'Choose to turn the window frame on or off.' }),
+    },
+    applySkin: ask('desktop:skin', [asIs]),
+    setUnreadCount: tell('desktop:unread-count', [asIs]),
+    confirm: ask('dialog:confirm', [asIs]),
+    relaunch: ask('desktop:relaunch'),
+    getCapabilities: ask('desktop:capabilities'),
+    onCapabilitiesChanged: hear('desktop:capabilities-changed'),
+    onOpenAppSettings: early.settings,
+    rail: {
+      state: ask('rail:offer', [], { gives: railState }),
+      drawsFrame: ask('rail:draws-frame', [notFalse]),
+      setHidden: ask('rail:hide', [yes], { click: 'Choose to hide or show your computers.', gives: railState }),
+      onState: hear('rail:state', (state) => [railState(state)]),
+      openComputer: ask('rail:open-computer', [pageName], { clickEverywhere: 'Choose Switch to This computer.' }),
+      onAct: hear('rail:act', (action) => (isRailAction(action) ? [action] : undefined)),
+      setUnread: ask('rail:unread', [yes]),
+      showLook: tell('rail:look', [asIs]),
+      ...(ownPage && {
+        act: ask('rail:act', [railAction], { clickEverywhere: 'Choose what to open.' }),
+        onUnread: early.railUnread,
+        expand: ask('rail:expand', [yes]),
+        onLook: early.railLook,
+        // What the rail's page of an earlier release calls.
+        onSkin: (run: Callback) => early.railLook?.((look) => run((look as { skin: string }).skin)),
+        onFramed: hear('rail:framed', (framed) => [framed === true]),
+      }),
+    },
+    needsYou: {
+      show: tell('desktop:needs-you', [asIs]),
+      onAction: hear('needs-you:action'),
+    },
+    desktopNotices: {
+      state: ask('desktop-notices:state'),
+      seen: ask('desktop-notices:seen', [text]),
+      // Pages of release 0.1.135 and older go blank without it.
+      shown: async () => false,
+    },
+    desktopAnalytics: {
+      enabled() {
+        if (analytics === undefined) analytics = readNow(shell, 'desktop-analytics:read', isYesOrNo)
+        return analytics
+      },
+      ...(ownPage && {
+        async set(on: unknown) {
+          analytics = yes(on)
+          return shell.call('desktop-analytics:set', analytics)
+        },
+        id: () => readNow(shell, 'desktop-analytics:id', isText),
+      }),
+    },
+    desktopLanguage: {
+      choice: early.language.choice,
+      async set(language: unknown) {
+        const picked = text(language)
+        early.language.pick(picked)
+        return shell.call('desktop-language:set', picked)
+      },
+      onChange: early.language.onChange,
+      shown: tell('desktop-language:shown', [text]),
+    },
+    desktopProfile: {
+      systemName: ask('desktop-profile:system-name'),
+    },
+  }
+}
+
+/** Whether there is a rail to hide, and nothing of the places on it. */
+export function railState(state: unknown) {
+  const { available, hidden } = (state ?? {}) as { available?: unknown; hidden?: unknown }
+  return { available: available === true, hidden: hidden === true }
+}
+
+export function railAction(action: unknown) {
+  if (!isRailAction(action)) throw new Error('Choose what to open.')
+  return action
+}

@@ -1,0 +1,48 @@
+import type { BootPlaces } from '../../app/launch/boot-places.ts'
+import type { Log } from '../../ground/log.ts'
+import { type EnvironmentsState, LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import { runSteps, type Step } from '../../ground/steps.ts'
+import { bootEnvironmentDir } from './boot-dir.ts'
+import { withActive } from './edits.ts'
+import type { EnvironmentsFile } from './environments-file.ts'
+
+/** The person's places as they are now, and the one way to change them. The file is read once, when first asked for. */
+export interface SavedPlaces extends BootPlaces {
+  current(): EnvironmentsState
+  /** Fails when the places can't be saved; then nothing has changed. */
+  persistEnvironments(next: EnvironmentsState): void
+}
+
+export function createSavedPlaces({
+  file,
+  afterChange,
+  log,
+}: {
+  file: EnvironmentsFile
+  /** What follows the places, in order. A failure there can't undo what is saved. */
+  afterChange: readonly Step[]
+  log: Log
+}): SavedPlaces {
+  let held: EnvironmentsState | undefined
+
+  const current = () => {
+    held ??= file.read()
+    return held
+  }
+  const persistEnvironments = (next: EnvironmentsState) => {
+    file.write(next)
+    held = next
+    runSteps(afterChange, log)
+  }
+
+  return {
+    current,
+    persistEnvironments,
+    bootFolder: (defaultDir) => bootEnvironmentDir(current(), defaultDir),
+    stayHere() {
+      // The person is here already, whether or not that can be saved.
+      held = withActive(current(), LOCAL_ID)
+      persistEnvironments(held)
+    },
+  }
+}

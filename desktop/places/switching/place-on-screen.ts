@@ -1,0 +1,41 @@
+import type { PlaceOnScreen } from '../../app/main-window/place-on-screen.ts'
+import type { Log } from '../../ground/log.ts'
+import { activeRemote, isRemote } from '../../ground/saved-places/environments.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
+
+type Home = Pick<PlaceOnScreen, 'cloudHome' | 'showCloudHome' | 'takesFailure' | 'cancelOpening'>
+
+/** Tells the main window whose pages it shows. */
+export function createPlaceOnScreen({
+  places,
+  home: { cloudHome, showCloudHome, takesFailure, cancelOpening },
+  openLocalPage,
+  log,
+}: {
+  places: SavedPlaces
+  /** What the person's home says of the window. */
+  home: Home
+  openLocalPage: () => void
+  log: Log
+}): PlaceOnScreen {
+  return {
+    cloudHome,
+    showCloudHome,
+    takesFailure,
+    cancelOpening,
+    remote: () => activeRemote(places.current()),
+    savedOrigins: () =>
+      places
+        .current()
+        .environments.filter(isRemote)
+        .map(({ origin }) => origin),
+    showThisComputer() {
+      try {
+        places.stayHere()
+      } catch (error) {
+        log(`this computer not saved as the place on screen: ${(error as Error).message}`)
+      }
+      openLocalPage()
+    },
+  }
+}

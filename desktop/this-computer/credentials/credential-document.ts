@@ -1,0 +1,71 @@
+import { join } from 'node:path'
+import { late } from '../../../platform/late.ts'
+import { removeDrafts } from '../../ground/json-file.ts'
+import { migrateWorkspaceConfigFile, secureComposioConfig } from './config-migration.ts'
+import {
+  type CredentialDocument,
+  createSecureCredentialState,
+  type SecureCredentialState,
+  type UpdateCredentials,
+} from './secure-credential-state.ts'
+import type { SecureCredentialStore } from './secure-credential-store.ts'
+
+/** The person's keys for the whole app, from the launch's read on. Everybody reads copies and writes through here. */
+export function createCredentialDocument({
+  store,
+  packaged,
+  defaultDir,
+  changed,
+  log,
+}: {
+  readonly store: Pick<SecureCredentialStore, 'unreadable' | 'saveSecureCredentials'>
+  readonly packaged: boolean
+  /** The data folder whose settings may hold keys in plain text. */
+  readonly defaultDir: string
+  /** Called after every update, also a failed one. */
+  readonly changed: () => void
+  readonly log: (line: string) => void
+}) {
+  const state = late<SecureCredentialState>()
+  const save = store.saveSecureCredentials
+
+  const updateSecureCredentialDocument: UpdateCredentials = async (derive, afterPersist) => {
+    const writer = state.get()
+    if (!writer) throw new Error('Secure credentials are not ready')
+    return writer.update(derive, afterPersist).finally(changed)
+  }
+
+  return {
+    /** As last committed; empty until it is open. */
+    read: (): CredentialDocument => state.get()?.read() ?? {},
+    updateSecureCredentialDocument,
+    /** For a quit: what is being written gets into the file first. */
+    settled: async () => state.get()?.settled(),
+
+    /** Brings the document that the store read up to date and opens it to writers. No server may start before. */
+    async open(found: CredentialDocument) {
+      const writable = !store.unreadable()
+      let document = writable ? await withoutUnusedKey(found) : found
+      if (packaged && writable) {
+        const configPath = join(defaultDir, 'config.json')
+        removeDrafts(configPath)
+        document = await secureComposioConfig({ configPath, credentials: document, save, log })
+        document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save, log })
+      }
+      state.set(createSecureCredentialState(document, save, { writable }))
+    },
+  }
+
+  /** A provider that the app no longer offers left its key behind. */
+  async function withoutUnusedKey(found: CredentialDocument) {
+    if (!Object.hasOwn(found, 'assemblyAiApiKey')) return found
+    const { assemblyAiApiKey: _, ...rest } = found
+    try {
+      await save(rest)
+      return rest
+    } catch (error) {
+      log(`orphaned AssemblyAI key not removed: ${(error as Error).message}`)
+      return found
+    }
+  }
+}

@@ -1,0 +1,112 @@
+import * as v from 'valibot'
+import { CONNECTED_APPS_KEY, fitsEnvironment, PROVIDER_KEYS, type ProviderKey } from '../../ground/provider-keys.ts'
+import { englishText, type NativeText } from '../../ground/words/native-text.ts'
+import { desktopServerHeaders } from '../server-child/desktop-server-auth.ts'
+import type { LocalServer } from '../server-child/local-server.ts'
+import type { UpdateCredentials } from './secure-credential-state.ts'
+import { readAnswer, SERVER_ANSWER_MS } from './server-answer.ts'
+
+/** Refusals that the server words in English alone, and the same words in the person's language. */
+const DECIDER_ERRORS = new Map([
+  ['serverError.decider.accountRequired', 'native.decider.accountRequired'],
+  ['serverError.decider.jevRejected', 'native.decider.jevRejected'],
+  ['serverError.decider.workersRejected', 'native.decider.workersRejected'],
+  ['serverError.decider.routerRejected', 'native.decider.routerRejected'],
+])
+
+interface Needs {
+  readonly packaged: boolean
+  readonly server: Pick<LocalServer, 'port' | 'ready'>
+  readonly ownerToken: string
+  /** Whether the keyring encrypts now. */
+  readonly available: () => Promise<boolean>
+  /** The credential document's one writer. */
+  readonly update: UpdateCredentials
+  /** The person took their own key for connected apps away: this installation may register one. */
+  readonly connectedAppsKeyCleared: () => void
+  readonly t: NativeText
+  /** The longest that the server may take: later saves wait behind this one. */
+  readonly timeLimit?: () => AbortSignal
+}
+
+export type SaveWorkspaceCredential = (name: unknown, value: unknown, options?: unknown) => Promise<unknown>
+
+/**
+ * The one way in which a provider key is saved, or cleared by an empty text. It lies encrypted on disk before the
+ * server makes it live; when the server refuses, everything is as before. Answers what the server said.
+ */
+export function createWorkspaceCredentialSave({
+  packaged,
+  server,
+  ownerToken,
+  available,
+  update,
+  connectedAppsKeyCleared,
+  t,
+  timeLimit = () => AbortSignal.timeout(SERVER_ANSWER_MS),
+}: Needs): SaveWorkspaceCredential {
+  return async (name, value, options) => {
+    const key = PROVIDER_KEYS.find((one) => one.name === name)
+    if (!key || typeof value !== 'string' || !fitsEnvironment(value)) throw new Error('Unsupported credential')
+    const secret = value.trim()
+    const tellServer = () => configure(credentialPatch(key, secret, options))
+    if (!packaged) return tellServer()
+
+    if (!(await available())) throw new Error('The operating-system credential store is unavailable')
+    let answer: unknown
+    await update(
+      ({ [key.name]: _, ...rest }) => (secret ? { ...rest, [key.name]: secret } : rest),
+      async () => {
+        answer = await tellServer()
+      },
+    )
+    if (key === CONNECTED_APPS_KEY && !secret) connectedAppsKeyCleared()
+    return answer
+  }
+
+  async function configure(patch: object): Promise<unknown> {
+    if (packaged && !server.ready) throw new Error('The embedded bot server is unavailable')
+    const headers = desktopServerHeaders({ 'content-type': 'application/json' }, { packaged, token: ownerToken })
+    const { response, body } = await put(headers, patch)
+    if (!response.ok) throw credentialSaveError(response.status, body, t)
+    return body ?? null
+  }
+
+  async function put(headers: Record<string, string>, patch: object) {
+    const address = `http://127.0.0.1:${server.port}/api/config${packaged ? '?secretStorage=external' : ''}`
+    const init = {
+      method: 'PUT',
+      headers,
+      body: JSON.stringify(patch),
+      redirect: 'error',
+      signal: timeLimit(),
+    } as const
+    try {
+      const response = await fetch(address, init)
+      return { response, body: await readAnswer(response) }
+    } catch (error) {
+      // The page knows a refused key by the error's name, so no other failure has one of its own.
+      throw new Error((error as Error).message, { cause: error })
+    }
+  }
+}
+
+/** Bots that are signed in to Claude can stay so when the first Anthropic key comes. */
+function credentialPatch({ name, section, field }: ProviderKey, secret: string, options: unknown) {
+  const staysSignedIn =
+    name === 'anthropicApiKey' && (options as { everyClaudeBot?: unknown } | undefined)?.everyClaudeBot === false
+  return { [section]: { [field]: secret, ...(staysSignedIn && { everyClaudeBot: false }) } }
+}
+
+const text = v.fallback(v.string(), '')
+const refusal = v.fallback(v.object({ error: text, errorKey: text, code: text }), { error: '', errorKey: '', code: '' })
+
+/** Its name tells the page that the provider refused the key. */
+export function credentialSaveError(status: number, body: unknown, t: NativeText): Error & { readonly status: number } {
+  const { error, errorKey, code } = v.parse(refusal, body)
+  const known = DECIDER_ERRORS.get(errorKey)
+  const message = known && error === englishText.t(known) ? t(known) : error
+  const failure = new Error(message || `Could not save credential (HTTP ${status})`)
+  if (code === 'key_rejected') failure.name = 'KeyRejected'
+  return Object.assign(failure, { status })
+}

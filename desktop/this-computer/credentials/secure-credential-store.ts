@@ -1,0 +1,130 @@
+import { lstat, mkdir, open, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Secrets } from '../../../platform/secrets.ts'
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { removeDrafts } from '../../ground/json-file.ts'
+import type { CredentialDocument } from './secure-credential-state.ts'
+
+/** Right after the person has logged in, a keyring may refuse for a moment. */
+const CREDENTIAL_READ_DELAYS_MS = [100, 200, 400, 800] as const
+
+/** "unavailable" is never "empty": a file is there, and writing over it would erase the keys that it holds. */
+interface CredentialRead {
+  readonly status: 'empty' | 'ok' | 'unavailable'
+  readonly credentials: CredentialDocument
+  readonly error?: string
+}
+
+const realFiles = {
+  /** False only when it is certain that there is no such file. */
+  exists: (path: string) =>
+    lstat(path).then(
+      () => true,
+      (error) => error.code !== 'ENOENT',
+    ),
+  read: (path: string): Promise<Uint8Array> => readFile(path),
+  makeFolder: (path: string) => mkdir(path, { recursive: true, mode: 0o700 }),
+  /** On disk for good when it returns. */
+  async write(path: string, bytes: Uint8Array) {
+    const handle = await open(path, 'w', 0o600)
+    try {
+      await handle.writeFile(bytes)
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+  },
+  rename,
+  /** Makes a rename in this folder last through a power cut. Fails on Windows, and on some disks. */
+  async keepNames(folder: string) {
+    const listing = await open(folder, 'r')
+    await listing.sync().finally(() => listing.close())
+  },
+}
+interface Needs {
+  readonly folder: string
+  readonly secrets: Secrets
+  readonly log: (line: string) => void
+  readonly clock?: Clock
+  readonly files?: Partial<typeof realFiles>
+}
+
+/** The encrypted file of the person's keys. */
+export function createSecureCredentialStore({ folder, secrets, log, clock = realClock, ...more }: Needs) {
+  const files = { ...realFiles, ...more.files }
+  const file = join(folder, 'credentials.bin')
+  let credentialStoreUnavailable = false
+
+  return {
+    /** Whether this launch found a file that it could not read. Only a restart changes that. */
+    unreadable: () => credentialStoreUnavailable,
+    available: () => secrets.available(),
+
+    /** The document, or an empty one. Never fails. */
+    async loadSecureCredentials(): Promise<CredentialDocument> {
+      removeDrafts(file)
+      const { status, credentials, error } = await readSecureCredentials()
+      credentialStoreUnavailable = status === 'unavailable'
+      if (credentialStoreUnavailable) {
+        log(`credential store unreadable after retries (${error}); saved keys are not loaded this launch`)
+      }
+      return credentials
+    },
+
+    /**
+     * Settles when the new document is in place. `confirm` has the last word, once it lies on the disk: until then the
+     * old file stays as it was, whatever ends the save.
+     */
+    async saveSecureCredentials(document: CredentialDocument, confirm?: () => Promise<void>) {
+      if (credentialStoreUnavailable) {
+        throw new Error('The operating-system credential store could not be read this launch')
+      }
+      if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
+      const bytes = await secrets.encrypt(JSON.stringify(document))
+      const draft = `${file}.${process.pid}.tmp`
+      await files.makeFolder(folder)
+      try {
+        await files.write(draft, bytes)
+        await confirm?.()
+        await files.rename(draft, file)
+      } catch (error) {
+        removeDrafts(file)
+        throw error
+      }
+      // The new document counts, also where this can't be done.
+      await files.keepNames(folder).catch(() => {})
+    },
+
+    /** Takes an unreadable file out of the way; nobody reads or deletes it there. */
+    moveAside: (now = Date.now()) => files.rename(file, `${file}.unreadable-${now}`),
+  }
+
+  async function readSecureCredentials(): Promise<CredentialRead> {
+    if (!(await files.exists(file))) return { status: 'empty', credentials: {} }
+    let error = ''
+    for (const delay of [0, ...CREDENTIAL_READ_DELAYS_MS]) {
+      if (delay) await wait(clock, delay)
+      try {
+        if (!(await secrets.available())) throw new Error('the operating-system credential store is unavailable')
+        const credentials = readDocument(await secrets.decrypt(await files.read(file)))
+        if (!credentials) {
+          return { status: 'unavailable', credentials: {}, error: 'the credential store is not readable' }
+        }
+        return { status: 'ok', credentials }
+      } catch (failure) {
+        error = (failure as Error).message
+      }
+    }
+    return { status: 'unavailable', credentials: {}, error }
+  }
+}
+export type SecureCredentialStore = ReturnType<typeof createSecureCredentialStore>
+
+function readDocument(text: string): CredentialDocument | undefined {
+  try {
+    const value = JSON.parse(text)
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}

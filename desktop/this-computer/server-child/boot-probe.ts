@@ -1,0 +1,102 @@
+import * as v from 'valibot'
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+
+export const BOOT_PROBE_FAST_INTERVAL_MS = 25
+export const BOOT_PROBE_FAST_WINDOW_MS = 5_000
+export const BOOT_PROBE_INTERVAL_MS = 500
+export const SERVER_BOOT_TIMEOUT_MS = 60_000
+/** A server that says it listens is at work, perhaps on old data: it gets this much longer. */
+export const SERVER_LISTENING_GRACE_MS = 180_000
+
+const serverHealth = v.object({ app: v.literal('marlzelk'), pid: v.number(), static: v.unknown() })
+
+export type ServerIdentityOutcome =
+  | { readonly outcome: 'ready'; readonly latencyMs: number }
+  | { readonly outcome: 'timeout'; readonly waitedMs: number }
+  | { readonly outcome: 'foreign-owner' | 'exited' }
+
+export interface ServerProbe {
+  readonly port: number
+  /** Read after each answer: a child's number is known later than its first requests. */
+  pid(): number | undefined
+  readonly bootTimeoutMs: number
+  isExited?(): boolean
+  isListening?(): boolean
+  readonly listeningGraceMs?: number
+  readonly listened?: Promise<void>
+  readonly clock?: Clock
+  readonly fetchImpl?: typeof fetch
+}
+
+/** Asks a port until its server answers as this very child, as somebody else, or not in time. */
+export async function pollServerIdentity({
+  port,
+  pid,
+  bootTimeoutMs,
+  isExited = () => false,
+  isListening = () => false,
+  listeningGraceMs = 0,
+  listened,
+  clock = realClock,
+  fetchImpl = fetch,
+}: ServerProbe): Promise<ServerIdentityOutcome> {
+  const { now } = clock
+  const start = now()
+  const left = () => Math.max(0, start + bootTimeoutMs + (isListening() ? listeningGraceMs : 0) - now())
+  const timeout = () => ({ outcome: 'timeout', waitedMs: now() - start }) as const
+  let announcement = listened
+
+  for (;;) {
+    if (isExited()) return { outcome: 'exited' }
+    const budget = left()
+    if (budget === 0) return timeout()
+
+    const answer = await ask(budget)
+    if (answer) {
+      if (left() === 0) return timeout()
+      if (!isOurs(answer)) return { outcome: 'foreign-owner' }
+      return { outcome: 'ready', latencyMs: now() - start }
+    }
+
+    const interval = now() - start < BOOT_PROBE_FAST_WINDOW_MS ? BOOT_PROBE_FAST_INTERVAL_MS : BOOT_PROBE_INTERVAL_MS
+    const waits: Promise<unknown>[] = [wait(clock, Math.max(1, Math.min(interval, left())))]
+    if (announcement) {
+      waits.push(
+        announcement.then(() => {
+          announcement = undefined
+        }),
+      )
+    }
+    await Promise.race(waits)
+  }
+
+  /** The answer's status and body, or nothing when none came. */
+  async function ask(budget: number): Promise<{ ok: boolean; body: unknown } | undefined> {
+    try {
+      const signal = AbortSignal.timeout(Math.ceil(budget))
+      const answer = await fetchImpl(`http://127.0.0.1:${port}/api/health`, { signal })
+      return { ok: answer.ok, body: await answer.json().catch(() => undefined) }
+    } catch {
+      return undefined
+    }
+  }
+
+  function isOurs({ ok, body }: { ok: boolean; body: unknown }) {
+    const expected = pid()
+    return ok && expected !== undefined && v.is(serverHealth, body) && body.pid === expected && Boolean(body.static)
+  }
+}
+
+/** What the log says of a child that didn't become the server. */
+export function bootFailureMessage(
+  port: number,
+  identity: { outcome: ServerIdentityOutcome['outcome']; waitedMs?: number },
+) {
+  const seconds = Math.round((identity.waitedMs ?? 0) / 1000)
+  return {
+    exited: `child on port ${port} exited before answering /api/health`,
+    'foreign-owner': `port ${port} answered health checks from another process`,
+    ready: `child on port ${port} answered after it stopped being the current server`,
+    timeout: `child on port ${port} did not answer /api/health within ${seconds}s`,
+  }[identity.outcome]
+}

@@ -1,0 +1,58 @@
+import { createHash } from 'node:crypto'
+import type { Child } from '../../../platform/children.ts'
+
+interface LinkCommands {
+  /** The person's own Clouds may run commands here. */
+  readonly on: boolean
+  /** Servers of the person's own that may, each by its place key. */
+  readonly places?: Readonly<Record<string, boolean>>
+}
+
+/** The name of a server in the link between places: never its address, which anybody can take. */
+export const placeKey = (identity: string) => createHash('sha256').update(identity).digest('hex').slice(0, 8)
+
+/** Tells the server which of the person's other places may run commands on this computer now. */
+export function createLinkCommandsFact({
+  server,
+  log,
+}: {
+  server: () => Child | undefined
+  log: (line: string) => void
+}) {
+  let fact: LinkCommands = { on: false }
+  let sent: { child: Child; text: string } | undefined
+
+  return {
+    observe(summary: unknown) {
+      fact = readSummary(summary)
+      send()
+    },
+    serverStarted() {
+      sent = undefined
+      send()
+    },
+  }
+
+  function send() {
+    const child = server()
+    if (!child) return
+    const message = { type: 'marlzelk:link-commands', ...fact }
+    const text = JSON.stringify(message)
+    if (sent?.child === child && sent.text === text) return
+    try {
+      child.post(message)
+      sent = { child, text }
+    } catch (error) {
+      log(`link commands fact sync failed: ${(error as Error).message}`)
+    }
+  }
+}
+
+function readSummary(summary: unknown): LinkCommands {
+  const { paused, terminal, serverCommands } = { ...(summary as Record<string, unknown> | undefined) }
+  if (paused === true) return { on: false }
+  const on = terminal === true
+  const servers = (Array.isArray(serverCommands) ? serverCommands : []).filter((id) => typeof id === 'string' && id)
+  if (servers.length === 0) return { on }
+  return { on, places: { cloud: on, ...Object.fromEntries(servers.map((id) => [`s${placeKey(id)}`, true])) } }
+}

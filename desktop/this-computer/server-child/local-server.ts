@@ -1,0 +1,24 @@
+import type { Child } from '../../../platform/children.ts'
+
+/** The ports that this app's server uses, in this order. Each is an origin, with page storage of its own. */
+export const DESKTOP_PORTS = [8799, 18799, 28799] as const
+
+/** What the desktop knows of its server now: one record for the launch, changed by the launcher and the supervisor. */
+export interface LocalServer {
+  port: number
+  ready: boolean
+  /** The ready child. */
+  proc: Child | undefined
+  /** Whether every port was taken by somebody else at the last launch-time start. */
+  conflictOnly: boolean
+  /** Whether a child that was told to stop still lives: nothing may start beside it. */
+  stuck: boolean
+}
+
+export const createLocalServer = ({ packaged }: { packaged: boolean }): LocalServer => ({
+  port: DESKTOP_PORTS[0],
+  ready: !packaged,
+  proc: undefined,
+  conflictOnly: false,
+  stuck: false,
+})

@@ -1,0 +1,29 @@
+import { subscribe } from 'node:diagnostics_channel'
+import type { Server } from 'node:net'
+import type { Child } from '../../../platform/children.ts'
+
+// Loaded before anything listens, so that no port of this process is missed.
+const ports = new Set<number>()
+let target: Child | undefined
+
+subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
+  const address = (notice as { server: Server }).server.address()
+  if (!address || typeof address === 'string' || ports.has(address.port)) return
+  ports.add(address.port)
+  report()
+})
+
+/** Tells this server, and from now on no other, which ports the app listens on: it keeps its bots' browsers off them. */
+export function reportOwnListeners(child: Child, more: readonly number[] = []) {
+  for (const port of more) ports.add(port)
+  target = child
+  report()
+}
+
+function report() {
+  try {
+    target?.post({ type: 'marlzelk:own-listeners', ports: [...ports] })
+  } catch {
+    // The next child gets the whole list.
+  }
+}

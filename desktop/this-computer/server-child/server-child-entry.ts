@@ -1,0 +1,26 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathChangesEachLaunch } from '../../ground/compile-cache-folder.js'
+
+export interface ServerChildLaunch {
+  readonly entry: string
+  readonly compileCacheDir: string | null
+}
+
+/** Which file the server starts from, and where it may keep its compiled modules. */
+export function serverChildLaunch({
+  resourcesPath,
+  userData,
+  env = process.env,
+  exists = existsSync,
+}: {
+  resourcesPath: string
+  userData: string
+  env?: NodeJS.ProcessEnv
+  exists?: (path: string) => boolean
+}): ServerChildLaunch {
+  const bootstrap = join(resourcesPath, 'server', 'desktop-entry.ts')
+  if (!exists(bootstrap)) return { entry: join(resourcesPath, 'server', 'index.ts'), compileCacheDir: null }
+  const cache = pathChangesEachLaunch(resourcesPath, env) ? null : join(userData, 'server-compile-cache')
+  return { entry: bootstrap, compileCacheDir: cache }
+}
