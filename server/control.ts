@@ -3,7 +3,7 @@ import { appendFileSync, readFileSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import * as v from 'valibot'
-import type { Caller, Incoming } from './http.ts'
+import type { Caller, Incoming } from './incoming.ts'
 
 /** What happens to some requests, in place of a polite answer. */
 const wishForm = v.object({

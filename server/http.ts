@@ -5,6 +5,9 @@ import * as v from 'valibot'
 import type { Clock } from './clock.ts'
 import { wait } from './clock.ts'
 import type { Control, Wish } from './control.ts'
+import { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
+
+export { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
 
 /**
  * The frame of every server on this side. A route is a row, and each area has a file of rows:
@@ -33,15 +36,6 @@ export function row<const Body extends BodyForm = undefined>(given: {
   return given as Row
 }
 
-/** `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service. */
-export type Role = 'owner' | 'member' | 'guest' | 'device'
-export interface Caller {
-  readonly role: Role | 'nobody'
-  /** The session or device that signed the request. */
-  readonly id?: string
-}
-export const NOBODY: Caller = { role: 'nobody' }
-
 type BodyForm = v.GenericSchema | 'bytes' | undefined
 type Read<Body> = Body extends v.GenericSchema ? v.InferOutput<Body> : Body extends 'bytes' ? Buffer : undefined
 
@@ -61,15 +55,6 @@ export interface Asked<Body = undefined> {
   readonly body: Read<Body>
   readonly caller: Caller
   /** Fires when nobody waits for the answer any more. */
-  readonly gone: AbortSignal
-}
-
-/** A request, wherever it comes from: a socket, or a test's own network. */
-export interface Incoming {
-  readonly method: string
-  readonly url: string
-  readonly headers: IncomingHttpHeaders
-  readonly body: AsyncIterable<Uint8Array>
   readonly gone: AbortSignal
 }
 

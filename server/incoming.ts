@@ -1,0 +1,19 @@
+import type { IncomingHttpHeaders } from 'node:http'
+
+/** `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service. */
+export type Role = 'owner' | 'member' | 'guest' | 'device'
+export interface Caller {
+  readonly role: Role | 'nobody'
+  /** The session or device that signed the request. */
+  readonly id?: string
+}
+export const NOBODY: Caller = { role: 'nobody' }
+
+/** A request, wherever it comes from: a socket, or a test's own network. */
+export interface Incoming {
+  readonly method: string
+  readonly url: string
+  readonly headers: IncomingHttpHeaders
+  readonly body: AsyncIterable<Uint8Array>
+  readonly gone: AbortSignal
+}
