@@ -6,26 +6,28 @@ import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import { createNewBotThere, installNewBotThere } from '../places/switching/new-bot-there.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
 
 /** "New bot" for another place: the window goes there first. */
 export function wireNewBotThere({
   shell,
   places,
-  placeSwitch,
+  goTo,
+  turn,
   mainWindow: { current, localOrigin },
   senders,
   t,
 }: {
   shell: Shell
   places: SavedPlaces
-  placeSwitch: ReturnType<typeof wirePlaces>
+  goTo: (id: string) => Promise<unknown>
+  /** Counts the person's clicks on places. */
+  turn: () => number
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: PageClasses
   t: NativeText
 }) {
   const there = createNewBotThere({
-    open: placeSwitch.goTo,
+    open: goTo,
     shown: () => (current()?.page.loading() ? undefined : current()?.page.url()),
     send: (channel, ...values) => current()?.page.send(channel, ...values),
     waking: (url) => url === localOrigin() + HOME_SCREEN_PATH,
@@ -36,7 +38,7 @@ export function wireNewBotThere({
     saved: () => places.current().environments,
     cloudOrigin: () => undefined,
     inPlace: async () => undefined,
-    turn: placeSwitch.clicks.turn,
+    turn,
     there,
     t,
   })

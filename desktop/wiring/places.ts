@@ -2,6 +2,7 @@ import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
+import { createBootFolder } from '../app/launch/boot-folder.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { jsonFile } from '../ground/json-file.ts'
@@ -30,6 +31,7 @@ import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
+import { wireNewBotThere } from './new-bot-there.ts'
 import type { wireSenders } from './senders.ts'
 import { wireWorkspaces } from './workspaces.ts'
 
@@ -148,6 +150,16 @@ export function wirePlaces(needs: Needs) {
     t,
   })
 
+  const newBot = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
+  const bootFolder = createBootFolder({
+    ...needs,
+    workspace: workspaces.last,
+    startServer: localServer.start,
+    hasStuckServer: () => server.stuck,
+    isQuitting: () => launch.quitting,
+    quit: life.quit,
+  })
+
   const homeAlone = createHomeAlone({ places, cloudHome: () => undefined, workspaces: workspaces.listed.offered })
   installPageLines({
     hub,
@@ -196,7 +208,8 @@ export function wirePlaces(needs: Needs) {
 
   return {
     openFirst,
-    lastWorkspace: workspaces.last,
+    bootFolder,
+    watch: newBot.watch,
     goTo,
     toThisComputer,
     comeBack,

@@ -1,0 +1,30 @@
+import type { Ground } from './ground.ts'
+import { wireMenus } from './menus.ts'
+import { wireNative } from './native.ts'
+import type { wirePlaces } from './places.ts'
+import { wirePreferences } from './preferences.ts'
+import type { wireSenders } from './senders.ts'
+import type { wireThisComputer } from './this-computer.ts'
+import type { wireWindow } from './window.ts'
+
+/** What people expect of an app beside its window: tray, menus, notes, and choices that last. */
+export function wireApp(
+  needs: Ground &
+    ReturnType<typeof wireThisComputer> &
+    ReturnType<typeof wireWindow> & {
+      placeSwitch: ReturnType<typeof wirePlaces>
+      senders: ReturnType<typeof wireSenders>
+    },
+) {
+  const { mainWindow, startupScreen, links, senders } = needs
+  const native = wireNative({
+    ...needs,
+    mainWindow: mainWindow.current,
+    localOrHome: senders.localOrHome,
+    reveal: links.reveal,
+    windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
+    menuChanged: () => menu.refresh(),
+  })
+  const menu = wireMenus({ ...needs, loginItem: native.loginItem })
+  return { native, menu, ...wirePreferences({ ...needs, native, menu }) }
+}

@@ -1,0 +1,23 @@
+import { setLocalOrigin } from '../pages/senders/local-origin.ts'
+import { wireCredentials } from './credentials.ts'
+import type { Ground } from './ground.ts'
+import { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+
+/** This computer's own server, and the keys that it is given. */
+export function wireThisComputer({
+  mainWindow,
+  ...ground
+}: Ground & { mainWindow: () => ReturnType<typeof wireMainWindow> }) {
+  const credentials = wireCredentials({ ...ground, relaunch: () => mainWindow().relaunch() })
+  const localServer = wireLocalServer({
+    ...ground,
+    credentials,
+    whenReady: [
+      // A later start may land on another port than the first.
+      { name: 'local origin', run: () => setLocalOrigin(mainWindow().localOrigin()) },
+      { name: 'windows without a server', run: () => mainWindow().recover() },
+    ],
+  })
+  return { credentials, localServer }
+}

@@ -1,0 +1,38 @@
+import type { AppWindow } from '../../platform/windows.ts'
+import type { Launching } from '../app/launch/begin-launch.ts'
+import type { Ground } from './ground.ts'
+import { wireLinks } from './links.ts'
+import { wireMainWindow } from './main-window.ts'
+import { wireStartupScreen } from './startup-screen.ts'
+
+/** What the person sees of a launch: the startup screen, the main window behind it, and the links that a start brings. */
+export function wireWindow({
+  launching,
+  openThisComputer,
+  pageStopped,
+  watch,
+  ...ground
+}: Ground & {
+  launching: Launching
+  /** Takes the window back to this computer. */
+  openThisComputer: () => void
+  /** A page came to rest in the window. */
+  pageStopped: () => void
+  /** Other areas' share in each new window. */
+  watch: (window: AppWindow) => void
+}) {
+  const startupScreen = wireStartupScreen(ground)
+  const mainWindow = wireMainWindow({
+    ...ground,
+    startupScreen: startupScreen.current,
+    softwareRendering: launching.softwareRendering,
+    pageStopped() {
+      links.deliver()
+      pageStopped()
+    },
+    openThisComputer,
+    watch,
+  })
+  const links = wireLinks({ ...ground, launching, mainWindow })
+  return { startupScreen, mainWindow, links }
+}
