@@ -5,6 +5,7 @@ import type { Box, Size } from '../../geometry.ts'
 import type { WindowState } from '../../windows.ts'
 import { colourOf } from './colour.ts'
 import type { Display } from './display.ts'
+import { relayDrops } from './drops.ts'
 import { roundCorners } from './rounded.ts'
 import { introduce, type Looks, setSizes, setTitle } from './window-hints.ts'
 import type { WindowManager } from './window-manager.ts'
@@ -98,7 +99,7 @@ export function createNativeWindow({
 
   open()
   introduce(display, id, options)
-  const off = display.on(id, hear)
+  const offs = [relayDrops(display, id), display.on(id, hear)]
 
   return {
     id,
@@ -283,7 +284,7 @@ export function createNativeWindow({
 
   function end() {
     gone = true
-    off()
+    for (const off of offs) off()
     if (colormap) X.FreeColormap(colormap)
     events.emit('gone', undefined)
   }
