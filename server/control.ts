@@ -66,6 +66,20 @@ export function readControl(dataDir: string) {
   return v.parse(stateForm, given)
 }
 
+/** One request, as the record keeps it: its secrets are marks. */
+export interface AskedEntry {
+  readonly kind: 'request'
+  readonly at: number
+  readonly method: string
+  readonly url: string
+  readonly headers: Readonly<{ [name: string]: string }>
+  readonly who: Caller['role']
+  /** The session or device that signed it. */
+  readonly id?: string
+  readonly wish?: Wish
+  readonly power?: string
+}
+
 export type Record = (kind: 'environment' | 'request' | 'message', detail: object) => void
 
 export function createRecord(dataDir: string): Record {
@@ -94,9 +108,13 @@ export function createControl({ dataDir, now }: { dataDir: string; now: () => nu
       }
       return found
     },
-    asked({ method, url, headers }: Pick<Incoming, 'method' | 'url' | 'headers'>, { role, id }: Caller, wish?: Wish) {
+    asked(
+      { method, url, headers }: Pick<Incoming, 'method' | 'url' | 'headers'>,
+      { role, id }: Caller,
+      more: { wish?: Wish | undefined; power?: string | undefined } = {},
+    ) {
       const detail = { at: now(), method, url: withoutSecrets(url), headers: masked(headers), who: role, id }
-      record('request', { ...detail, ...(wish && { wish }) })
+      record('request', { ...detail, ...more })
     },
   }
 }

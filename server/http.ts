@@ -106,13 +106,15 @@ export interface HandlerNeeds {
   identify(request: Incoming): Caller | Answer
   readonly control: Control
   readonly clock: Clock
+  /** The machine under it, which may have to wake before anybody reads a request. */
+  readonly power?: { state(): string; meet(headers: IncomingHttpHeaders): Promise<Answer | undefined> } | undefined
   /** For the wish of a server that starts again in the middle of its work. */
   restart(): void
 }
 export type Handler = (request: Incoming) => Promise<Answer>
 
 /** Answers requests by the rows, unless a test wishes otherwise. */
-export function createHandler({ rows, identify, control, clock, restart }: HandlerNeeds): Handler {
+export function createHandler({ rows, identify, control, clock, power, restart }: HandlerNeeds): Handler {
   const find = routes(rows)
 
   return async (request) => {
@@ -120,8 +122,10 @@ export function createHandler({ rows, identify, control, clock, restart }: Handl
     const caller = signed instanceof Answer ? NOBODY : signed
     const url = URL.parse(request.url, 'http://server') ?? new URL('http://server/')
     const wish = control.wishFor(`${request.method} ${url.pathname}`)
-    control.asked(request, caller, wish)
+    control.asked(request, caller, { wish, power: power?.state() })
 
+    const asleep = await power?.meet(request.headers)
+    if (asleep) return asleep
     if (wish?.after) await wait(clock, wish.after)
     if (wish?.kill) process.kill(wish.kill, 'SIGKILL')
     const instead = wish && (await inPlaceOf(wish, request.gone))

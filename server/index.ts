@@ -6,6 +6,7 @@ import { createControl, readControl } from './control.ts'
 import { listen } from './listen.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
+import { realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
 
 /** This computer's server, as the desktop starts it: a process of its own on a data folder that nobody else has. */
@@ -20,7 +21,7 @@ if (exitCode !== undefined) process.exit(exitCode)
 
 const clock = realClock
 const control = createControl({ dataDir, now: clock.now })
-const owner = createOwner()
+const owner = createOwner({ byHand: !process.connected })
 control.record('environment', { env, pid: process.pid })
 
 const hear = () =>
@@ -38,7 +39,7 @@ process.on('SIGTERM', () => {
   process.exit(0)
 })
 
-const handle = await openPlace({
+const place = await openPlace({
   kind: 'computer',
   dataDir,
   version: env.KIV_APP_VERSION,
@@ -46,14 +47,17 @@ const handle = await openPlace({
   owner,
   control,
   clock,
+  random: realRandom,
+  runsFile: env.KIV_WORLD_RUNS,
   origin,
   restart: () => process.exit(1),
 })
 if (!neverListen)
   setTimeout(async () => {
     try {
-      await listen(handle, { host: '127.0.0.1', port }, acceptSocket({ origin, control }))
+      await listen(place.handle, { host: '127.0.0.1', port }, acceptSocket({ origin, control }))
       console.log(`marlzelk server on ${origin()}`)
+      place.begin()
     } catch (error) {
       console.error((error as Error).message)
       process.exit(1)

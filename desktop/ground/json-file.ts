@@ -10,7 +10,7 @@ export interface JsonFile {
 
 interface Files {
   readText(path: string): string
-  writeText(path: string, text: string, mode: number): void
+  writeText(path: string, text: string | Uint8Array, mode: number): void
   rename(from: string, to: string): void
   remove(path: string): void
 }
@@ -33,8 +33,8 @@ export function jsonFile(path: string, files: Files = realFiles): JsonFile {
   }
 }
 
-/** Puts a text in the place of a file at one stroke, or leaves the old one as it was and fails. */
-export function replaceFile(path: string, text: string, files: Files = realFiles) {
+/** Puts a text or bytes in the place of a file at one stroke, or leaves the old one as it was and fails. */
+export function replaceFile(path: string, text: string | Uint8Array, files: Files = realFiles) {
   const temporary = `${path}.${process.pid}.tmp`
   try {
     files.writeText(temporary, text, 0o600)

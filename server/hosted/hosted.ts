@@ -1,6 +1,8 @@
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
 import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
+import type { Machine } from '../machine.ts'
+import type { Random } from '../random.ts'
 
 /** The hosted service: it knows the person's account and runs their Clouds. */
 export interface Hosted {
@@ -8,6 +10,12 @@ export interface Hosted {
   readonly dataDir: string
   readonly control: Control
   readonly clock: Clock
+  readonly random: Random
+  /** The Clouds that it runs, teams' too. */
+  readonly machines: {
+    all(): readonly Machine[]
+    add(name: string, kind: Machine['kind']): Promise<Machine>
+  }
   origin(): string
 }
 

@@ -1,12 +1,11 @@
-import { randomUUID } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** By which a desktop knows this folder's server again, under whatever address. Made once. */
-export function environmentId(dataDir: string): string {
+export function environmentId(dataDir: string, newId: () => string): string {
   const path = join(dataDir, 'environment-id')
   try {
-    writeFileSync(path, randomUUID(), { flag: 'wx', mode: 0o600 })
+    writeFileSync(path, newId(), { flag: 'wx', mode: 0o600 })
   } catch {
     // It has one.
   }

@@ -1,12 +1,21 @@
+import { appendFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
-import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
-import type { createOwner } from './owner.ts'
+import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
+import type { Random } from '../random.ts'
+import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
+import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
+import { environmentId } from './environment-id.ts'
+import type { Owner } from './owner.ts'
+import { createPower } from './power.ts'
+import { createSessions, sessionCaller } from './sessions.ts'
+import { createTurns } from './turns.ts'
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
 export type PlaceKind = 'computer' | 'cloud' | 'team' | 'server'
 
-export interface Place {
+export interface PlaceNeeds {
   readonly kind: PlaceKind
   readonly dataDir: string
   /** What people call it; the machine's own name when nobody gave it one. */
@@ -14,20 +23,113 @@ export interface Place {
   readonly version?: string | undefined
   readonly control: Control
   readonly clock: Clock
-  /** This computer's own owner, by the desktop's header. */
-  readonly owner?: ReturnType<typeof createOwner> | undefined
+  readonly random: Random
+  /** Where it answers. Asked for with each request, since a port may only be known once it listens. */
+  origin(): string
+  /** Knows this computer's own owner by the desktop's header. */
+  readonly owner?: Owner | undefined
+  /** How long a Cloud's machine takes to wake. */
+  readonly wakesMs?: number | undefined
   /** The launch of the desktop that started this server. */
   readonly launchId?: string | undefined
+  /** The record of all runs of automations that the places of a world share. */
+  readonly runsFile?: string | undefined
+  restart(): void
 }
 
-export async function openPlace(place: Place & { origin(): string; restart(): void }) {
-  const { owner, origin, control, clock, restart } = place
+/** Opens a data folder and all that lives in it. Nothing runs there before `begin`. */
+export async function openPlace(needs: PlaceNeeds) {
+  const place = furnish(needs)
+  const { sessions, turns, automations, workspace } = place
   const rows = await rowsIn(new URL('rows/', import.meta.url), place)
-  return createHandler({ rows, identify, control, clock, restart })
+  const power = createPower({ ...needs, slept: rest, woke: begin })
 
-  function identify({ headers }: Incoming): Caller {
+  return {
+    ...place,
+    power,
+    handle: createHandler({ ...needs, rows, power, identify }),
+    begin,
+    /** Stops where it is, as a killed server does. The next one on this folder goes on from there. */
+    close() {
+      rest()
+      workspace.close()
+    },
+  }
+
+  function begin() {
+    turns.begin()
+    automations.begin()
+  }
+
+  function rest() {
+    turns.rest()
+    automations.rest()
+  }
+
+  function identify({ headers }: Incoming): Caller | Answer {
+    const { owner, origin } = needs
     // Another site's page asks for nobody, whatever its browser sends along.
-    if (headers.origin && headers.origin !== origin()) return NOBODY
-    return owner?.asks(headers) ? { role: 'owner' } : NOBODY
+    const ownPage = !headers.origin || headers.origin === origin()
+    const session = sessionCaller(sessions, { headers, port: Number(new URL(origin()).port), ownPage })
+    if (session === 'ended') return refused(401, 'this sign-in has ended')
+    return session ?? (ownPage && owner?.asks(headers) ? { role: 'owner' } : NOBODY)
+  }
+}
+
+/** Nobody comes to an empty place. */
+function welcome({ bots, chats }: Workspace) {
+  const { id, threadId, name } = bots.add({
+    name: 'Zelk',
+    title: 'Chief of staff',
+    chiefOfStaff: true,
+    defaultBot: true,
+  })
+  chats.open({ threadId, title: name, bot: id })
+}
+
+/** A line of the record that the places of a world share. "started" is written before anything runs. */
+export interface RunEntry {
+  readonly what: 'started' | 'ended'
+  readonly automation: string
+  readonly run: string
+  readonly due?: number
+  readonly place: { readonly environmentId: string; readonly name: string }
+  readonly at: number
+}
+
+/** What the rows of a place stand on. */
+export type Place = ReturnType<typeof furnish>
+
+function furnish(needs: PlaceNeeds) {
+  const { dataDir, clock, random, control, runsFile, name = hostname() } = needs
+  const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk }
+  const workspace = openWorkspace({ dataDir, ...own })
+  if (!workspace.bots.all().length) welcome(workspace)
+  const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
+  const sessions = createSessions({ store: workspace.store, clock, random })
+  const turns = createTurns({
+    workspace,
+    clock,
+    ended(run) {
+      automations.ended(run.automation, run.id, 'done')
+      tell('ended', { automation: run.automation, run: run.id })
+    },
+  })
+  const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
+  return { ...needs, name, identity, workspace, sessions, turns, automations }
+
+  function start({ id, botId, title, prompt }: Automation, run: Run) {
+    tell('started', { automation: id, run: run.id, due: run.due })
+    const threadId = `run-${run.id}`
+    workspace.chats.open({ threadId, title, bot: botId })
+    workspace.chats.mark(threadId, { routineRunId: run.id })
+    const { id: to } = workspace.chats.write(threadId, { id: run.id, kind: 'text', role: 'user', text: prompt })
+    turns.answer({ threadId, to, text: prompt, run: { automation: id, id: run.id } })
+  }
+
+  function tell(what: RunEntry['what'], about: Pick<RunEntry, 'automation' | 'run' | 'due'>) {
+    if (!runsFile) return
+    const line: RunEntry = { what, ...about, place: { environmentId: identity(), name }, at: clock.now() }
+    appendFileSync(runsFile, `${JSON.stringify(line)}\n`)
   }
 }

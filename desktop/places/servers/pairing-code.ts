@@ -1,7 +1,5 @@
-/** What the server's keys for scripts begin with. */
-const SCRIPT_KEY = 'kiv_session_'
-/** A word that says what it is, then 32 random bytes. */
-const CREDENTIAL = /^[a-z_]+_[\w-]{43}$/
+import { PAIRING_TOKEN, TOKEN_PREFIXES } from '../../ground/token-forms.ts'
+
 /** Without the digits and letters that are easily taken for each other. */
 const CODE = /^[2-9A-HJ-NP-Z]{12}$/
 
@@ -18,8 +16,8 @@ export type PairingCode =
 export function readPairingCode(given: string): PairingCode {
   const text = given.trim()
   if (!text) return { code: null, credential: null }
-  if (text.startsWith(SCRIPT_KEY)) return { problem: 'scriptKey' }
-  if (CREDENTIAL.test(text)) return { code: null, credential: text }
+  if (text.startsWith(TOKEN_PREFIXES.session)) return { problem: 'scriptKey' }
+  if (PAIRING_TOKEN.test(text)) return { code: null, credential: text }
 
   const digits = text.replace(/[\s-]/g, '')
   if (/^\d{8}$/.test(digits)) return { problem: 'emailCode' }

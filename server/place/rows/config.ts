@@ -1,22 +1,34 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import * as v from 'valibot'
 import { type Rows, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
-export const rows: Rows<Place> = ({ dataDir }) => {
-  const config = () => JSON.parse(readOr(join(dataDir, 'config.json'), '{}'))
+/** What the places of a person can do together; the app asks before it offers any of it. */
+const FEATURES = { allPlaces: false, placesWorkTogether: false, moveBetweenPlaces: false }
+
+const change = v.looseObject({
+  profile: v.optional(
+    v.partial(v.object({ name: v.string(), email: v.string(), aboutMe: v.string(), avatarUrl: v.string() })),
+  ),
+  language: v.optional(v.string()),
+  onboarding: v.optional(v.looseObject({ completedAt: v.optional(v.string()), version: v.optional(v.number()) })),
+})
+
+export const rows: Rows<Place> = ({ workspace: { settings } }) => {
+  const config = () => ({ profile: {}, ...settings.read(), features: FEATURES })
   return [
     row({ at: 'GET /api/config', who: ['owner'], answer: config }),
+    row({
+      at: 'PATCH /api/config',
+      who: ['owner'],
+      body: change,
+      answer({ body }) {
+        const { profile = {} } = settings.read() as { profile?: object }
+        settings.change({ ...body, ...(body.profile && { profile: { ...profile, ...body.profile } }) })
+        return config()
+      },
+    }),
     // The desktop stores the keys that it sends; nothing here calls a provider with them.
     row({ at: 'PUT /api/config', who: ['owner'], answer: () => ({ ok: true }) }),
     row({ at: 'POST /api/config/reload', who: ['owner'], answer: () => ({ ok: true, config: config() }) }),
   ]
-}
-
-function readOr(path: string, missing: string): string {
-  try {
-    return readFileSync(path, 'utf8')
-  } catch {
-    return missing
-  }
 }

@@ -1,21 +1,61 @@
-import { hostname } from 'node:os'
+import * as v from 'valibot'
 import { type Rows, row } from '../../http.ts'
-import { environmentId } from '../environment-id.ts'
 import type { Place } from '../place.ts'
 
-export const rows: Rows<Place> = ({ dataDir, name, version, control }) => [
-  row({
-    at: 'GET /api/health',
-    who: 'anybody',
-    answer: () => ({ app: 'marlzelk', pid: control.state().pid ?? process.pid, static: true }),
-  }),
-  row({
-    at: 'GET /.well-known/marlzelk/environment',
-    who: 'anybody',
-    answer: () => ({
-      environmentId: control.state().identity ?? environmentId(dataDir),
-      label: name ?? hostname(),
-      version,
+/** The one engine that every place has; it answers without a key. */
+const BUILT_IN = {
+  instanceId: 'built-in',
+  displayName: 'Built-in',
+  driverKind: 'builtIn',
+  access: 'custom',
+  snapshot: { state: 'available', authenticated: true, freeFallback: false },
+}
+export const hasModel = ({ instanceId }: { instanceId: string }) => instanceId === BUILT_IN.instanceId
+
+const text = v.pipe(v.string(), v.maxLength(120))
+const neighbours = v.strictObject({
+  v: v.literal(1),
+  self: v.strictObject({ name: text, kind: text }),
+  places: v.pipe(
+    v.array(
+      v.strictObject({
+        name: text,
+        kind: v.picklist(['computer', 'cloud', 'server', 'team']),
+        bots: v.array(text),
+        seen: v.optional(v.number()),
+        away: v.optional(v.literal(true)),
+      }),
+    ),
+    v.maxLength(20),
+  ),
+})
+
+/** Who this place is, how it is, and what it can run. */
+export const rows: Rows<Place> = ({ name, version, identity, control, workspace: { chats, store } }) => {
+  const elsewhere = store.records<{ id: string }>('elsewhere')
+
+  return [
+    row({
+      at: 'GET /api/health',
+      who: 'anybody',
+      answer: () => ({ app: 'marlzelk', pid: control.state().pid ?? process.pid, static: true }),
     }),
-  }),
-]
+    row({
+      at: 'GET /.well-known/marlzelk/environment',
+      who: 'anybody',
+      answer: () => ({ environmentId: identity(), label: name, version, capabilities: {} }),
+    }),
+    row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
+    row({
+      at: 'GET /api/inbox/count',
+      who: ['owner', 'member'],
+      answer: () => ({ count: chats.all().filter(({ task }) => task.unread && !task.archivedAt).length }),
+    }),
+    row({
+      at: 'PUT /api/places/elsewhere',
+      who: ['owner'],
+      body: neighbours,
+      answer: ({ body }) => void elsewhere.put({ id: 'all', ...body }),
+    }),
+  ]
+}

@@ -1,0 +1,18 @@
+/**
+ * How the system's secrets begin, so that each is known for what it is: the app and the servers that it talks to agree
+ * on these alone. Random characters follow.
+ */
+export const TOKEN_PREFIXES = {
+  /** A signed-in window or program at a place. */
+  session: 'kiv_session_',
+  /** What a QR code carries to a place in place of a code to type. */
+  pairing: 'kiv_pairing_',
+  /** A computer that is signed in to the hosted service. */
+  device: 'kiv_',
+} as const
+
+/** 32 random bytes, as most of them end. */
+const SECRET = '[A-Za-z0-9_-]{43}'
+export const SESSION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.session}[A-Za-z0-9_-]{8,256}$`)
+export const PAIRING_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pairing}${SECRET}$`)
+export const DEVICE_TOKEN = new RegExp(`^${TOKEN_PREFIXES.device}${SECRET}$`)

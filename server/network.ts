@@ -1,0 +1,40 @@
+import type { IncomingHttpHeaders } from 'node:http'
+import { Readable } from 'node:stream'
+import type { Handler } from './http.ts'
+
+/** Asks a server without a socket, for a world whose time is made up. Answers as `fetch` does, and fails as it does. */
+export const fetchFrom =
+  (handlerOf: (origin: string) => Handler | undefined): typeof fetch =>
+  async (input, init) => {
+    const request = new Request(input, init)
+    const { origin, pathname, search } = new URL(request.url)
+    const handle = handlerOf(origin)
+    if (!handle) throw new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } })
+    // Taken as given: a Request leaves out some headers that a program may send.
+    const headers: IncomingHttpHeaders = Object.fromEntries([...request.headers, ...new Headers(init?.headers)])
+    const body = request.body ?? Readable.from([])
+    const gone = new AbortController()
+    const called = Promise.withResolvers<never>()
+    request.signal.addEventListener('abort', () => {
+      gone.abort()
+      called.reject(request.signal.reason)
+    })
+    const asked = { method: request.method, url: pathname + search, headers, body, gone: gone.signal }
+    const answer = await Promise.race([handle(asked), called.promise])
+    const { status, fate } = answer
+    if (fate === 'lost' || (status >= 300 && status < 400 && init?.redirect !== 'manual'))
+      throw new TypeError('fetch failed', { cause: { code: fate === 'lost' ? 'ECONNRESET' : 'redirect' } })
+
+    const bytes =
+      answer.body instanceof Readable ? Buffer.concat(await answer.body.toArray()) : Buffer.from(answer.body)
+    const half = new ReadableStream({
+      start(stream) {
+        stream.enqueue(bytes.subarray(0, bytes.length / 2))
+      },
+      pull: (stream) => stream.error(new TypeError('terminated')),
+    })
+    const given = Object.entries(answer.headers).flatMap(([name, value]) =>
+      [value].flat().map((one): [string, string] => [name, one]),
+    )
+    return new Response(fate === 'cut' ? half : bytes, { status, headers: given })
+  }

@@ -1,0 +1,65 @@
+import * as v from 'valibot'
+import { type Rows, refused, row } from '../../http.ts'
+import type { AutomationKind } from '../../workspace/automations.ts'
+import type { Place } from '../place.ts'
+
+const SHORTEST_MS = 1000
+const routine = v.object({
+  id: v.optional(v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))),
+  botId: v.string(),
+  title: v.pipe(v.string(), v.nonEmpty(), v.maxLength(120)),
+  prompt: v.pipe(v.string(), v.nonEmpty()),
+  /** Milliseconds from one run to the next. */
+  every: v.pipe(v.number(), v.minValue(SHORTEST_MS)),
+  enabled: v.optional(v.boolean(), true),
+})
+const SHOWN_RUNS = 20
+
+export const rows: Rows<Place> = ({ automations, workspace: { bots } }) => {
+  const all = (kind: AutomationKind) => automations.all().filter(({ id }) => id.startsWith(`${kind}:`))
+  const turned = (kind: AutomationKind, id = '', enabled = true) =>
+    automations.turn(`${kind}:${id}`, enabled) ?? refused(404, 'there is no such automation')
+  const enabled = v.object({ enabled: v.boolean() })
+
+  return [
+    row({
+      at: 'GET /api/routines',
+      who: ['owner'],
+      answer: () => ({
+        routines: all('routine').map((one) => ({ ...one, runs: automations.runs(one.id, SHOWN_RUNS) })),
+      }),
+    }),
+    row({
+      at: 'POST /api/routines',
+      who: ['owner'],
+      body: routine,
+      answer: ({ body }) =>
+        bots.get(body.botId) ? automations.add('routine', body) : refused(404, 'there is no such bot'),
+    }),
+    row({
+      at: 'PATCH /api/routines/:id',
+      who: ['owner'],
+      body: enabled,
+      answer: ({ path, body }) => turned('routine', path.id, body.enabled),
+    }),
+    row({
+      at: 'PATCH /api/webhooks/:id',
+      who: ['owner'],
+      body: enabled,
+      answer: ({ path, body }) => turned('webhook', path.id, body.enabled),
+    }),
+    row({
+      at: 'PATCH /api/app-triggers/:id',
+      who: ['owner'],
+      body: enabled,
+      answer: ({ path, body }) => turned('app-event', path.id, body.enabled),
+    }),
+    // A call is on while it has a next time, which this works out.
+    row({ at: 'PATCH /api/calendar-calls/:id', who: ['owner'], answer: ({ path }) => turned('call', path.id) }),
+    row({
+      at: 'GET /api/webhooks',
+      who: ['owner'],
+      answer: () => ({ webhooks: all('webhook').map(({ botId, enabled }) => ({ botId, enabled })) }),
+    }),
+  ]
+}

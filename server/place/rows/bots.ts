@@ -1,0 +1,83 @@
+import * as v from 'valibot'
+import { type Rows, refused, row } from '../../http.ts'
+import type { Bot } from '../../workspace/bots.ts'
+import type { Place } from '../place.ts'
+import { hasModel } from './identity.ts'
+
+const model = v.looseObject({ instanceId: v.string(), model: v.optional(v.string()) })
+const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
+/** What only this request says; all else is the bot's. */
+const asked = {
+  useDefaults: v.optional(v.boolean()),
+  requireAvailableModel: v.optional(v.boolean()),
+  modelSelection: v.nullish(model),
+}
+const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
+
+export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns }) => {
+  const lacksModel = (given: {
+    modelSelection?: v.InferOutput<typeof model> | null
+    requireAvailableModel?: boolean
+  }) => given.requireAvailableModel && given.modelSelection && !hasModel(given.modelSelection)
+  const noModel = () => refused(400, 'this place doesn’t have that model')
+
+  return [
+    row({
+      at: 'GET /api/bots',
+      who: ['owner', 'member'],
+      answer({ query }) {
+        const messages = Math.min(Number(query.get('messages')) || 0, 50)
+        const threads = Map.groupBy(chats.all(), ({ bot }) => bot)
+        const listed = (bot: Bot) => {
+          const tasks = (threads.get(bot.id) ?? []).map(({ id, task }) => ({
+            threadId: id,
+            ...task,
+            busy: turns.isBusy(id),
+          }))
+          return {
+            ...bot,
+            busy: tasks.some(({ busy }) => busy),
+            unread: tasks.some(({ unread }) => unread),
+            tasks,
+            ...(messages > 0 && { messages: chats.shown(bot.threadId, messages) }),
+          }
+        }
+        const sections = new Set(bots.all().flatMap(({ section }) => (typeof section === 'string' ? section : [])))
+        return {
+          bots: bots.all().map(listed),
+          groups: rooms.all(),
+          sections: [...sections],
+          together: { newBot: true },
+        }
+      },
+    }),
+    row({
+      at: 'POST /api/bots',
+      who: ['owner'],
+      body: v.looseObject({ ...asked, id: v.optional(id), threadId: v.optional(id), name }),
+      answer({ body: { useDefaults: _, requireAvailableModel, ...fields } }) {
+        if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
+        if (!(fields.id && bots.get(fields.id)) && bots.full())
+          return refused(409, `this workspace is limited to ${bots.all().length} bots`)
+        const bot = bots.add(fields)
+        chats.open({ threadId: bot.threadId, title: bot.name, bot: bot.id })
+        return { bot }
+      },
+    }),
+    row({
+      at: 'PATCH /api/bots/:id',
+      who: ['owner'],
+      body: v.looseObject({
+        ...asked,
+        name: v.optional(name),
+        id: v.optional(v.never()),
+        threadId: v.optional(v.never()),
+      }),
+      answer({ path, body: { useDefaults: _, requireAvailableModel, ...fields } }) {
+        if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
+        const bot = bots.change(path.id ?? '', fields)
+        return bot ? { bot } : refused(404, 'there is no such bot')
+      },
+    }),
+  ]
+}

@@ -1,0 +1,49 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../desktop/ground/json-file.ts'
+
+export interface FileNeeds {
+  readonly dataDir: string
+  newId(): string
+  diskFull(): boolean
+}
+
+/** `<name>.<ext>`, and never a way out of the folder. */
+const NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
+
+/** Pictures and files that people put beside a message. */
+export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
+  const folder = join(dataDir, 'attachments')
+  const pathOf = (name: string) => (NAME.test(name) ? join(folder, name) : undefined)
+
+  return {
+    /** Answers the name that it is kept under. */
+    save(bytes: Uint8Array, ending: string, name = `${newId()}.${ending}`): string {
+      const path = pathOf(name)
+      if (!path) throw new Error(`no name for an attachment: ${name}`)
+      if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+      replaceFile(path, bytes)
+      return name
+    },
+    read(name: string): Buffer | undefined {
+      const path = pathOf(name)
+      try {
+        return path ? readFileSync(path) : undefined
+      } catch {
+        return undefined
+      }
+    },
+    all: () =>
+      list(folder)
+        .filter((name) => NAME.test(name))
+        .map((name) => ({ name, size: statSync(join(folder, name)).size })),
+  }
+}
+
+function list(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,106 @@
+import type { Clock } from '../clock.ts'
+import type { Store } from './store.ts'
+
+export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
+
+export interface Automation {
+  /** Its kind and its own id, such as "routine:r1". */
+  readonly id: string
+  readonly botId: string
+  readonly enabled: boolean
+  readonly changedAt: number
+  readonly title: string
+  /** What the bot is told at each run. */
+  readonly prompt: string
+  /** Milliseconds from one run to the next. Only routines and calls have one. */
+  readonly every?: number
+  /** Counted from here, so that the same routine falls due at the same moments wherever it lives. */
+  readonly from?: number
+  readonly nextRunAt?: number
+}
+
+export interface Run {
+  readonly id: string
+  readonly due: number
+  readonly startedAt: number
+  readonly endedAt?: number
+  readonly outcome?: 'done' | 'failed'
+}
+
+/** What bots do by themselves, and a line for each time they did it. */
+export function createAutomations({
+  store,
+  clock,
+  newId,
+  start,
+}: {
+  store: Store
+  clock: Clock
+  newId(): string
+  /** Has the bot do it. Comes after the run was written down. */
+  start(automation: Automation, run: Run): void
+}) {
+  const automations = store.records<Automation>('automation')
+  const runs = (id: string) => store.line<Run>(`runs:${id}`)
+  let callOff = () => {}
+
+  const automation = {
+    get: automations.get,
+    all: automations.all,
+    runs: (id: string, count: number) => runs(id).newest(count),
+    add(kind: AutomationKind, { id = newId(), ...given }: Omit<Automation, 'id' | 'changedAt'> & { id?: string }) {
+      const known = automations.get(`${kind}:${id}`)
+      if (known) return known
+      const added = { ...given, id: `${kind}:${id}`, changedAt: clock.now() }
+      automations.put({ ...added, ...next(added) })
+      plan()
+      return automations.get(added.id) as Automation
+    },
+    turn(id: string, enabled: boolean) {
+      const known = automations.get(id)
+      const changed =
+        known &&
+        automations.change(id, {
+          enabled,
+          changedAt: clock.now(),
+          nextRunAt: undefined,
+          ...next({ ...known, enabled }),
+        })
+      plan()
+      return changed
+    },
+    ended(id: string, runId: string, outcome: 'done' | 'failed') {
+      const run = runs(id).get(runId)
+      if (run && !run.endedAt) runs(id).replace({ ...run, endedAt: clock.now(), outcome })
+    },
+    /** Runs what is due, now and from now on. What fell due while nobody was here runs once. */
+    begin: () => plan(),
+    rest: () => callOff(),
+  }
+  return automation
+
+  function plan() {
+    callOff()
+    const due = automations.all().flatMap(({ nextRunAt }) => nextRunAt ?? [])
+    if (due.length) callOff = clock.after(Math.max(0, Math.min(...due) - clock.now()), runDue)
+  }
+
+  function runDue() {
+    for (const one of automations.all()) {
+      if (one.nextRunAt === undefined || one.nextRunAt > clock.now()) continue
+      const run: Run = { id: newId(), due: one.nextRunAt, startedAt: clock.now() }
+      store.atOnce(() => {
+        runs(one.id).add(run)
+        automations.change(one.id, next(one))
+      })
+      start(one, run)
+    }
+    plan()
+  }
+
+  function next({ enabled, every, from = 0 }: Pick<Automation, 'enabled' | 'every' | 'from'>) {
+    if (!enabled || !every) return {}
+    return { nextRunAt: from + (Math.floor((clock.now() - from) / every) + 1) * every }
+  }
+}
+export type Automations = ReturnType<typeof createAutomations>

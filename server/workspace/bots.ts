@@ -1,0 +1,30 @@
+import type { Store } from './store.ts'
+
+/** Everything else that a bot has, such as its look and its tools, is kept and given back as it came. */
+export interface Bot {
+  readonly id: string
+  /** Its own chat. */
+  readonly threadId: string
+  readonly name: string
+  readonly createdAt: number
+  readonly [field: string]: unknown
+}
+
+export const MOST_BOTS = 50
+
+export function createBots({ store, now, newId }: { store: Store; now(): number; newId(): string }) {
+  const bots = store.records<Bot>('bot')
+
+  return {
+    get: bots.get,
+    all: bots.all,
+    full: () => bots.all().length >= MOST_BOTS,
+    /** Taken by its id: one that is there stays as it is. */
+    add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
+      bots.get(id) ?? bots.put({ ...fields, id, threadId, createdAt: now() }),
+    /** Null takes a field away. */
+    change: (id: string, fields: Readonly<Record<string, unknown>>) =>
+      bots.change(id, Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, value ?? undefined]))),
+  }
+}
+export type Bots = ReturnType<typeof createBots>

@@ -1,0 +1,102 @@
+import type { Store } from './store.ts'
+
+export interface Task {
+  readonly title: string
+  readonly updatedAt: number
+  readonly unread?: boolean
+  readonly activity?: 'working' | 'waiting-on-you'
+  readonly routineRunId?: string
+  readonly archivedAt?: number
+}
+
+/** One conversation with a bot or in a room. Its rows lie apart, so that it stays small however long it grows. */
+export interface Conversation {
+  /** Its thread. */
+  readonly id: string
+  readonly bot?: string
+  readonly room?: string
+  readonly task: Task
+  readonly settings?: Readonly<Record<string, unknown>>
+  /** The newest row on the path that is shown. An edited message begins another path. */
+  readonly leaf: string | null
+}
+
+export interface Row {
+  readonly id: string
+  readonly kind: 'text' | 'activity'
+  readonly role: 'user' | 'bot'
+  readonly text: string
+  readonly at: number
+  /** The row before it on its path. */
+  readonly parent: string | null
+  readonly attachments?: readonly string[]
+}
+
+type NewRow = Omit<Row, 'id' | 'at' | 'parent'> & { readonly id?: string | undefined }
+
+export function createChats({
+  store,
+  now,
+  newId,
+  changed,
+}: {
+  store: Store
+  now(): number
+  newId(): string
+  changed(threadId: string): void
+}) {
+  const conversations = store.records<Conversation>('conversation')
+  const rows = (threadId: string) => store.line<Row>(`chat:${threadId}`)
+
+  return {
+    get: conversations.get,
+    all: conversations.all,
+    of: (bot: string) => conversations.all().filter((one) => one.bot === bot),
+    open({ threadId, title, ...owner }: { threadId: string; title: string; bot?: string; room?: string }) {
+      const known = conversations.get(threadId)
+      return known ?? conversations.put({ id: threadId, ...owner, task: { title, updatedAt: now() }, leaf: null })
+    },
+    /** Adds a row after the newest one. A row that is there already is only answered. */
+    write: (threadId: string, row: NewRow) => add(threadId, row, conversations.get(threadId)?.leaf ?? null),
+    /** Says something else in place of a row: the conversation goes on from there, and what followed is kept. */
+    rewrite(threadId: string, instead: string, row: NewRow) {
+      const old = rows(threadId).get(instead)
+      return old && add(threadId, row, old.parent)
+    },
+    mark(threadId: string, task: Partial<Task>) {
+      const known = conversations.get(threadId)
+      if (!known) return
+      conversations.change(threadId, { task: { ...known.task, ...task } })
+      changed(threadId)
+    },
+    row: (threadId: string, id: string) => rows(threadId).get(id),
+    /** The newest rows of the shown path, oldest first; those before a row when one is named. */
+    shown(threadId: string, count: number, before?: string): readonly Row[] {
+      const all = rows(threadId)
+      const found: Row[] = []
+      let next = before === undefined ? conversations.get(threadId)?.leaf : all.get(before)?.parent
+      while (next && found.length < count) {
+        const row = all.get(next)
+        if (!row) break
+        found.unshift(row)
+        next = row.parent
+      }
+      return found
+    },
+  }
+
+  function add(threadId: string, { id = newId(), ...row }: NewRow, parent: string | null): Row {
+    const line = rows(threadId)
+    const known = line.get(id)
+    if (known) return known
+    const added: Row = { id, ...row, at: now(), parent }
+    store.atOnce(() => {
+      line.add(added)
+      const task = conversations.get(threadId)?.task
+      if (task) conversations.change(threadId, { leaf: id, task: { ...task, updatedAt: added.at } })
+    })
+    changed(threadId)
+    return added
+  }
+}
+export type Chats = ReturnType<typeof createChats>

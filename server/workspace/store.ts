@@ -1,0 +1,182 @@
+import { closeSync, openSync } from 'node:fs'
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+
+export interface Named {
+  readonly id: string
+}
+
+/** A few hundred things of one kind, in the order in which they came. All are held in memory. */
+export interface Records<Kept extends Named> {
+  get(id: string): Kept | undefined
+  all(): readonly Kept[]
+  /** Adds it, or takes the place of what has this id. */
+  put(value: Kept): Kept
+  /** Changes some fields; undefined takes one away. Nothing when there is no such thing. */
+  change(id: string, fields: Partial<Kept>): Kept | undefined
+  remove(id: string): boolean
+}
+
+/** What only grows, such as a conversation. A new entry costs the same however long it is. */
+export interface Line<Kept extends Named> {
+  /** Nothing when an entry with this id is there. */
+  add(value: Kept): boolean
+  get(id: string): Kept | undefined
+  /** For an entry that is still being written. */
+  replace(value: Kept): void
+  /** The newest ones, oldest first; those before an entry when one is named. */
+  newest(count: number, before?: string): readonly Kept[]
+  /** Those that follow a number, each with its own. The first has number 1. */
+  after(number: number, count: number): readonly { readonly number: number; readonly value: Kept }[]
+  last(): { readonly number: number; readonly id: string } | undefined
+}
+
+const TABLES = `
+  pragma journal_mode = wal;
+  -- Whatever ends this process, a finished write stays.
+  pragma synchronous = normal;
+  create table if not exists records (
+    kind text, id text, place integer, value text not null, primary key (kind, id)
+  ) without rowid;
+  create table if not exists lines (
+    line text, number integer, id text, value text not null, primary key (line, number)
+  ) without rowid;
+  create unique index if not exists lines_by_id on lines (line, id);
+`
+const SQLITE_FULL = 13
+
+/** One file for all that a place keeps in records, with this process as its only writer. */
+export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
+  closeSync(openSync(file, 'a', 0o600))
+  const db = new DatabaseSync(file)
+  db.exec(TABLES)
+  const statements = new Map<string, StatementSync>()
+  const kinds = new Map<string, Map<string, Named>>()
+  let place = Number(db.prepare('select max(place) as place from records').get()?.place ?? 0)
+  let together = false
+
+  return {
+    records<Kept extends Named>(kind: string): Records<Kept> {
+      const held = () => hold(kind) as Map<string, Kept>
+      const put = (value: Kept) => {
+        place += 1
+        write(
+          `insert into records values (?, ?, ?, ?) on conflict do update set value = excluded.value`,
+          kind,
+          value.id,
+          place,
+          JSON.stringify(value),
+        )
+        held().set(value.id, value)
+        return value
+      }
+      return {
+        get: (id) => held().get(id),
+        all: () => [...held().values()],
+        put,
+        change(id, fields) {
+          const value = held().get(id)
+          if (!value) return undefined
+          const next = Object.entries({ ...value, ...fields }).filter(([, field]) => field !== undefined)
+          return put(Object.fromEntries(next) as unknown as Kept)
+        },
+        remove(id) {
+          if (!held().has(id)) return false
+          write('delete from records where kind = ? and id = ?', kind, id)
+          return held().delete(id)
+        },
+      }
+    },
+
+    line<Kept extends Named>(line: string): Line<Kept> {
+      const value = (row: Record<string, unknown> | undefined) => row && (JSON.parse(String(row.value)) as Kept)
+      const numberOf = (id: string) =>
+        Number(sql('select number from lines where line = ? and id = ?').get(line, id)?.number ?? 0)
+      const last = () => sql('select number, id from lines where line = ? order by number desc limit 1').get(line)
+      return {
+        add(entry) {
+          const number = Number(last()?.number ?? 0) + 1
+          const added = write(
+            'insert or ignore into lines values (?, ?, ?, ?)',
+            line,
+            number,
+            entry.id,
+            JSON.stringify(entry),
+          )
+          return added > 0
+        },
+        get: (id) => value(sql('select value from lines where line = ? and id = ?').get(line, id)),
+        replace: (entry) =>
+          void write('update lines set value = ? where line = ? and id = ?', JSON.stringify(entry), line, entry.id),
+        newest(count, before) {
+          const end = before === undefined ? Number.MAX_SAFE_INTEGER : numberOf(before)
+          const newest = 'select value from lines where line = ? and number < ? order by number desc limit ?'
+          return sql(newest)
+            .all(line, end, count)
+            .reverse()
+            .map((row) => value(row) as Kept)
+        },
+        after: (number, count) =>
+          sql('select number, value from lines where line = ? and number > ? order by number limit ?')
+            .all(line, number, count)
+            .map((row) => ({ number: Number(row.number), value: value(row) as Kept })),
+        last() {
+          const row = last()
+          return row && { number: Number(row.number), id: String(row.id) }
+        },
+      }
+    },
+    /** The names of all lines that begin so. */
+    lines: (start: string) =>
+      sql('select distinct line from lines where line >= ? and line < ?')
+        .all(start, `${start}\uffff`)
+        .map(({ line }) => String(line)),
+
+    /** All of it is kept, or none. */
+    atOnce<Result>(run: () => Result): Result {
+      if (together) return run()
+      together = true
+      db.exec('begin immediate')
+      try {
+        const result = run()
+        db.exec('commit')
+        return result
+      } catch (error) {
+        db.exec('rollback')
+        kinds.clear()
+        throw error
+      } finally {
+        together = false
+      }
+    },
+    close: () => db.close(),
+  }
+
+  function sql(text: string): StatementSync {
+    const known = statements.get(text)
+    if (known) return known
+    const made = db.prepare(text)
+    statements.set(text, made)
+    return made
+  }
+
+  function write(text: string, ...values: SQLInputValue[]): number {
+    if (diskFull()) throw noSpace()
+    try {
+      return Number(sql(text).run(...values).changes)
+    } catch (error) {
+      throw (error as { errcode?: number }).errcode === SQLITE_FULL ? noSpace() : error
+    }
+  }
+
+  function hold(kind: string): Map<string, Named> {
+    const known = kinds.get(kind)
+    if (known) return known
+    const rows = sql('select value from records where kind = ? order by place').all(kind)
+    const held = new Map(rows.map(({ value }) => JSON.parse(String(value)) as Named).map((one) => [one.id, one]))
+    kinds.set(kind, held)
+    return held
+  }
+}
+export type Store = ReturnType<typeof openStore>
+
+const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })

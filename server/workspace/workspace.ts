@@ -1,0 +1,65 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { createAttachments } from './attachments.ts'
+import { createBots } from './bots.ts'
+import { createChats } from './chats.ts'
+import { createSettings } from './settings.ts'
+import { type Named, openStore } from './store.ts'
+
+export const STORE_FILE = 'workspace.db'
+
+export interface Skill {
+  /** The name by which the bot knows it. */
+  readonly id: string
+  readonly description?: string
+  readonly source?: string
+  readonly enabled: boolean
+  readonly text: string
+}
+
+/** A note's id is its path. */
+export interface Note {
+  readonly id: string
+  readonly text: string
+}
+
+/** What is only kept and given back as it came. */
+type Kept = Named & Readonly<Record<string, unknown>>
+
+export interface WorkspaceNeeds {
+  readonly dataDir: string
+  now(): number
+  newId(): string
+  diskFull(): boolean
+}
+
+/** All that a place keeps for the person, in one data folder. */
+export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const store = openStore(join(dataDir, STORE_FILE), needs)
+  const hearers = new Set<(threadId: string) => void>()
+  const changed = (threadId: string) => {
+    for (const hear of hearers) hear(threadId)
+  }
+
+  return {
+    store,
+    bots: createBots({ store, ...needs }),
+    chats: createChats({ store, changed, ...needs }),
+    skills: (bot: string) => store.records<Skill>(`skill:${bot}`),
+    notes: (bot: string) => store.records<Note>(`note:${bot}`),
+    attachments: createAttachments({ dataDir, ...needs }),
+    settings: createSettings({ dataDir, ...needs }),
+    rooms: store.records<Kept>('room'),
+    logins: store.records<Kept>('login'),
+    secrets: store.records<Kept>('secret'),
+    connections: store.records<Kept>('connection'),
+    /** Tells of each conversation that changes. Answers how to stop it. */
+    onChange(hear: (threadId: string) => void) {
+      hearers.add(hear)
+      return () => void hearers.delete(hear)
+    },
+    close: store.close,
+  }
+}
+export type Workspace = ReturnType<typeof openWorkspace>

@@ -1,0 +1,178 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { fileURLToPath } from 'node:url'
+import { freePort, until } from '../test/support/app.ts'
+import { createMadeUpClock } from '../test/support/made-up-clock.ts'
+import type { RunningPlace } from './machine.ts'
+import { contentOf } from './workspace/content.ts'
+import { openWorld, type World } from './world.ts'
+
+const folder = (t: TestContext) => {
+  const home = mkdtempSync(join(tmpdir(), 'world-'))
+  t.after(() => rmSync(home, { recursive: true, force: true }))
+  return home
+}
+
+/** A world in this process, whose time a test lets pass. */
+async function madeUpWorld(t: TestContext) {
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home: folder(t), clock, sockets: false })
+  t.after(world.close)
+  return { world, clock }
+}
+
+/** Signs in with a code and asks as whoever came in. */
+async function signedIn({ fetch }: Pick<World, 'fetch'>, { origin, admit }: RunningPlace) {
+  const pair = async (code: string) => {
+    const body = JSON.stringify({ code, label: 'A test', cookie: true })
+    return fetch(`${origin}/api/auth/pair`, { method: 'POST', body })
+  }
+  const code = admit()
+  const answer = await pair(code)
+  assert.equal((await pair(code)).status, 400, 'a code lets in once')
+  const { token } = (await answer.json()) as { token: string }
+  const ask = async (
+    at: string,
+    body?: unknown,
+    headers: Record<string, string> = { authorization: `Bearer ${token}` },
+  ) => {
+    const [method = '', path] = at.split(' ')
+    const response = await fetch(origin + path, {
+      method,
+      headers,
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    })
+    return { status: response.status, body: JSON.parse(await response.text()) }
+  }
+  return { ask, cookie: answer.headers.get('set-cookie')?.split(';')[0] ?? '' }
+}
+
+test('a code lets a window in once; its cookie holds until it signs out, and only for the place’s own pages', async (t) => {
+  const { world } = await madeUpWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud' })
+  const page = (path: string, headers = {}) => world.fetch(cloud.origin + path, { redirect: 'manual', headers })
+  assert.equal((await page('/chats/b1?x=1')).headers.get('location'), '/pair?next=%2Fchats%2Fb1%3Fx%3D1')
+
+  const { ask, cookie } = await signedIn(world, cloud)
+  assert.match(cookie, /^kiv_session_\d+_\w+=kiv_session_[\w-]{43}$/)
+  assert.equal((await page('/chats/b1', { cookie })).status, 200)
+  const session = (headers: Record<string, string>) => ask('GET /api/auth/session', undefined, { cookie, ...headers })
+  const { body } = await session({ origin: cloud.origin })
+  assert.deepEqual(body, { kind: 'session', environmentId: cloud.identity(), own: true })
+  assert.equal((await session({ origin: 'https://elsewhere.test' })).status, 401)
+  assert.equal((await ask('POST /api/auth/logout', {}, { cookie })).status, 200)
+  assert.equal((await session({})).status, 401)
+})
+
+test('two places run the same routine at each due time, and one that breaks off goes on where it was', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const places = [await world.server({ name: 'Office' }), await world.server({ name: 'Attic' })] as const
+  for (const place of places) {
+    const { ask } = await signedIn(world, place)
+    const [bot] = (await ask('GET /api/bots')).body.bots
+    const routine = { id: 'r1', botId: bot.id, title: 'News', prompt: 'wait 4', every: 10_000 }
+    assert.equal((await ask('POST /api/routines', routine)).status, 200)
+  }
+  const [office, attic] = places
+  await clock.pass(32_000)
+  await attic.stop()
+  await clock.pass(15_000)
+  await attic.start()
+  await clock.pass(15_000)
+
+  const due = ({ name }: RunningPlace) => {
+    const runs = world.runs().filter(({ place }) => place.name === name)
+    assert.equal(new Set(runs.map(({ run, what }) => run + what)).size, runs.length)
+    const ended = runs.filter(({ what }) => what === 'ended').length
+    return [runs.flatMap(({ due }) => due ?? []).map((at) => at / 1000), ended]
+  }
+  assert.deepEqual(due(office), [[10, 20, 30, 40, 50, 60], 5])
+  // The run of 30 was under way; what fell due at 40 is late, and nothing runs twice.
+  assert.deepEqual(due(attic), [[10, 20, 30, 40, 50, 60], 5])
+})
+
+test('a Cloud that sleeps is woken by whatever reaches it, and on its way there it turns the background away', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud' })
+  const ask = (headers = {}) => world.fetch(`${cloud.origin}/api/health`, { headers })
+  cloud.power().doze()
+  const turnedAway = await ask({ 'x-kiv-background': '1' })
+  assert.deepEqual([turnedAway.status, turnedAway.headers.get('x-kiv-cloud-power')], [503, 'asleep'])
+  await clock.pass(120_000)
+  assert.equal(cloud.power().state(), 'asleep')
+
+  let answered = false
+  const answer = ask().then(() => {
+    answered = true
+  })
+  await clock.pass(19_000)
+  assert.equal(answered, false)
+  await clock.pass(1_000)
+  await answer
+  assert.deepEqual(
+    cloud.asked().map(({ power }) => power),
+    ['dozing', 'asleep'],
+  )
+})
+
+test('a killed server comes back with everything that was written, and gives the answer that it owed', async (t) => {
+  const dataDir = folder(t)
+  const port = await freePort()
+  const start = () => {
+    const child = spawn(process.execPath, [fileURLToPath(new URL('index.ts', import.meta.url))], {
+      env: { ...process.env, KIV_DATA_DIR: dataDir, KIV_PORT: String(port) },
+    })
+    t.after(() => child.kill('SIGKILL'))
+    return child
+  }
+  const ask = async (path: string, init: RequestInit = {}) => {
+    const answer = await fetch(`http://127.0.0.1:${port}${path}`, init).catch(() => undefined)
+    return answer && JSON.parse(await answer.text())
+  }
+  const first = start()
+  const { bots } = await until('the server', () => ask('/api/bots'))
+  const send = { method: 'POST', body: JSON.stringify({ text: 'wait 1', sendId: 'm1' }) }
+  await ask(`/api/bots/${bots[0].id}/messages`, send)
+  const before = contentOf(dataDir)
+  first.kill('SIGKILL')
+  await once(first, 'exit')
+  assert.deepEqual(contentOf(dataDir), before)
+
+  start()
+  const texts = async () => {
+    const { busy, messages } = (await ask(`/api/threads/${bots[0].threadId}/messages`)) ?? { busy: true }
+    return !busy && messages.map(({ text }: { text: string }) => text)
+  }
+  assert.deepEqual(await until('the answer', texts), ['wait 1', 'Done. That took 1 seconds.'])
+  await ask(`/api/bots/${bots[0].id}/messages`, send)
+  assert.equal((await texts()).length, 2, 'the same message sent again is the same message')
+})
+
+test('servers have addresses of their own that stay, and certificates that the world’s programs trust', async (t) => {
+  const home = folder(t)
+  const open = async () => {
+    const world = await openWorld({ home })
+    const [cloud, hosted] = await Promise.all([world.cloud({ name: 'My Cloud' }), world.hosted()])
+    return { world, cloud, hosted }
+  }
+  const { world, cloud, hosted } = await open()
+  assert.notEqual(new URL(cloud.origin).hostname, new URL(hosted.origin).hostname)
+  const env = { ...process.env, ...(await world.environment()) }
+  const script = `for (const path of process.argv.slice(1)) console.log((await fetch(path)).status)`
+  const child = spawn(
+    process.execPath,
+    ['--input-type=module', '-e', script, `${cloud.origin}/api/health`, `${env.KIV_CLOUD_ORIGIN}/api/public/config`],
+    { env, stdio: ['ignore', 'pipe', 'inherit'] },
+  )
+  assert.equal((await child.stdout.toArray()).join(''), '200\n200\n')
+  await world.close()
+
+  const again = await open()
+  assert.deepEqual([again.cloud.origin, again.cloud.identity()], [cloud.origin, cloud.identity()])
+  await again.world.close()
+})

@@ -1,0 +1,202 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { jsonFile } from '../desktop/ground/json-file.ts'
+import { openAuthority } from './certificates.ts'
+import { type Clock, realClock } from './clock.ts'
+import { type AskedEntry, CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
+import { type Hosted, openHosted } from './hosted/hosted.ts'
+import type { Handler } from './http.ts'
+import { listen } from './listen.ts'
+import type { Machine, RunningPlace } from './machine.ts'
+import { fetchFrom } from './network.ts'
+import { openPlace, type PlaceKind, type RunEntry } from './place/place.ts'
+import { newCode, type Sessions } from './place/sessions.ts'
+import { type Random, realRandom } from './random.ts'
+import { acceptSocket } from './sockets.ts'
+
+export interface WorldNeeds {
+  /** A home folder for everything in this world, the app's own too: nothing reaches the person's. */
+  readonly home: string
+  readonly clock?: Clock
+  readonly random?: Random
+  /** False for a world in one process, which is asked through its own `fetch` alone. */
+  readonly sockets?: boolean
+}
+
+interface ServerNeeds {
+  /** What people call it. Its folder has this name too. */
+  readonly name: string
+  /** A name under `.test` that it is reached by, in place of its number. */
+  readonly host?: string
+}
+
+interface CloudNeeds extends ServerNeeds {
+  readonly kind?: Machine['kind']
+  /** How long its machine takes to wake. */
+  readonly wakesMs?: number
+}
+
+/** Where a server was first reached: it stays there, whenever the world is opened again. */
+interface Address {
+  readonly ip: string
+  readonly port: number
+}
+
+/**
+ * The other side of the app on one machine: places, Clouds and the hosted service, each at an address of its own, since
+ * cookies know no ports. For tests, and to try things by hand.
+ */
+export async function openWorld({ home, clock = realClock, random = realRandom, sockets = true }: WorldNeeds) {
+  const folder = join(home, 'world')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const runsFile = join(folder, 'runs.log')
+  const hostsFile = join(folder, 'hosts')
+  const addresses = jsonFile(join(folder, 'addresses.json'))
+  const known = (existsSync(join(folder, 'addresses.json')) ? addresses.read() : {}) as Record<string, Address>
+  const authority = sockets ? await openAuthority(folder) : undefined
+  const handlers = new Map<string, Handler>()
+  const servers: { stop(): Promise<void> }[] = []
+  const machines: Machine[] = []
+  let hostedOrigin: string | undefined
+  writeFileSync(hostsFile, '127.0.0.1 localhost\n')
+
+  const world = {
+    home,
+    clock,
+    random,
+    /** Asks a server of this world, past all sockets. */
+    fetch: fetchFrom((origin) => handlers.get(origin)),
+
+    /** Starts a server of the person's own, on a machine that never sleeps. */
+    server: (about: ServerNeeds): Promise<RunningPlace> => place('server', about),
+
+    /** Starts a Cloud, of the person's own or of a team. */
+    async cloud({ kind = 'cloud', ...about }: CloudNeeds): Promise<Machine> {
+      const machine = { ...(await place(kind, about)), kind }
+      machines.push(machine)
+      return machine
+    },
+
+    /** Starts the hosted service, which knows every Cloud of this world, those too that come later. */
+    async hosted(about: ServerNeeds = { name: 'hosted' }) {
+      const clouds = {
+        all: () => machines,
+        add: (name: string, kind: Machine['kind']) => world.cloud({ name, kind }),
+      }
+      const server = await serve(about, async (needs) => {
+        const handle = await openHosted({ ...needs, random, machines: clouds })
+        return { handle, begin() {}, close() {} }
+      })
+      hostedOrigin = server.origin
+      return server
+    },
+
+    /** What every place ran by itself, as each wrote it down. */
+    runs: () => entries<RunEntry>(runsFile),
+
+    /** The environment of an app that lives in this world. */
+    async environment(): Promise<Record<string, string>> {
+      await authority?.trustIn(home)
+      return {
+        HOME: home,
+        XDG_CONFIG_HOME: join(home, '.config'),
+        XDG_DATA_HOME: join(home, '.local/share'),
+        XDG_CACHE_HOME: join(home, '.cache'),
+        KIV_DATA_DIR: join(home, '.marlzelk'),
+        KIV_WORLD_RUNS: runsFile,
+        ...(authority && { NODE_EXTRA_CA_CERTS: authority.file }),
+        ...(hostedOrigin && { KIV_CLOUD_ORIGIN: hostedOrigin }),
+      }
+    },
+    /** A command as it runs where this world's names resolve, and nowhere else. Only root may. */
+    knowingNames: (command: string, ...args: string[]) => [
+      ...['unshare', '-m', 'sh', '-c', 'mount --bind "$0" /etc/hosts && exec "$@"', hostsFile],
+      ...[command, ...args],
+    ],
+
+    async close() {
+      await Promise.all(servers.map(({ stop }) => stop()))
+    },
+  }
+  return world
+
+  async function place(kind: PlaceKind, { wakesMs, ...about }: CloudNeeds) {
+    let running: Awaited<ReturnType<typeof openPlace>>
+    const server = await serve(about, async (needs) => {
+      running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile })
+      return running
+    })
+    return {
+      ...server,
+      name: about.name,
+      identity: () => running.identity(),
+      power: () => running.power,
+      admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
+    }
+  }
+
+  async function serve(
+    { name, host }: ServerNeeds,
+    open: (needs: Omit<Hosted, 'random' | 'machines'> & { restart(): void }) => Promise<{
+      readonly handle: Handler
+      begin(): void
+      close(): void
+    }>,
+  ) {
+    const dataDir = join(folder, name)
+    mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+    const wish = (state: ControlState) =>
+      writeFileSync(join(dataDir, CONTROL_FILE), JSON.stringify({ record: true, ...state }))
+    wish({})
+    known[name] ??= { ip: `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
+    const { ip } = known[name]
+    let { port } = known[name]
+    if (host) writeFileSync(hostsFile, `${ip} ${host}\n`, { flag: 'a' })
+    const certificate = await authority?.certify(ip, ...(host ? [host] : []))
+    const origin = () => `https://${host ?? ip}:${port}`
+    let stop: (() => Promise<void>) | undefined
+
+    const server = {
+      dataDir,
+      wish,
+      asked: () => entries<AskedEntry>(join(dataDir, RECORD_FILE)),
+      async start() {
+        if (stop) return
+        const control = createControl({ dataDir, now: clock.now })
+        const restart = () => void server.stop().then(server.start)
+        const { handle, begin, close } = await open({ dataDir, control, clock, origin, restart })
+        const listening = sockets
+          ? await listen(handle, { host: ip, port, certificate }, acceptSocket({ origin, control }))
+          : { port: port || 8443, close: async () => {} }
+        port = listening.port
+        known[name] = { ip, port }
+        addresses.write(known)
+        handlers.set(origin(), handle)
+        begin()
+        stop = async () => {
+          handlers.delete(origin())
+          close()
+          await listening.close()
+        }
+      },
+      async stop() {
+        const end = stop
+        stop = undefined
+        await end?.()
+      },
+    }
+    await server.start()
+    servers.push(server)
+    return { ...server, origin: origin() }
+  }
+}
+export type World = Awaited<ReturnType<typeof openWorld>>
+
+/** Lines of JSON that a server may be adding to. */
+function entries<Entry>(file: string): Entry[] {
+  if (!existsSync(file)) return []
+  return readFileSync(file, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line))
+}
