@@ -33,8 +33,3 @@ addEventListener('mouseout', ({ relatedTarget }) => {
 })
 addEventListener('click', (event) => shell.tell('press', rowOf(event)))
 addEventListener('contextmenu', (event) => event.preventDefault())
-addEventListener('keydown', (event) => {
-  event.preventDefault()
-  // A key that was already down when the menu opened chooses nothing; held arrows go on.
-  if (!event.repeat || event.key.startsWith('Arrow')) shell.tell('key', event.key)
-})

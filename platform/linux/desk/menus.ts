@@ -1,8 +1,10 @@
 import type { MenuItem } from '../../desk.ts'
+import type { Off } from '../../events.ts'
 import type { Box, Point, Size } from '../../geometry.ts'
 import { sized } from '../../sized.ts'
 import type { AppWindow } from '../../windows.ts'
 import { background, blankPage } from './look.ts'
+import type { MenuKey } from './menu-keys.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
 import type { Pointer } from './pointer.ts'
 import { displayAt, readPageScript, type SheetWindows } from './sheet.ts'
@@ -35,43 +37,61 @@ interface Level {
   marked: number
 }
 
-/** What is open right now. The first level has the keyboard, whichever level it works in. */
+/** What is open right now. Keys work in the last level. */
 interface Open {
   readonly levels: Level[]
-  close(chosen?: MenuItem | 'left'): void
+  readonly over: AppWindow
+  close(chosen?: MenuItem): void
 }
 
 const hoverDelay = 140
 
-export function createMenus({ windows, pointer }: { windows: SheetWindows; pointer: Pointer }): Menus {
+export function createMenus({
+  windows,
+  pointer,
+  takeKeys,
+}: {
+  windows: SheetWindows
+  pointer: Pointer
+  /** Hands over every key until it is called off. */
+  takeKeys: (run: (key: MenuKey) => void) => Off
+}): Menus {
   const panes: (Promise<Pane> | undefined)[] = []
   let menu: Open | undefined
   let hovering: NodeJS.Timeout | undefined
 
   return {
     open(items, { over, at, byKey, choose }) {
-      menu?.close('left')
+      menu?.close()
       const closed = Promise.withResolvers<void>()
       const opened: Open = {
         levels: [],
+        over,
         close(chosen) {
           if (menu !== opened) return
           menu = undefined
           clearTimeout(hovering)
           for (const off of offs) off()
           shut(opened, 0)
-          if (chosen !== 'left' && over.alive()) over.focus()
           closed.resolve()
-          if (chosen && chosen !== 'left') setImmediate(choose, chosen)
+          if (chosen) setImmediate(choose, chosen)
         },
       }
       menu = opened
-      const leave = () => opened.close('left')
-      const offs = [pointer.onPress(() => pressed(opened).catch(leave)), over.on('closed', leave)]
-      begin().catch((error) => {
+      const leave = () => opened.close()
+      // Keys pressed while a level is still opening wait for it.
+      let turn = begin().catch((error) => {
         closed.reject(error)
         leave()
       })
+      const offs = [
+        takeKeys((name) => {
+          turn = turn.then(() => key(opened, name)).catch(leave)
+        }),
+        pointer.onPress(() => pressed(opened).catch(leave)),
+        over.on('closed', leave),
+        over.on('blur', leave),
+      ]
       return closed.promise
 
       async function begin() {
@@ -86,15 +106,17 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     const depth = opened.levels.length
     const rows = items.filter(shows)
     const pane = await paneAt(depth)
-    const { workArea } = displayAt(windows.displays(), from)
-    const size = await pane.draw(rows, workArea.height)
+    const { box, workArea } = displayAt(windows.displays(), from)
+    // Panels give way to a window that fills the screen.
+    const free = opened.over.state().fullScreen ? box : workArea
+    const size = await pane.draw(rows, free.height)
     const isWanted = () => menu === opened && opened.levels.length === depth
     if (!isWanted()) return
-    pane.window.place({ ...menuPlace(size, from, workArea), ...size })
+    pane.window.place({ ...menuPlace(size, from, free), ...size })
     await sized(pane.window, size)
     if (!isWanted()) return
     opened.levels.push({ pane, rows, marked: -1 })
-    pane.window.show(depth ? 'quiet' : 'focus')
+    pane.window.show('quiet')
     if (rows.some(({ items }) => items)) paneAt(depth + 1).catch(() => {})
   }
 
@@ -123,12 +145,12 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     if (byKey) mark(opened, depth + 1, rowAfter(opened.levels[depth + 1]?.rows ?? [], -1, 'Home'))
   }
 
-  function choose(opened: Open, depth: number, row: number, byKey: boolean) {
+  async function choose(opened: Open, depth: number, row: number, byKey: boolean) {
     const item = opened.levels[depth]?.rows[row]
     if (!item || !offers(item)) return
     if (!item.items) return opened.close(item)
     mark(opened, depth, row)
-    openBeside(opened, depth, byKey).catch(() => opened.close())
+    await openBeside(opened, depth, byKey).catch(() => opened.close())
   }
 
   function hover(opened: Open, depth: number, row: number) {
@@ -149,7 +171,7 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     }, hoverDelay).unref()
   }
 
-  function key(opened: Open, name: string) {
+  async function key(opened: Open, name: MenuKey) {
     const depth = opened.levels.length - 1
     const level = opened.levels[depth]
     if (!level) return
@@ -160,11 +182,14 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     }
     if (name === 'Tab' || name === 'Alt' || name === 'F10') return opened.close()
     if (name === 'Enter' || name === ' ' || name === 'ArrowRight') {
-      if (name !== 'ArrowRight' || level.rows[level.marked]?.items) choose(opened, depth, level.marked, true)
+      if (name !== 'ArrowRight' || level.rows[level.marked]?.items) await choose(opened, depth, level.marked, true)
       return
     }
-    const row = rowAfter(level.rows, level.marked, name)
-    if (row >= 0) mark(opened, depth, row)
+    const row = [name]
+      .flat()
+      .map((one) => rowAfter(level.rows, level.marked, one))
+      .find((found) => found >= 0)
+    if (row !== undefined) mark(opened, depth, row)
   }
 
   async function pressed(opened: Open) {
@@ -175,13 +200,13 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
       const box = pane.window.box()
       return x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
     })
-    if (!inside) opened.close('left')
+    if (!inside) opened.close()
   }
 
   function paneAt(depth: number): Promise<Pane> {
     const forget = () => {
       panes[depth] = undefined
-      menu?.close('left')
+      menu?.close()
     }
     panes[depth] ??= makePane(depth, forget).catch((error) => {
       forget()
@@ -195,11 +220,7 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
       title: '',
       box: { width: 240, height: 200 },
       hidden: true,
-      frameless: true,
-      fixedSize: true,
-      offTaskbar: true,
-      floating: true,
-      neverFocused: depth > 0,
+      menu: true,
       colour: background(windows.dark()),
       bridge: { script: readPageScript('menu') },
     })
@@ -208,18 +229,8 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
       page.hear(channel, (value) => menu && run(menu, value as never))
     told('over', (opened, row) => hover(opened, depth, row))
     told('press', (opened, row) => choose(opened, depth, row, false))
-    told('key', key)
     window.on('closed', gone)
     page.on('gone', () => window.destroy())
-    // News of an earlier loss of the keyboard can still come when the next menu is under way.
-    let focused = false
-    window.on('focus', () => {
-      focused = true
-    })
-    window.on('blur', () => {
-      if (focused && menu?.levels[0]?.pane.window === window) menu.close('left')
-      focused = false
-    })
     let drawing = Promise.withResolvers<Size>()
     let turn = 0
     page.hear('drawn', (of, width, height) => {
@@ -229,7 +240,6 @@ export function createMenus({ windows, pointer }: { windows: SheetWindows; point
     return {
       window,
       draw(rows, room) {
-        focused = false
         drawing = Promise.withResolvers()
         turn += 1
         page.send('draw', turn, drawRows(rows).text, windows.dark(), room)

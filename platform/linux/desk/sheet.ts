@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Off } from '../../events.ts'
 import type { Box, Size } from '../../geometry.ts'
 import type { AppWindow, Display, Windows } from '../../windows.ts'
+import type { LinuxWindows } from '../windows/windows.ts'
 import { background, blankPage, type Markup } from './look.ts'
 
 /** A window of the layer's own that asks the person something: no page of the app can see or touch it. */
@@ -29,7 +30,9 @@ export interface SheetOptions {
 export type OpenSheet = (options: SheetOptions) => Sheet
 
 /** The windows that boxes and menus need: like the app's own, but not counted among them. */
-export type SheetWindows = Pick<Windows, 'make' | 'displays' | 'pointer' | 'dark'>
+export type SheetWindows = Pick<Windows, 'displays' | 'pointer' | 'dark'> & {
+  make: LinuxWindows['makeApart']
+}
 
 const bridge = readPageScript('sheet')
 

@@ -73,13 +73,13 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
     <input id="quiet" onkeydown="event.stopPropagation()">
     <input id="taken" onkeydown="event.preventDefault()">`)
 
-  const press = async (field: string, ...keys: [key: string, held?: number][]) => {
+  const pressIn = async (field: string, ...keys: [key: string, held?: number][]) => {
     await app.page.run(`document.querySelector('${field}').focus()`)
     for (const [key, held] of keys) await type(app, key, held)
   }
-  await press('#plain', ['k', ctrl], ['k'], ['N', ctrl | shift])
-  await press('#taken', ['k', ctrl], ['F5'])
-  await press('#quiet', ['w', ctrl], ['F5'])
+  await pressIn('#plain', ['k', ctrl], ['k'], ['N', ctrl | shift])
+  await pressIn('#taken', ['k', ctrl], ['F5'])
+  await pressIn('#quiet', ['w', ctrl], ['F5'])
   await until(
     () => heard.join(' '),
     (all) => all === 'Ctrl+K Ctrl+Shift+N Ctrl+W F5',
@@ -106,19 +106,24 @@ test('a menu closes at the shortest press elsewhere, also where that takes no ke
   X.DestroyWindow(panel)
 })
 
-test('a menu is walked by keys, and its rows act once it is closed', { timeout: 60_000 }, async () => {
+test('a menu is walked by keys, while its window stays the active one; its rows act once it is closed', {
+  timeout: 60_000,
+}, async () => {
   const done: string[] = []
+  const left: string[] = []
+  await app.page.load('data:text/html,<input autofocus>')
+  await until(app.page.focused, Boolean)
+  const offs = [app.on('blur', () => left.push('window')), app.page.on('blur', () => left.push('page'))]
   const row = (label: string, more: Partial<MenuItem> = {}) => ({ label, click: () => void done.push(label), ...more })
   const rows = [row('Copy'), row('Off', { enabled: false }), { label: 'More', items: [row('First'), row('Second')] }]
   const closed = sheets.popUpMenu(rows, app, { x: 10, y: 10 }).then(() => done.push('closed'))
-  const menu = await shown(1)
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight']) await type(menu, key)
+  press('Down', 'Down', 'Right') // before it is there
   await shown(2)
   await until(
     () => sheets.all()[1]?.page.run(`document.querySelector('.marked')?.innerText.trim()`),
     (marked) => marked === 'First',
   )
-  for (const key of ['s', 'Enter']) await type(menu, key)
+  press('s', 'Return')
   await closed
   await until(
     () => done.length,
@@ -127,10 +132,47 @@ test('a menu is walked by keys, and its rows act once it is closed', { timeout: 
   assert.deepEqual(done, ['closed', 'Second'])
   await shown(0)
 
-  const left = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
-  await type(await shown(1), 'Escape')
-  await left
+  const cancelled = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
+  await shown(1)
+  press('Escape')
+  await cancelled
   assert.equal(done.length, 2)
+  press('x')
+  await until(
+    () => app.page.run(`document.querySelector('input').value`),
+    (typed) => typed === 'x',
+  )
+  assert.deepEqual(left, [])
+  for (const off of offs) off()
+})
+
+test('in full screen a menu opens in the window’s corner, over it, also where a panel has that place', {
+  timeout: 20_000,
+}, async () => {
+  const { X, root, atom, ask, setNumbers } = display
+  const panel = X.AllocID()
+  X.CreateWindow(panel, root, 0, 0, 1400, 30, 0, 0, 0, 0, {})
+  setNumbers(panel, await atom('_NET_WM_STRUT'), X.atoms.CARDINAL, [0, 0, 30, 0])
+  X.MapWindow(panel)
+  const area = await atom('_NET_WORKAREA')
+  await until(
+    async () => (await display.property(root, area))?.readUInt32LE(4),
+    (top) => top === 30,
+  )
+  app.set('full-screen')
+  await until(
+    () => app.box().height,
+    (height) => height === 900,
+  )
+  const closed = sheets.popUpMenu([{ label: 'Copy' }], app, { x: 0, y: 0 })
+  const { x, y } = (await shown(1)).box()
+  assert.deepEqual([x, y], [0, 0])
+  const onTop = await ask<{ children: number[] }>((done) => X.QueryTree(root, done))
+  assert.ok(display.owns(onTop.children.at(-1) ?? 0))
+  press('Escape')
+  await closed
+  app.set('normal')
+  X.DestroyWindow(panel)
 })
 
 test('a menu shows once its page is as large as it, so that nothing is cut off', { timeout: 60_000 }, async () => {
@@ -140,7 +182,7 @@ test('a menu shows once its page is as large as it, so that nothing is cut off',
     const menu = await shown(1)
     const { width, height } = menu.box()
     assert.deepEqual(await menu.page.run('[innerWidth, innerHeight]'), [width, height])
-    await type(menu, 'Escape')
+    press('Escape')
     await closed
     await shown(0)
   }
@@ -186,6 +228,9 @@ test('a box is there to be answered also after the engine was started again', { 
   await page.run(`document.querySelector('.main').click()`)
   assert.equal(await answer, 0)
 })
+
+/** Presses keys on the keyboard, for whatever has it. */
+const press = (...keys: string[]) => execFileSync('xdotool', ['key', ...keys])
 
 const session = (window: AppWindow) => (window.page as EnginePage).session()
 

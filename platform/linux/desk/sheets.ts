@@ -2,12 +2,13 @@ import type { Desk, MenuItem } from '../../desk.ts'
 import { type DeskTexts, englishTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import { createRoles, type Focused } from '../../menu-roles.ts'
-import type { AppWindow, WindowOptions } from '../../windows.ts'
+import type { AppWindow } from '../../windows.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
-import type { LinuxWindows } from '../windows/windows.ts'
+import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
 import { createAppMenu } from './app-menu.ts'
 import { createBoxes } from './boxes.ts'
 import { watchKeys } from './keys.ts'
+import { grabKeys } from './menu-keys.ts'
 import { createMenus } from './menus.ts'
 import { createPickers } from './pickers.ts'
 import { watchPointer } from './pointer.ts'
@@ -40,7 +41,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   let warmed = false
   const ownWindows = {
     ...windows,
-    make(options: WindowOptions) {
+    make(options: ApartOptions) {
       const window = windows.makeApart(options)
       own.add(window)
       window.on('closed', () => own.delete(window))
@@ -52,6 +53,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   const ask = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
+    takeKeys: (run) => grabKeys(needs.display, run),
     pointer: watchPointer({ ...needs, scale: () => windows.displays()[0]?.scale ?? 1 }),
   })
   const toggleTools = createToolsToggle(needs)

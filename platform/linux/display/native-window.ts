@@ -85,6 +85,8 @@ export function createNativeWindow({
   const visual = manager.blends() ? deepVisual() : 0
   const colormap = visual ? X.AllocID() : 0
 
+  const managed = () => !options.menu && manager.there()
+
   let box: Box = { x: 0, y: 0, ...options.box }
   let normal = box
   let earlier = { box, left: 0 }
@@ -131,7 +133,7 @@ export function createNativeWindow({
     },
     focus: activate,
     set(asked) {
-      if (!manager.there() || !state.visible) return setByHand(asked)
+      if (!managed() || !state.visible) return setByHand(asked)
       if (asked === 'minimised') return tellManager(atoms.WM_CHANGE_STATE, iconic)
       if (state.minimised) bringBack()
       switchState(asked === 'full-screen', atoms._NET_WM_STATE_FULLSCREEN)
@@ -145,7 +147,7 @@ export function createNativeWindow({
     },
     setOffTaskbar(value) {
       offTaskbar = value
-      if (!manager.there() || !state.visible) return writeStates()
+      if (!managed() || !state.visible) return writeStates()
       switchState(value, atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER)
     },
     destroy: () => X.DestroyWindow(id),
@@ -157,6 +159,7 @@ export function createNativeWindow({
     X.CreateWindow(id, root, box.x, box.y, box.width, box.height, 0, visual ? 32 : 0, 0, visual, {
       backgroundPixel: opaque | colourOf(options.colour),
       eventMask: StructureNotify | FocusChange | PropertyChange,
+      ...(options.menu && { overrideRedirect: true }),
       ...(visual ? { borderPixel: 0, colormap } : {}),
     })
     writeSizes()
@@ -185,20 +188,21 @@ export function createNativeWindow({
     X.ConfigureWindow(id, normal)
     if (quiet) display.setNumbers(id, atoms._NET_WM_USER_TIME, X.atoms.CARDINAL, [0])
     else X.DeleteProperty(id, atoms._NET_WM_USER_TIME)
+    if (options.menu) X.ConfigureWindow(id, { stackMode: above })
     X.MapWindow(id)
-    if (!manager.there()) fitByHand()
+    if (!managed()) fitByHand()
     look()
   }
 
   function bringBack() {
-    if (!manager.there()) state = { ...state, minimised: false }
+    if (!managed()) state = { ...state, minimised: false }
     X.MapWindow(id)
     look()
   }
 
   function activate() {
     if (options.neverFocused || !state.visible) return
-    if (manager.there()) {
+    if (managed()) {
       const fromApp = 1
       display.time().then((time) => tellManager(atoms._NET_ACTIVE_WINDOW, fromApp, time))
       return
@@ -328,12 +332,11 @@ export function createNativeWindow({
       display.property(id, atoms._NET_FRAME_EXTENTS),
       display.property(id, atoms._NET_WM_STATE),
     ])
-    const [left, top] =
-      manager.there() && frame?.length === 16 ? [frame.readUInt32LE(0), frame.readUInt32LE(8)] : [0, 0]
+    const [left, top] = managed() && frame?.length === 16 ? [frame.readUInt32LE(0), frame.readUInt32LE(8)] : [0, 0]
     const { width, height } = size
     return {
       box: { x: corner.destX - left, y: corner.destY - top, width, height },
-      state: manager.there() ? managedState(numbersIn(states)) : {},
+      state: managed() ? managedState(numbersIn(states)) : {},
     }
   }
 

@@ -14,6 +14,8 @@ export interface Looks {
   readonly frameless?: boolean
   readonly floating?: boolean
   readonly neverFocused?: boolean
+  /** No window manager has a say in it, so that it comes at once and over everything, a window in full screen too. */
+  readonly menu?: boolean
 }
 
 /** Tells the window manager what kind of window this is. Call it before the window is first shown. */
@@ -79,7 +81,8 @@ export function setSizes(
   ])
 }
 
-function kindOf({ atoms }: Display, { parent, floating, neverFocused }: Looks): number {
+function kindOf({ atoms }: Display, { parent, floating, neverFocused, menu }: Looks): number {
+  if (menu) return atoms._NET_WM_WINDOW_TYPE_POPUP_MENU
   if (floating) return neverFocused ? atoms._NET_WM_WINDOW_TYPE_NOTIFICATION : atoms._NET_WM_WINDOW_TYPE_UTILITY
   return parent ? atoms._NET_WM_WINDOW_TYPE_DIALOG : atoms._NET_WM_WINDOW_TYPE_NORMAL
 }

@@ -49,6 +49,7 @@ declare module 'x11' {
     state: number
     time: number
     detail: number
+    keycode: number
     mode: number
     message_type: number
     data: number[]
@@ -69,6 +70,7 @@ declare module 'x11' {
 
   export interface XClient extends EventEmitter {
     readonly stream: Socket
+    readonly display: { readonly min_keycode: number; readonly max_keycode: number }
     atoms: { readonly [Name in StandardAtom]: number }
     AllocID(): number
     ReleaseID(id: number): void
@@ -139,6 +141,10 @@ declare module 'x11' {
     ): void
     GetInputFocus(done: Done<{ focus: number; revertTo: number }>): void
     SetInputFocus(window: number, revertTo: number): void
+    /** 0 when it is granted. */
+    GrabKeyboard(window: number, own: number, time: number, pointer: number, keys: number, done: Done<number>): void
+    UngrabKeyboard(time: number): void
+    GetKeyboardMapping(first: number, count: number, done: Done<number[][]>): void
     SendEvent(to: number, propagate: number, mask: number, event: object): void
     SendClientMessage(to: number, about: number, type: number, format: number, data: number[], mask?: number): void
     SetSelectionOwner(owner: number, selection: number, time: number): void

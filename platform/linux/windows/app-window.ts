@@ -12,9 +12,16 @@ export interface OpenWindow {
   readonly window: AppWindow
   readonly native: number
   shows(page: unknown): boolean
+  /** Whether the person is in it, or in a box over it: that isn't leaving it. */
+  active(): boolean
+  /** To be told when the person left a box over it. */
+  boxLeft(): void
   /** Takes the pane off, if it stands here. */
   release(pane: Pane): void
 }
+
+/** How long the keyboard may take from a window to a box over it, in milliseconds. */
+const handOver = 100
 
 /** Joins a native window and the pages that stand in it. */
 export function createAppWindow({
@@ -24,6 +31,7 @@ export function createAppWindow({
   neverFocused = false,
   scale,
   managed,
+  underBox,
   paneOf,
   onFocus,
   onEnd,
@@ -36,6 +44,8 @@ export function createAppWindow({
   scale: Scale
   /** Whether a window manager passes the keyboard from window to window. */
   managed: () => boolean
+  /** Whether the person is in a box over it. */
+  underBox: () => boolean
   /** The view's pane, free to stand here. */
   paneOf: (view: View) => Pane
   onFocus: (window: AppWindow) => void
@@ -52,6 +62,7 @@ export function createAppWindow({
   let chosen = main
   let title = firstTitle
   let alive = true
+  let active = false
 
   const window = living<AppWindow>('window', {
     page,
@@ -76,12 +87,14 @@ export function createAppWindow({
     on: events.on,
   })
 
-  for (const name of ['show', 'hide', 'blur', 'minimise', 'maximise', 'restore'] as const) {
+  for (const name of ['show', 'hide', 'minimise', 'maximise', 'restore'] as const) {
     native.on(name, () => events.emit(name, undefined))
   }
   native.on('placed', (box) => events.emit('placed', scale.toPoints(box)))
+  native.on('blur', leaveSoon)
   native.on('focus', () => {
-    events.emit('focus', undefined)
+    if (!active) events.emit('focus', undefined)
+    active = true
     onFocus(window)
   })
   native.on('keyboard', () => chosen.surface()?.takeKeyboard())
@@ -96,7 +109,23 @@ export function createAppWindow({
   main.place({ ...native.box(), x: 0, y: 0 })
   stand(main)
 
-  return { window, native: native.id, shows: (shown) => [...panes.keys()].some((pane) => pane.page === shown), release }
+  return {
+    window,
+    native: native.id,
+    shows: (shown) => [...panes.keys()].some((pane) => pane.page === shown),
+    active: () => active,
+    boxLeft: leaveSoon,
+    release,
+  }
+
+  /** Between a window and a box over it, nobody has the keyboard for a moment. */
+  function leaveSoon() {
+    setTimeout(() => {
+      if (!active || native.state().focused || underBox()) return
+      active = false
+      events.emit('blur', undefined)
+    }, handOver).unref()
+  }
 
   function setTitle(text: string) {
     title = text

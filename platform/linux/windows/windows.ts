@@ -27,7 +27,12 @@ interface WindowsNeeds {
 
 export interface LinuxWindows extends Windows {
   /** Makes a window of the layer's own: the app neither hears of it nor finds it in `all`. */
-  makeApart(options: WindowOptions): AppWindow
+  makeApart(options: ApartOptions): AppWindow
+}
+
+export interface ApartOptions extends WindowOptions {
+  /** For a menu: at once, over everything, and never with the keyboard. */
+  readonly menu?: boolean
 }
 
 /** The app's windows. */
@@ -84,8 +89,8 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
     for (const { release } of open.values()) release(pane)
   }
 
-  function make(options: WindowOptions, apart: boolean): AppWindow {
-    const { parent, least, icon = needs.icon, title, neverFocused, ...looks } = options
+  function make(options: ApartOptions, apart: boolean): AppWindow {
+    const { parent, least, icon = needs.icon, title, neverFocused = options.menu, ...looks } = options
     const above = parent && open.get(parent)?.native
     // The engine starts with its first page, so that comes before all else.
     const page = openPage(options)
@@ -109,6 +114,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       neverFocused,
       scale,
       managed: manager.there,
+      underBox: () => [...open.values()].some((box) => box.apart && box.parent === made.window && box.active()),
       paneOf(view) {
         const pane = views.get(view)
         if (!pane) throw new Error('The view is gone.')
@@ -127,6 +133,8 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       },
     })
     open.set(made.window, { ...made, parent, apart })
+    if (apart && parent)
+      for (const end of ['blur', 'closed'] as const) made.window.on(end, () => open.get(parent)?.boxLeft())
     return made.window
   }
 }
