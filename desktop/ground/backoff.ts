@@ -7,6 +7,10 @@ type Random = () => number
 
 /** Waits are spread, so that many desktops don't ask at the same moment. */
 export const jittered = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => 2 * draw - 1)
+/** Only sooner. */
+export const jitteredBelow = (ms: number, random: Random = Math.random) =>
+  spread(ms, random, (draw) => -Math.abs(2 * draw - 1))
+/** Only later. */
 export const jitteredAbove = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => draw)
 
 function spread(ms: number, random: Random, share: (draw: number) => number): number {

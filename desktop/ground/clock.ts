@@ -1,10 +1,11 @@
 export interface Clock {
-  /** Milliseconds that only go forward, whatever the person does to the computer's time. */
+  /** Milliseconds, from whatever moment the clock counts. */
   now(): number
   /** Runs something later, unless it is called off. Never keeps the process alive. */
   after(ms: number, run: () => void): () => void
 }
 
+/** Only goes forward, whatever the person does to the computer's time. */
 export const realClock: Clock = {
   now: () => performance.now(),
   after(ms, run) {
@@ -12,6 +13,9 @@ export const realClock: Clock = {
     return () => clearTimeout(timer)
   },
 }
+
+/** The time of day, which the person and the network can set back and forth. */
+export const dayClock: Clock = { ...realClock, now: Date.now }
 
 /** Settles after a time; the process may end meanwhile. */
 export const wait = (clock: Clock, ms: number) => new Promise<void>((done) => clock.after(ms, done))

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import * as v from 'valibot'
+import { withoutMissing } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { parseUpdatesConsent, type UpdatesConsentRecord } from '../updates/consent-record.ts'
 import { readNotices, withNotice } from './notices.ts'
@@ -170,5 +171,3 @@ const asRecord = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {}
 
 /** Missing fields are left out of the written document. */
-const withoutMissing = (record: Preferences): Preferences =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as unknown as Preferences

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { cleaner, lenient, withoutMissing } from '../forms.ts'
 
 /** This computer, which has no entry of its own among the saved places. */
 export const LOCAL_ID = 'local'
@@ -11,8 +12,6 @@ export const MAX_NAME = 60
 
 const role = v.picklist(TEAM_ROLES)
 const port = (least: number) => v.pipe(v.number(), v.integer(), v.minValue(least), v.maxValue(65_535))
-/** A field that is missing when it is malformed. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
 const color = v.picklist(ENTRY_COLORS)
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,64}$/), v.notValue(LOCAL_ID))
@@ -63,12 +62,6 @@ export const savedDocument = v.object({
   localColor: lenient(color),
 })
 
-const cleaner =
-  <Schema extends v.GenericSchema>(schema: Schema) =>
-  (value: unknown): v.InferOutput<Schema> | undefined => {
-    const read = v.safeParse(schema, value)
-    return read.success ? read.output : undefined
-  }
 export const cleanColor = cleaner(color)
 export const cleanId = cleaner(id)
 export const cleanDataDir = cleaner(dataDir)
@@ -106,8 +99,4 @@ function pathKey(path: string): string {
 
 function staysInside(folder: string): boolean {
   return folder.split('/').every((segment) => segment !== '.' && segment !== '..')
-}
-
-export function withoutMissing<Fields extends object>(record: Fields): Fields {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields
 }

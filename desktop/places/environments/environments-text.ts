@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { withoutMissing } from '../../ground/forms.ts'
 import {
   cleanName,
   folderKey,
@@ -7,7 +8,6 @@ import {
   savedDocument,
   savedElement,
   tunnelOrigin,
-  withoutMissing,
 } from '../../ground/saved-places/cleaning.ts'
 import {
   type EnvironmentEntry,

@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { EntryColor } from '../../ground/saved-places/cleaning.ts'
+import { type CloudSwatch, swatchColor } from '../../ground/saved-places/swatches.ts'
 import { reasonOf, runSteps } from '../../ground/steps.ts'
 import { describeDataDirLease } from '../lease/data-dir-lease.ts'
 import { childLeaseDir } from '../lease/delegation.ts'
 import { type CleanWorkspace, shownId } from './clean-workspace.ts'
 import { DEFAULT_PROFILE, profileDir, profilesDir } from './folders.ts'
 import type { ProfileRegistry } from './profile-registry.ts'
-import { type CloudSwatch, swatchColor } from './swatches.ts'
 
 /** Between two looks at what the running server still works on. */
 const SETTLE_POLL_MS = 1_000

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
+import { withoutMissing } from '../../ground/forms.ts'
 import { jsonFile } from '../../ground/json-file.ts'
-import { withoutMissing } from '../../ground/saved-places/cleaning.ts'
 
 /** What the files of this computer's data folder tell while no server runs there. Read anew at each question. */
 

@@ -3,8 +3,8 @@ import { lstatSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import { jsonFile, keepOldFile } from '../../ground/json-file.ts'
+import { CLOUD_SWATCHES, type CloudSwatch } from '../../ground/saved-places/swatches.ts'
 import { DEFAULT_PROFILE, PROFILE_ID, profileDir, profilesDir } from './folders.ts'
-import { CLOUD_SWATCHES, type CloudSwatch } from './swatches.ts'
 
 const PROFILES_FILE = 'profiles.json'
 /** In characters, as a person counts them. */

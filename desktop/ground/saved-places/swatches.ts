@@ -1,4 +1,4 @@
-import type { EntryColor } from '../../ground/saved-places/cleaning.ts'
+import type { EntryColor } from './cleaning.ts'
 
 /** The hosted service's words for colours, in its order. */
 export const CLOUD_SWATCHES = ['blue', 'green', 'amber', 'rose', 'violet', 'slate'] as const

@@ -1,0 +1,80 @@
+import type { CloudCredit, CloudPurchase, CloudRoom, CloudTrial, CloudUsage } from './billing.ts'
+import type { CloudListEntry, CloudOrganizations, CloudRenewal } from './cloud-list.ts'
+import type { CloudMachine, CloudTeam } from './machine.ts'
+import type { CloudOffer } from './offer.ts'
+
+/** What the account may use, by the hosted service's verified word. Nothing else ever makes a plan paid. */
+export interface CloudEntitlement {
+  /** "pro" stands for every paid plan; `tier` names it. */
+  readonly plan: 'free' | 'pro'
+  readonly tier?: string | undefined
+  readonly status: 'active' | 'inactive'
+  readonly expiresAt: number | null
+  readonly version: number
+}
+
+/** The paid plan that was verified last: a name to show while the service can't be asked. */
+export interface PlanHint {
+  readonly tier?: string | undefined
+  readonly active: boolean
+}
+
+/** Beside the entitlement, what one answer of the service said about the account. Each part may be missing. */
+export interface SessionParts {
+  /** My Cloud. */
+  readonly machine?: CloudMachine | undefined
+  readonly teams?: readonly CloudTeam[] | undefined
+  readonly landing?: { readonly teamId: string } | undefined
+  readonly purchase?: CloudPurchase | undefined
+  readonly trial?: CloudTrial | undefined
+  readonly credit?: CloudCredit | undefined
+  readonly offer?: CloudOffer | undefined
+  readonly usage?: CloudUsage | undefined
+  readonly room?: CloudRoom | undefined
+  readonly renewal?: CloudRenewal | undefined
+  /** All Clouds of the person's own and of their teams. */
+  readonly clouds?: readonly CloudListEntry[] | undefined
+  readonly addCloud?: { readonly canAdd: boolean; readonly blocked?: string | undefined } | undefined
+  readonly organizations?: CloudOrganizations | undefined
+  /** The newest release of the app. */
+  readonly latestVersion?: string | undefined
+}
+
+export type CloudMessage =
+  | 'restoring'
+  | 'signout-local-only'
+  | 'reset-kept'
+  | 'restore-removed'
+  | 'enrollment-expired'
+  | 'enrollment-ended'
+  | 'signin-failed'
+  | 'restore-failed'
+  | 'signout-storage-failed'
+  | 'unreachable'
+  | 'verification-expired'
+  | 'expired'
+  | 'access-ended'
+
+/** What the person's sign-in to the hosted service is now. Holds no token, code or address of a checkout. */
+export interface CloudAccountState extends SessionParts {
+  readonly status: 'signed-out' | 'connecting' | 'connected' | 'reauth-required' | 'unavailable'
+  readonly message?: CloudMessage
+  /** A sign-in that waits for the person's approval in the browser. */
+  readonly enrollment?: { readonly userCode: string; readonly expiresAt: number }
+  readonly account?: { readonly id: string; readonly email: string }
+  readonly deviceId?: string
+  readonly expiresAt?: number
+  readonly entitlement?: CloudEntitlement
+  readonly verifiedAt?: number
+  readonly verifiedUntil?: number
+  /** The service hasn't answered lately; what is shown is its last word. */
+  readonly checking?: true
+  readonly lastPlan?: PlanHint
+  /** A saved sign-in that can't be read or removed may be cleared. */
+  readonly reset?: true
+  /** The sign-in lives in memory alone. */
+  readonly unsaved?: true
+  /** A sleeping Cloud is being woken to be opened. */
+  readonly waking?: true
+  readonly staging?: true
+}

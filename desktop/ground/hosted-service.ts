@@ -1,0 +1,3 @@
+/** Where the hosted service answers. Names under .example reach nobody, so that no code or key can go astray. */
+export const CLOUD_ORIGIN = 'https://cloud.marlzelk.example'
+export const STAGING_CLOUD_ORIGIN = 'https://cloud-staging.marlzelk.example'
