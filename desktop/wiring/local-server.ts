@@ -5,6 +5,7 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSystemProxy } from '../app/native/system-proxy.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import type { Log } from '../ground/log.ts'
+import { send } from '../ground/requests.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
@@ -176,11 +177,11 @@ export function wireLocalServer(needs: Needs) {
         ownerToken: () => (packaged ? launch.ownerToken : undefined),
       }),
     /** Asks the server as its owner. No cookies, no redirects: the token must reach nobody else. */
-    async request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
+    async request(path: string, init: RequestInit = {}): Promise<Response> {
       if (!server.proc || !server.ready) throw new Error('not running')
-      const owned = new Headers(headers)
-      owned.set(DESKTOP_MUTATION_HEADER, launch.ownerToken)
-      return fetch(`http://127.0.0.1:${server.port}${path}`, { ...init, headers: owned, redirect: 'error' })
+      const headers = new Headers(init.headers)
+      headers.set(DESKTOP_MUTATION_HEADER, launch.ownerToken)
+      return send(`http://127.0.0.1:${server.port}${path}`, { fetch, ...init, headers, redirect: 'error' })
     },
   }
 }

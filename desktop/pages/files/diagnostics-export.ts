@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Life } from '../../../platform/life.ts'
+import { ask } from '../../ground/requests.ts'
 import { buildDiagnosticsReport } from './diagnostics-report.ts'
 import { NO_LINK } from './local-path.ts'
 import { readSafeLogTail } from './log-tail.ts'
@@ -45,13 +46,10 @@ export async function gatherDiagnostics({
 
   /** As anybody on this computer could: the answer must not depend on who the owner is. */
   async function askServer(path: string) {
-    try {
-      const signal = AbortSignal.timeout(SERVER_MS)
-      const response = await fetch(`http://127.0.0.1:${serverPort()}${path}`, { signal, redirect: 'error' })
-      return response.ok ? ((await response.json()) as Readonly<Record<string, unknown>> | null) : undefined
-    } catch {
-      return undefined
-    }
+    const address = `http://127.0.0.1:${serverPort()}${path}`
+    const answer = await ask(address, { fetch, wholeMs: SERVER_MS, maxBytes: Number.POSITIVE_INFINITY })
+    if (answer.outcome !== 'answer' || !answer.ok) return undefined
+    return answer.json as Readonly<Record<string, unknown>> | null
   }
 }
 

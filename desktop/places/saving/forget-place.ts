@@ -2,6 +2,7 @@ import type { Desk } from '../../../platform/desk.ts'
 import type { Profile } from '../../../platform/profiles.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import type { Log } from '../../ground/log.ts'
+import { send } from '../../ground/requests.ts'
 import {
   type EnvironmentEntry,
   isRemote,
@@ -93,10 +94,12 @@ export function createForgetPlace(needs: Needs) {
 
   async function signOut(origin: string): Promise<boolean> {
     try {
-      const { ok, status } = await session().fetch(`${origin}/api/auth/logout`, {
+      const { ok, status } = await send(`${origin}/api/auth/logout`, {
+        fetch: session().fetch,
+        credentials: 'include',
         method: 'POST',
         headers: { origin },
-        signal: AbortSignal.timeout(5_000),
+        wholeMs: 5_000,
       })
       if (!ok) throw new Error(`HTTP ${status}`)
       return true

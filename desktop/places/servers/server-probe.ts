@@ -1,4 +1,5 @@
-import { type Fetch, type NoServer, readDescriptor } from './descriptor.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import { type NoServer, readDescriptor } from './descriptor.ts'
 import { isLoopbackHost, type ServerTransport, serverTransport } from './server-address.ts'
 import { parseServerInput, type ServerInputProblem } from './server-input.ts'
 import { inTailscaleRange, isTailnetName } from './tailnet.ts'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import { ask, type Fetch } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import { askServer, type Fetch } from '../servers/descriptor.ts'
 
 const LOOK_MS = 3_000
 
@@ -27,16 +27,15 @@ export async function lookAtSavedServer(
   const timeIsUp = new Promise<undefined>((done) => {
     signal.addEventListener('abort', () => done(undefined), { once: true })
   })
-  const inTime = <Answer>(asked: Promise<Answer>) => Promise.race([asked.catch(() => undefined), timeIsUp])
-  const ask = async (path: string, credentials: 'include' | 'omit') => {
-    const response = await askServer(fetch, origin + path, { credentials, signal, redirect: 'manual' })
-    const body = await response.json().catch(() => undefined)
-    return { status: response.status, ...v.parse(answer, body) }
+  const read = async (path: string, credentials: 'include' | 'omit') => {
+    const told = await ask(origin + path, { fetch, credentials, signal, redirect: 'manual' })
+    if (told.outcome === 'nothing') return undefined
+    return { status: told.status, ...v.parse(answer, told.outcome === 'answer' && told.json) }
   }
   const [server, session, ownId] = await Promise.all([
-    inTime(ask(DESCRIPTOR, 'omit')),
-    inTime(ask('/api/auth/session', 'include')),
-    inTime(ownEnvironmentId()),
+    read(DESCRIPTOR, 'omit'),
+    read('/api/auth/session', 'include'),
+    Promise.race([ownEnvironmentId().catch(() => undefined), timeIsUp]),
   ])
 
   // A proxy answers in this way for a server that has stopped.

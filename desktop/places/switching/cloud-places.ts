@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { ask, type Fetch } from '../../ground/requests.ts'
 import { type EnvironmentsState, normalizeOrigin } from '../../ground/saved-places/environments.ts'
 import { type MakeId, serverAt, withActive } from '../environments/edits.ts'
 import { withOwnCloud, withTeam } from '../environments/listed-places.ts'
@@ -49,13 +50,8 @@ const session = v.object({ kind: v.literal('session') })
 
 /** Whether the window is signed in at a Cloud. Asks with the window's cookies. */
 export const createCloudHomeSignedIn =
-  (fetch: (url: string, init: RequestInit) => Promise<Response>) =>
-  async (origin: string, timeoutMs = 5_000): Promise<boolean> => {
-    try {
-      const signal = AbortSignal.timeout(timeoutMs)
-      const response = await fetch(`${origin}/api/auth/session`, { credentials: 'include', signal })
-      return response.ok && v.is(session, await response.json())
-    } catch {
-      return false
-    }
+  (fetch: Fetch) =>
+  async (origin: string, wholeMs = 5_000): Promise<boolean> => {
+    const answer = await ask(`${origin}/api/auth/session`, { fetch, credentials: 'include', wholeMs })
+    return answer.outcome === 'answer' && answer.ok && v.is(session, answer.json)
   }

@@ -1,10 +1,11 @@
 import * as v from 'valibot'
 import { CONNECTED_APPS_KEY, fitsEnvironment, PROVIDER_KEYS, type ProviderKey } from '../../ground/provider-keys.ts'
+import { ask } from '../../ground/requests.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import { desktopServerHeaders } from '../server-child/desktop-server-auth.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
 import type { UpdateCredentials } from './secure-credential-state.ts'
-import { readAnswer, SERVER_ANSWER_MS } from './server-answer.ts'
+import { SERVER_ANSWER_MS } from './server-answer.ts'
 
 /** Refusals that the server words in English alone, and the same words in the person's language. */
 const DECIDER_ERRORS = new Map([
@@ -66,28 +67,21 @@ export function createWorkspaceCredentialSave({
 
   async function configure(patch: object): Promise<unknown> {
     if (packaged && !server.ready) throw new Error('The embedded bot server is unavailable')
-    const headers = desktopServerHeaders({ 'content-type': 'application/json' }, { packaged, token: ownerToken })
-    const { response, body } = await put(headers, patch)
-    if (!response.ok) throw credentialSaveError(response.status, body, t)
-    return body ?? null
-  }
-
-  async function put(headers: Record<string, string>, patch: object) {
+    const headers = desktopServerHeaders({}, { packaged, token: ownerToken })
     const address = `http://127.0.0.1:${server.port}/api/config${packaged ? '?secretStorage=external' : ''}`
-    const init = {
+    const answer = await ask(address, {
+      fetch,
       method: 'PUT',
       headers,
-      body: JSON.stringify(patch),
-      redirect: 'error',
+      json: patch,
       signal: timeLimit(),
-    } as const
-    try {
-      const response = await fetch(address, init)
-      return { response, body: await readAnswer(response) }
-    } catch (error) {
-      // The page knows a refused key by the error's name, so no other failure has one of its own.
-      throw new Error((error as Error).message, { cause: error })
-    }
+      maxBytes: Number.POSITIVE_INFINITY,
+    })
+    // The page knows a refused key by the error's name, so no other failure has one of its own.
+    if (answer.outcome === 'nothing') throw new Error(answer.error.message, { cause: answer.error })
+    const body = answer.outcome === 'answer' ? answer.json : null
+    if (!answer.ok) throw credentialSaveError(answer.status, body, t)
+    return body
   }
 }
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { type Answer, ask } from '../../ground/requests.ts'
 
 export const BOOT_PROBE_FAST_INTERVAL_MS = 25
 export const BOOT_PROBE_FAST_WINDOW_MS = 5_000
@@ -51,8 +52,8 @@ export async function pollServerIdentity({
     const budget = left()
     if (budget === 0) return timeout()
 
-    const answer = await ask(budget)
-    if (answer) {
+    const answer = await ask(`http://127.0.0.1:${port}/api/health`, { fetch: fetchImpl, wholeMs: Math.ceil(budget) })
+    if (answer.outcome !== 'nothing') {
       if (left() === 0) return timeout()
       if (!isOurs(answer)) return { outcome: 'foreign-owner' }
       return { outcome: 'ready', latencyMs: now() - start }
@@ -70,20 +71,10 @@ export async function pollServerIdentity({
     await Promise.race(waits)
   }
 
-  /** The answer's status and body, or nothing when none came. */
-  async function ask(budget: number): Promise<{ ok: boolean; body: unknown } | undefined> {
-    try {
-      const signal = AbortSignal.timeout(Math.ceil(budget))
-      const answer = await fetchImpl(`http://127.0.0.1:${port}/api/health`, { signal })
-      return { ok: answer.ok, body: await answer.json().catch(() => undefined) }
-    } catch {
-      return undefined
-    }
-  }
-
-  function isOurs({ ok, body }: { ok: boolean; body: unknown }) {
+  function isOurs(answer: Answer) {
     const expected = pid()
-    return ok && expected !== undefined && v.is(serverHealth, body) && body.pid === expected && Boolean(body.static)
+    if (answer.outcome !== 'answer' || !answer.ok || expected === undefined) return false
+    return v.is(serverHealth, answer.json) && answer.json.pid === expected && Boolean(answer.json.static)
   }
 }
 

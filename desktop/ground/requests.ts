@@ -1,0 +1,165 @@
+import { type Clock, realClock } from './clock.ts'
+
+export type Fetch = (url: string, init: RequestInit) => Promise<Response>
+
+const SILENCE_MS = 30_000
+/** What servers have to say is small, and whoever stands in for one can send without end. */
+const ANSWER_MAX_BYTES = 65_536
+
+/** No redirect is followed and no cookie goes along, unless `redirect` and `credentials` say otherwise. */
+export interface Sending extends RequestInit {
+  readonly fetch: Fetch
+  /** Goes as the body. */
+  readonly json?: unknown
+  /** The longest that nothing may come or go. */
+  readonly silenceMs?: number
+  /** The longest that all of it may take, the answer's body included. Without it, there is no such limit. */
+  readonly wholeMs?: number
+  readonly clock?: Clock
+}
+
+/** How a question to a server ended. */
+export type Answer =
+  | (Answered & { readonly outcome: 'answer'; readonly json: unknown })
+  /** Not the server's own word: the page of a proxy, a firewall or a hotel, whatever its status. */
+  | (Answered & { readonly outcome: 'in-between'; readonly why: NoJson })
+  | { readonly outcome: 'nothing'; readonly error: Error }
+
+type Answered = Pick<Response, 'ok' | 'status' | 'headers'>
+export type NoJson = 'not JSON' | 'too large'
+
+/** Asks a server for a small answer in JSON. Never fails. */
+export async function ask(
+  url: string,
+  { maxBytes, ...sending }: Sending & { readonly maxBytes?: number },
+): Promise<Answer> {
+  try {
+    const response = await send(url, sending)
+    const { ok, status, headers } = response
+    const read = await readJson(response, maxBytes)
+    return typeof read === 'string'
+      ? { outcome: 'in-between', why: read, ok, status, headers }
+      : { outcome: 'answer', json: read.json, ok, status, headers }
+  } catch (error) {
+    return { outcome: 'nothing', error: error instanceof Error ? error : new Error(String(error)) }
+  }
+}
+
+/** Reads an answer that must be small. Fails when it breaks off. */
+export async function readJson(
+  { headers, body }: Pick<Response, 'headers' | 'body'>,
+  maxBytes = ANSWER_MAX_BYTES,
+): Promise<{ readonly json: unknown } | NoJson> {
+  if (!body) return 'not JSON'
+  const reader = body.getReader()
+  const tooLarge = () => {
+    reader.cancel().catch(() => {}) // Not waited for: it may never settle.
+    return 'too large' as const
+  }
+  if (Number(headers.get('content-length')) > maxBytes) return tooLarge()
+
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    size += part.value.byteLength
+    if (size > maxBytes) return tooLarge()
+    chunks.push(part.value)
+  }
+  try {
+    return { json: JSON.parse(new TextDecoder().decode(Buffer.concat(chunks))) }
+  } catch {
+    return 'not JSON'
+  }
+}
+
+/** Sends a request and answers as soon as the headers are there. The body may be of any size, and may break off. */
+export async function send(
+  url: string,
+  { fetch, json, silenceMs = SILENCE_MS, wholeMs, clock = realClock, ...init }: Sending,
+): Promise<Response> {
+  const limits = startLimits({ silenceMs, wholeMs, clock, signal: init.signal })
+  const headers = new Headers(init.headers)
+  if (!headers.has('accept')) headers.set('accept', 'application/json')
+  if (json !== undefined) headers.set('content-type', 'application/json')
+  const given = json === undefined ? init.body : JSON.stringify(json)
+  const response = await limits.hold(
+    fetch(url, {
+      redirect: 'error',
+      credentials: 'omit',
+      cache: 'no-store',
+      ...init,
+      headers,
+      ...(given instanceof ReadableStream ? { body: limits.watch(given), duplex: 'half' } : { body: given }),
+      signal: limits.signal,
+    }),
+  )
+  if (!response.body) {
+    limits.done()
+    return response
+  }
+
+  const reader = response.body.getReader()
+  const body = new ReadableStream<Uint8Array>(
+    {
+      // Asked only when somebody reads: a slow reader is no silence of the server's.
+      async pull(stream) {
+        const { done, value } = await limits.hold(reader.read())
+        if (!done) return stream.enqueue(value)
+        limits.done()
+        stream.close()
+      },
+      cancel(reason) {
+        limits.done()
+        return reader.cancel(reason)
+      },
+    },
+    { highWaterMark: 0 },
+  )
+  return new Response(body, response)
+}
+
+/** Ends one request when nothing comes for too long, or when all of it takes too long. */
+function startLimits({
+  silenceMs,
+  wholeMs,
+  clock,
+  signal,
+}: Required<Pick<Sending, 'silenceMs' | 'clock'>> & Pick<Sending, 'wholeMs' | 'signal'>) {
+  const ended = new AbortController()
+  const endAfter = (ms: number, why: string) =>
+    clock.after(ms, () => ended.abort(new DOMException(`${why} ${ms} ms`, 'TimeoutError')))
+  const done = wholeMs === undefined ? () => {} : endAfter(wholeMs, 'not done within')
+  let heard: (() => void) | undefined
+  const listen = () => {
+    heard?.()
+    heard = endAfter(silenceMs, 'silent for')
+  }
+
+  return {
+    signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
+    done,
+    /** Waits for what the other side sends next. */
+    async hold<Coming>(coming: Promise<Coming>): Promise<Coming> {
+      listen()
+      try {
+        return await coming
+      } catch (error) {
+        done()
+        throw error
+      } finally {
+        heard?.()
+        heard = undefined
+      }
+    },
+    /** While a body goes out, the other side has reason to be silent. */
+    watch: (body: ReadableStream) =>
+      body.pipeThrough(
+        new TransformStream({
+          transform(chunk, onward) {
+            if (heard) listen()
+            onward.enqueue(chunk)
+          },
+        }),
+      ),
+  }
+}
