@@ -58,7 +58,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       profiles.feature,
       hub.feature,
       ...pageFeatures({
-        root: engine.root,
+        engine,
         picture: pictures.read,
         copyPicture: (png) => void clipboard.writePicture(pictures.read(png)),
         proxy: profiles,

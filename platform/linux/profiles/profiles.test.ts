@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import type { Download, PermissionRequest } from '../../profiles.ts'
@@ -140,7 +141,10 @@ test('a yes counts for the site that asked, not for the one that the page went o
   await pane.load(site)
 })
 
-test('the screen is shown to whom the rule names, and to nobody else', async () => {
+/** The engine connects no two pages on a computer that has nothing but its loopback address. */
+const alone = Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal))
+
+test('the screen is shown to whom the rule names, and to nobody else', { skip: alone }, async () => {
   const capture = `navigator.mediaDevices.getDisplayMedia({ video: true }).then(async (stream) => {
     const video = Object.assign(document.createElement('video'), { muted: true, srcObject: stream })
     await video.play()

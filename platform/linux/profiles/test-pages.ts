@@ -35,7 +35,7 @@ export async function startProfiles({
     engine,
     surfaces,
     blanks,
-    features: [profiles.feature, requests({ proxy: profiles })],
+    features: [profiles.feature, requests({ engine, proxy: profiles })],
     log,
   })
 

@@ -1,25 +1,25 @@
 import type { Picture } from '../../../pictures.ts'
-import type { Session } from '../../engine/session.ts'
+import type { Engine } from '../../engine/engine.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
 import { edit } from './edit.ts'
 import { health } from './health.ts'
+import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
 import { look } from './look.ts'
 import { type OwnProxy, requests } from './requests.ts'
 
 /** Everything that pages can do beside loading. */
 export const pageFeatures = ({
-  root,
+  engine,
   picture,
   copyPicture,
   proxy,
   patience = 3000,
 }: {
-  /** The engine as a whole. */
-  root: () => Promise<Session>
+  engine: Engine
   picture: (png: Uint8Array) => Picture
   /** Puts a picture on the clipboard. */
   copyPicture: (png: Uint8Array) => void
@@ -27,12 +27,13 @@ export const pageFeatures = ({
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
 }): readonly ((host: FeatureHost) => Feature)[] => [
-  requests({ proxy }),
+  requests({ engine, proxy }),
   look,
+  innerLinks,
   contextMenu,
   input,
   edit({ copyPicture }),
   capture({ picture }),
   health({ patience }),
-  debug({ root }),
+  debug({ root: engine.root }),
 ]

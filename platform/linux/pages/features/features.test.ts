@@ -170,6 +170,25 @@ test('a page is captured where it is scrolled to, also out of sight', async () =
   assert.notDeepEqual(there, below)
 })
 
+test('a link within a sandboxed document leads there, however early it is followed', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  const srcdoc = `<base href="about:srcdoc"><a href="#end"></a><div style="height: 3000px"></div><p id="end"></p><script>
+    document.links[0].click()
+    setTimeout(() => parent.postMessage(scrollY > 0, '*'), 200)</script>`
+  const reached = await page.run(`(async () => {
+    const reached = []
+    while (reached.length < 8) {
+      const frame = Object.assign(document.createElement('iframe'), { srcdoc: ${JSON.stringify(srcdoc)}, sandbox: 'allow-scripts' })
+      document.body.append(frame)
+      reached.push(await new Promise((done) => { onmessage = ({ data }) => done(data) }))
+      frame.remove()
+    }
+    return reached
+  })()`)
+  assert.deepEqual(reached, Array(8).fill(true))
+})
+
 test('a debugger has a session of its own, and answers the questions that it is told of', async () => {
   const page = open()
   await page.load(`${site}/things`)

@@ -117,3 +117,19 @@ test(`a site's own worker can't answer where a guard says no`, async () => {
   await page.load(`${other}/there`)
   assert.equal(page.url(), `${other}/there`)
 })
+
+test('a sandboxed frame can’t slip out before anybody listens to it', async () => {
+  const page = open()
+  page.guard(({ url, initiator }) => !url.endsWith('/out') || initiator === page.main)
+  await page.load(`${site}/first`)
+  const srcdoc = `<a href="${site}/out"></a><script>document.links[0].click()</script>`
+  await page.run(`(async () => {
+    for (let round = 0; round < 60; round += 1) {
+      const frame = Object.assign(document.createElement('iframe'), { srcdoc: ${JSON.stringify(srcdoc).replace('</', '<\\/')}, sandbox: 'allow-scripts' })
+      document.body.append(frame)
+      await new Promise((next) => setTimeout(next, 50))
+      frame.remove()
+    }
+  })()`)
+  assert.equal(hits('/out'), 0)
+})

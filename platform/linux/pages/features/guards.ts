@@ -54,7 +54,8 @@ export function createGuards(page: EnginePage) {
       if (!redirect && frame?.main && wish?.url !== url) return false
       // Once it has begun, the same address is a wish no more, while its redirects still have the same initiator.
       if (wish) wishes.set(frameId, { ...wish, url: '' })
-      return refuses(frame, url, redirect, wish?.initiator)
+      // A frame can ask before anybody listens to it. An older wish says nothing of who asked.
+      return refuses(frame, url, redirect, redirect || wish?.url === url ? wish?.initiator : undefined)
     },
     /** Whether a link asked to save this document. It stays one as long as it is redirected within its site. */
     isDownload({ requestId, frameId, url, redirectedRequestId }: Hop) {

@@ -1,11 +1,13 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Page } from '../../../pages.ts'
+import type { Engine } from '../../engine/engine.ts'
 import type { Session } from '../../engine/session.ts'
 import type { EnginePage } from '../engine-page.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { createDownloads } from './download.ts'
 import { createEachSession } from './each-session.ts'
 import { createGuards } from './guards.ts'
+import { createLastGate } from './last-gate.ts'
 
 /** The app's own proxy, at which the engine signs in once for each profile. */
 export interface OwnProxy {
@@ -22,10 +24,12 @@ export interface OwnProxy {
  * Holds the requests for documents while the app decides about them. The engine lets only one owner do so in a
  * session, so whatever needs it is answered here: guards, downloads and the proxy's sign-in.
  */
-export const requests =
-  ({ proxy }: { proxy?: OwnProxy }) =>
-  ({ page, living }: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
+export function requests({ engine, proxy }: { engine: Engine; proxy?: OwnProxy }) {
+  const lastGate = createLastGate({ engine })
+  return (host: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
+    const { page, living } = host
     const guards = createGuards(page)
+    lastGate.add(host, (paused) => !guards.refuses({ ...paused, url: paused.request.url }))
     const downloads = createDownloads()
     const held = createEachSession((session) => {
       session.on('Fetch.requestPaused', (paused) => decide(session, paused))
@@ -61,6 +65,7 @@ export const requests =
       },
       prepare(session) {
         guards.follow(session)
+        lastGate.follow(session)
         held.add(session)
         documents.add(session)
       },
@@ -70,8 +75,9 @@ export const requests =
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
-      if (downloads.owns(paused))
-        return void session.send('Fetch.continueRequest', { requestId, interceptResponse: true })
+      const letThrough = (interceptResponse: boolean) =>
+        lastGate.letThrough(paused, session.send('Fetch.continueRequest', { requestId, interceptResponse }))
+      if (downloads.owns(paused)) return letThrough(true)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
       let refused = true
@@ -79,7 +85,7 @@ export const requests =
         refused = !isDownload && guards.refuses(hop)
       } finally {
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-        else session.send('Fetch.continueRequest', { requestId, interceptResponse: isDownload })
+        else letThrough(isDownload)
       }
     }
 
@@ -91,6 +97,7 @@ export const requests =
       session.send('Fetch.continueResponse', { requestId })
     }
   }
+}
 
 function redirectOf({ request, responseStatusCode = 0, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) {
   if (responseStatusCode < 300 || responseStatusCode >= 400) return

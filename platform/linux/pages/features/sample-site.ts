@@ -43,7 +43,7 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
   })
   const copied: Uint8Array[] = []
   const features = pageFeatures({
-    root: engine.root,
+    engine,
     picture: (png) => ({ png: () => png }) as Picture,
     copyPicture: (png) => void copied.push(png),
     patience: 500,
