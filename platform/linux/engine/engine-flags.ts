@@ -1,5 +1,15 @@
-/** The page events count on each document being loaded anew, and on one document at a time. */
-const features = ['BackForwardCache', 'Prerender2', 'OptimizationHints', 'MediaRouter']
+const disabledFeatures = [
+  // The page events count on each document being loaded anew, and on one document at a time.
+  'BackForwardCache',
+  'Prerender2',
+  'OptimizationHints',
+  'MediaRouter',
+  // These two ask the engine's maker: for the time, and what the fields of a form are for.
+  'NetworkTimeServiceQuerying',
+  'AutofillServerCommunication',
+]
+/** Nobody is there. The engine's own requests go here, since it has no switch that ends them. */
+const nowhere = '127.0.0.1:9'
 
 /** What every start of the engine is given, besides the page to open. */
 export function engineFlags({
@@ -11,7 +21,7 @@ export function engineFlags({
   switches: ReadonlyMap<string, string>
   asRoot: boolean
 }): string[] {
-  const disabled = [...features, ...(switches.get('disable-features') ?? '').split(',')].filter(Boolean)
+  const disabled = [...disabledFeatures, ...(switches.get('disable-features') ?? '').split(',')].filter(Boolean)
   const own = [...switches].filter(([name]) => name !== 'disable-features')
   return [
     '--remote-debugging-pipe',
@@ -26,6 +36,10 @@ export function engineFlags({
     '--enable-features=NetworkServiceInProcess2',
     '--disable-background-networking',
     '--disable-component-update',
+    `--component-updater=url-source=http://${nowhere}/`,
+    `--gaia-url=http://${nowhere}/`,
+    // From there it would fetch a dictionary for the language of the person.
+    `--host-rules=MAP redirector.gvt1.com ${nowhere}`,
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     // Whether to try a failed address again is the app's to say.
