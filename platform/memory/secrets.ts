@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import type { Secrets } from '../secrets.ts'
 
-type Keyring = 'open' | 'locked' | 'missing'
+type Keyring = 'open' | 'locked' | 'refused' | 'missing'
 
 /** The key hangs on the app's folder, so that a later shell on the same folder reads what this one wrote. */
 export function createSecrets({ folder }: { folder: () => string }) {
@@ -9,6 +9,7 @@ export function createSecrets({ folder }: { folder: () => string }) {
   let generation = 0
   const key = () => {
     if (keyring === 'locked') throw new Error('the keyring is locked')
+    if (keyring === 'refused') throw Object.assign(new Error('the keyring stays locked'), { name: 'KeyringLocked' })
     return createHash('sha256').update(`${generation} ${folder()}`).digest()
   }
 
@@ -31,7 +32,7 @@ export function createSecrets({ folder }: { folder: () => string }) {
   return {
     secrets,
     system: {
-      /** "missing" leaves the app with a key in a file. */
+      /** "refused": the person is asked to unlock it, and doesn't. "missing" leaves the app with a key in a file. */
       setKeyring(state: Keyring) {
         keyring = state
       },

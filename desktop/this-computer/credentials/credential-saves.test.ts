@@ -126,6 +126,8 @@ test('what can’t be saved is refused before anything happens', async () => {
   for (const values of cases) await assert.rejects(set(...values), /Error: Unsupported credential$/)
   desktop.system.setKeyring('locked')
   await assert.rejects(set('openaiApiKey', 'k'), /Error: The operating-system credential store is unavailable$/)
+  desktop.system.setKeyring('refused')
+  await assert.rejects(set('openaiApiKey', 'k'), /Error: Your keyring is locked, so the key was not saved\./)
   assert.deepEqual(requests, [])
 })
 

@@ -60,7 +60,9 @@ export function createWorkspaceCredentialSave({
       async () => {
         answer = await tellServer()
       },
-    )
+    ).catch((error) => {
+      throw error.name === 'KeyringLocked' ? new Error(t('native.credentials.keyringLocked')) : error
+    })
     if (key === CONNECTED_APPS_KEY && !secret) connectedAppsKeyCleared()
     return answer
   }

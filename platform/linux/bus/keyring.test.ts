@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { createKeyring, KeyringLocked } from './keyring.ts'
 import { startOwnBus } from './own-bus.ts'
 
-test('a locked keyring asks the person, and never again after a no', async (t) => {
+test('a locked keyring asks the person, each time that it may', async (t) => {
   const own = await startOwnBus(t)
   const [root, prompt] = ['/org/freedesktop/secrets', '/org/freedesktop/secrets/prompt/1']
   let locked = true
@@ -43,14 +43,16 @@ test('a locked keyring asks the person, and never again after a no', async (t) =
     },
   })
   const keyring = createKeyring({ bus: own.connect(), label: 'key', attributes: { application: 'app' } })
-  assert.deepEqual(await keyring.find(), [])
+  await assert.rejects(keyring.find(false), KeyringLocked)
+  assert.equal(asked, 0)
+  assert.deepEqual(await keyring.find(true), [])
   assert.equal(asked, 1)
 
   locked = true
   refuses = true
-  await assert.rejects(keyring.find(), KeyringLocked)
-  await assert.rejects(keyring.find(), KeyringLocked)
-  assert.equal(asked, 2)
+  await assert.rejects(keyring.find(true), KeyringLocked)
+  await assert.rejects(keyring.find(true), KeyringLocked)
+  assert.equal(asked, 3)
   locked = false
-  assert.deepEqual(await keyring.find(), [], 'unlocked elsewhere')
+  assert.deepEqual(await keyring.find(false), [], 'unlocked elsewhere')
 })

@@ -14,9 +14,12 @@ const personLimit = 120_000
 const paths = v.array(v.string())
 const secret = v.looseTuple([v.string(), v.instance(Buffer), v.instance(Buffer), v.string()])
 
-/** The person closed the question that would have unlocked the keyring, or never answered it. */
+/** Only the person can unlock the keyring, and they weren't asked, said no or never answered. */
 export class KeyringLocked extends Error {
   override readonly name = 'KeyringLocked'
+  constructor() {
+    super('Your keyring is locked. Unlock it, then try again.')
+  }
 }
 
 /** What the desktop's keyring keeps for the app under these attributes. Secrets cross the bus encrypted. */
@@ -30,17 +33,16 @@ export function createKeyring({
   attributes: Readonly<Record<string, string>>
 }) {
   const about = Object.entries(attributes)
-  let asked = false
 
-  return { find, add }
+  return { exists: () => bus.taken(service.service), find, add }
 
   /** Every secret kept there. Fails when the keyring doesn't answer or stays locked. */
-  async function find(): Promise<Buffer[]> {
+  async function find(mayAsk: boolean): Promise<Buffer[]> {
     // Some services find nothing in a locked collection, so it is unlocked before anybody concludes that it is empty.
     const collection = await defaultCollection()
-    if (collection !== '/') await unlock([collection])
+    if (collection !== '/') await unlock([collection], mayAsk)
     const [open, locked] = v.parse(v.tuple([paths, paths]), await bus.call(service, 'SearchItems', 'a{ss}', [about]))
-    if (locked.length) await unlock(locked)
+    if (locked.length) await unlock(locked, mayAsk)
     const items = [...open, ...locked]
     if (!items.length) return []
     return inSession(async (session, key) => {
@@ -54,13 +56,13 @@ export function createKeyring({
   }
 
   /** Keeps one more secret beside those already there. */
-  async function add(value: Buffer) {
+  async function add(value: Buffer, mayAsk: boolean) {
     const { Variant } = (await import('dbus-native')).default
     let collection = await defaultCollection()
     if (collection === '/') {
       const properties = [['org.freedesktop.Secret.Collection.Label', new Variant('s', 'Default')]]
       const [made, prompt] = await bus.call(service, 'CreateCollection', 'a{sv}s', [properties, 'default'])
-      collection = made === '/' ? String(await ask(prompt)) : String(made)
+      collection = made === '/' ? String(await ask(prompt, mayAsk)) : String(made)
     }
     await inSession(async (session, key) => {
       const iv = randomBytes(16)
@@ -73,7 +75,7 @@ export function createKeyring({
       const inside = { ...service, path: collection, face: 'org.freedesktop.Secret.Collection' }
       const values = [properties, [session, iv, sealed, 'application/octet-stream'], false]
       const [item, prompt] = await bus.call(inside, 'CreateItem', 'a{sv}(oayays)b', values)
-      if (item === '/') await ask(prompt)
+      if (item === '/') await ask(prompt, mayAsk)
     })
   }
 
@@ -82,25 +84,24 @@ export function createKeyring({
     return v.parse(v.string(), collection)
   }
 
-  async function unlock(objects: string[]) {
+  async function unlock(objects: string[], mayAsk: boolean) {
     const [open, prompt] = await bus.call(service, 'Unlock', 'ao', [objects])
-    if (prompt !== '/') await ask(prompt)
-    else if (v.parse(paths, open).length < objects.length) throw new KeyringLocked('the keyring stays locked')
+    if (prompt !== '/') await ask(prompt, mayAsk)
+    else if (v.parse(paths, open).length < objects.length) throw new KeyringLocked()
   }
 
-  /** Lets the keyring ask the person. Once refused, it isn't asked again in this run. */
-  async function ask(prompt: unknown) {
+  /** Lets the keyring ask the person. */
+  async function ask(prompt: unknown, mayAsk: boolean) {
     const question = { ...service, path: v.parse(v.string(), prompt), face: 'org.freedesktop.Secret.Prompt' }
-    if (asked) throw new KeyringLocked('the keyring is locked')
+    if (!mayAsk) throw new KeyringLocked()
     const answer = Promise.withResolvers<unknown[]>()
     const off = bus.hear(question, 'Completed', answer.resolve)
     const limit = setTimeout(() => answer.resolve([true]), personLimit).unref()
     try {
       await bus.call(question, 'Prompt', 's', [''])
       const [dismissed, result] = await answer.promise
-      if (!dismissed) return result
-      asked = true
-      throw new KeyringLocked('the keyring was not unlocked')
+      if (dismissed) throw new KeyringLocked()
+      return result
     } finally {
       off()
       clearTimeout(limit)

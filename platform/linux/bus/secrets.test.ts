@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { startOwnBus } from './own-bus.ts'
@@ -19,7 +19,7 @@ async function world(t: TestContext) {
     run: (env: NodeJS.ProcessEnv = {}) =>
       createSecrets({ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) }),
     forgetKeyring: () => rmSync(join(home, 'keyrings'), { recursive: true, force: true }),
-    async startKeyring() {
+    async startKeyring({ locked = false } = {}) {
       const env = {
         PATH: process.env.PATH,
         HOME: home,
@@ -27,7 +27,8 @@ async function world(t: TestContext) {
         XDG_RUNTIME_DIR: home,
         DBUS_SESSION_BUS_ADDRESS: own.address,
       }
-      const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${home}/control`]
+      const flags = ['--foreground', '--components=secrets', `--control-directory=${home}/control`]
+      if (!locked) flags.push('--unlock')
       const keyring = spawn('gnome-keyring-daemon', flags, { env, stdio: ['pipe', 'ignore', 'ignore'] })
       t.after(() => keyring.kill())
       keyring.stdin.end('password')
@@ -68,6 +69,23 @@ test('the key lives in the keyring, and no other key takes its place while the k
   const next = run()
   await assert.rejects(next.decrypt(early), /another key/)
   assert.equal(await next.decrypt(await next.encrypt('new')), 'new')
+})
+
+test('a keyring that is locked at the very first save refuses it in words, and no key lies in a file', async (t) => {
+  const { run, startKeyring, folder } = await world(t)
+  await (await startKeyring())()
+  const stop = await startKeyring({ locked: true })
+  const secrets = run()
+  const refusal = { name: 'KeyringLocked', message: /^Your keyring is locked/ }
+  for (const save of [secrets.quietly.encrypt, secrets.encrypt, secrets.encrypt])
+    await assert.rejects(save('x'), refusal)
+  assert.equal(await secrets.available(), true, 'the next save asks again')
+  assert.equal(existsSync(join(folder, 'data-key')), false)
+
+  await stop()
+  await startKeyring()
+  assert.equal(await secrets.decrypt(await secrets.encrypt('x')), 'x')
+  assert.equal(await secrets.backend(), 'secret_service')
 })
 
 test('without a keyring the key lies in a private file, which opens old texts when a keyring comes', async (t) => {

@@ -1,14 +1,20 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdir, open, readFile, rename } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Secrets } from '../../secrets.ts'
+import { writeWhole } from '../write-whole.ts'
 import type { Bus } from './bus.ts'
-import { createKeyring } from './keyring.ts'
+import { createKeyring, KeyringLocked } from './keyring.ts'
 
 interface Keys {
   readonly backend: 'secret_service' | 'basic_text'
   /** The first one encrypts, every one decrypts. */
   readonly all: readonly [Buffer, ...Buffer[]]
+}
+
+/** For the layer's own parts, which work behind the person's back and so never have the keyring ask them. */
+export interface OwnSecrets extends Secrets {
+  readonly quietly: Pick<Secrets, 'encrypt'>
 }
 
 const kept = 'The keyring holds the key of this data.\n'
@@ -25,6 +31,8 @@ const tagLength = 16
  * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late,
  * locked or gone makes secrets unavailable until it answers, and no second key takes its place. A key from a time
  * without a keyring stays in its file and goes on opening old texts.
+ *
+ * A locked keyring asks the person at each thing they save. What is read asks once in a run.
  */
 export function createSecrets({
   bus,
@@ -38,35 +46,40 @@ export function createSecrets({
   app: string
   env: NodeJS.ProcessEnv
   log: (line: string) => void
-}): Secrets {
+}): OwnSecrets {
   const keyring = createKeyring({ bus, label: `${app} data key`, attributes: { application: app, use: 'data-key' } })
   const keyFile = join(folder, 'data-key')
   const noteFile = join(folder, 'data-key-in-keyring')
-  let opened: Promise<Keys> | undefined
+  let found: Keys | undefined
+  let looking: Promise<unknown> = Promise.resolve()
+  let refused = false
   let missed = false
   let told = false
 
   return {
+    // A locked keyring is there: whoever saves something has it ask the person.
     available: () =>
-      keys().then(
+      keys(false).then(
         () => true,
-        () => false,
+        (error) => error instanceof KeyringLocked,
       ),
     // Only a keyring that holds the key makes secrets unavailable.
     backend: () =>
-      keys().then(
+      keys(false).then(
         ({ backend }) => backend,
         () => 'secret_service',
       ),
-    async encrypt(text) {
-      const { all } = await keys()
-      return seal(all[0], text)
-    },
+    encrypt: (text) => encrypt(text, true),
+    quietly: { encrypt: (text) => encrypt(text, false) },
     async decrypt(bytes) {
       if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
         throw new Error('these bytes were not encrypted here')
       }
-      const { all } = await keys()
+      // What a key in a file opens needs no keyring.
+      const inFile = found ? undefined : await readKey()
+      const early = inFile && unseal(inFile, bytes)
+      if (early !== undefined) return early
+      const { all } = await keys(!refused)
       for (const key of all) {
         const text = unseal(key, bytes)
         if (text !== undefined) return text
@@ -75,43 +88,52 @@ export function createSecrets({
     },
   }
 
-  /** Read once and kept; after a failure the next call asks again. */
-  function keys() {
-    if (env.KIV_TEST_SECRETS === 'unavailable') return Promise.reject(new Error('secrets are unavailable'))
-    opened ??= load().catch((error) => {
-      opened = undefined
-      if (!told) log(`secrets are unavailable: ${error.message}`)
-      told = true
-      throw error
-    })
-    return opened
+  async function encrypt(text: string, mayAsk: boolean) {
+    const { all } = await keys(mayAsk)
+    return seal(all[0], text)
   }
 
-  async function load(): Promise<Keys> {
+  /** Read once and kept; after a failure the next call looks again. One look at a time, or two would make two keys. */
+  function keys(mayAsk: boolean): Promise<Keys> {
+    if (env.KIV_TEST_SECRETS === 'unavailable') return Promise.reject(new Error('secrets are unavailable'))
+    const look = looking.then(async () => {
+      found ??= await load(mayAsk)
+      return found
+    })
+    looking = look.catch((error) => {
+      refused ||= mayAsk && error instanceof KeyringLocked
+      if (!told) log(`secrets are unavailable: ${error.message}`)
+      told = true
+    })
+    return look
+  }
+
+  async function load(mayAsk: boolean): Promise<Keys> {
     const inFile = await readKey()
     const note = await read(noteFile)
     try {
-      const inKeyring = await fromKeyring(note)
+      const inKeyring = await fromKeyring(note, mayAsk)
       return { backend: 'secret_service', all: inFile ? [...inKeyring, inFile] : inKeyring }
     } catch (error) {
-      if (note !== undefined) throw error
+      // A keyring that is there is where the key belongs, now or later.
+      if (note !== undefined || (await keyring.exists())) throw error
       log(`no keyring, so the key lies in a file: ${(error as Error).message}`)
       return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())] }
     }
   }
 
-  async function fromKeyring(note: string | undefined): Promise<[Buffer, ...Buffer[]]> {
-    let found = await findKeys()
-    if (!found.length) {
+  async function fromKeyring(note: string | undefined, mayAsk: boolean): Promise<[Buffer, ...Buffer[]]> {
+    let there = await findKeys(mayAsk)
+    if (!there.length) {
       await allowNewKey(note)
-      await keyring.add(randomBytes(keyLength))
+      await keyring.add(randomBytes(keyLength), mayAsk)
       // It counts only once it is found again.
-      found = await findKeys()
+      there = await findKeys(mayAsk)
     }
-    const [first, ...others] = found
+    const [first, ...others] = there
     if (!first) throw new Error('the keyring did not keep the key')
     // Before anything is encrypted with it.
-    if (note !== kept) await write(noteFile, kept)
+    if (note !== kept) await writeWhole(noteFile, kept)
     return [first, ...others]
   }
 
@@ -122,12 +144,12 @@ export function createSecrets({
   async function allowNewKey(note: string | undefined) {
     if (note === undefined || (note === lost && !missed)) return
     missed = true
-    await write(noteFile, lost)
+    await writeWhole(noteFile, lost)
     throw new Error('the keyring no longer has the key')
   }
 
-  async function findKeys() {
-    return (await keyring.find()).filter((key) => key.length === keyLength)
+  async function findKeys(mayAsk: boolean) {
+    return (await keyring.find(mayAsk)).filter((key) => key.length === keyLength)
   }
 
   async function readKey() {
@@ -140,7 +162,7 @@ export function createSecrets({
 
   async function makeKeyFile() {
     const key = randomBytes(keyLength)
-    await write(keyFile, key.toString('base64'))
+    await writeWhole(keyFile, key.toString('base64'))
     return key
   }
 }
@@ -171,22 +193,4 @@ async function read(file: string) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
-}
-
-/** On disk for good when it returns, name included where the disk can sync a folder. */
-async function write(file: string, text: string) {
-  const folder = dirname(file)
-  const draft = `${file}.new`
-  await mkdir(folder, { recursive: true, mode: 0o700 })
-  const handle = await open(draft, 'w', 0o600)
-  try {
-    await handle.writeFile(text)
-    await handle.sync()
-  } finally {
-    await handle.close()
-  }
-  await rename(draft, file)
-  const listing = await open(folder, 'r')
-  await listing.sync().catch(() => {})
-  await listing.close()
 }
