@@ -12,7 +12,10 @@ export interface Profiles {
 export interface Profile {
   /** Undefined for the app's own. */
   readonly partition: string | undefined
-  /** With the session's cookies, which the answer may change. Its `redirect`, `signal` and `origin` header count. */
+  /**
+   * By the network as the session's pages have it, and with its cookies, which the answer may change. Its `redirect`,
+   * `credentials`, `signal` and `origin` header count. It waits for an answer as long as its signal lets it.
+   */
   fetch(url: string, init?: RequestInit): Promise<Response>
   readonly cookies: Cookies
   /** One origin's data by kind, or everything the session keeps. */

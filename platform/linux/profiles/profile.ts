@@ -29,6 +29,7 @@ export function createProfile({
   folder,
   openPage,
   engineAgent,
+  fetch,
   screen,
   pickSavePath,
   log,
@@ -37,6 +38,8 @@ export function createProfile({
   folder: ReturnType<typeof createEngineFolder>
   openPage(): EnginePage
   engineAgent(): string
+  /** By the partition's way into the network. */
+  fetch: typeof globalThis.fetch
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   log: (line: string) => void
@@ -75,7 +78,7 @@ export function createProfile({
 
   const profile: Profile = {
     partition,
-    fetch: createSessionFetch({ cookies, write, userAgent: () => profile.userAgent(), changed: maybeChanged }),
+    fetch: createSessionFetch({ cookies, write, userAgent: () => profile.userAgent(), changed: maybeChanged, fetch }),
     cookies,
     async clear(what) {
       const page = await pages.any()

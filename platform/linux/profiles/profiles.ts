@@ -15,6 +15,7 @@ import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isLoopback } from './loopback.ts'
+import { createNetworkFetch } from './network-fetch.ts'
 import { createProfile } from './profile.ts'
 import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
@@ -69,12 +70,13 @@ export function createProfiles({
   })
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
-    through(user, host) {
-      const loopback = isLoopback(host)
-      return byUser.get(user)?.through(loopback) ?? (loopback ? undefined : ofSystem?.(host))
-    },
+    through,
     refused: signInAgain,
   })
+  function through(user: string, host: string) {
+    const loopback = isLoopback(host)
+    return byUser.get(user)?.through(loopback) ?? (loopback ? undefined : ofSystem?.(host))
+  }
   let road: Awaited<typeof proxy> | undefined
   proxy.then(
     (opened) => {
@@ -105,6 +107,7 @@ export function createProfiles({
       folder: engineFolder,
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
+      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)) }),
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       log,

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer as createProxy } from 'node:http'
+import { createServer } from 'node:https'
+import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { openAuthority } from '../../../server/certificates.ts'
+import { createNetworkFetch } from './network-fetch.ts'
+
+test('the app reaches what its pages reach: by the proxy, at whoever the system trusts', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'network-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const authority = await openAuthority(folder)
+  process.env.SSL_CERT_FILE = authority.file
+  const certificate = await authority.certify('service.example', '127.0.0.1')
+  const server = createServer(certificate, (_, response) => response.end('hello')).listen(0, '127.0.0.1')
+  const proxied: string[] = []
+  const proxy = createProxy().on('connect', ({ url = '' }, socket) => {
+    proxied.push(url)
+    if (!url.startsWith('service.')) return socket.end('HTTP/1.1 403 No\r\n\r\n')
+    socket.write('HTTP/1.1 200 Go\r\n\r\n')
+    socket.pipe(connect(port(server), '127.0.0.1')).pipe(socket)
+  })
+  proxy.listen(0, '127.0.0.1')
+  await Promise.all([once(server, 'listening'), once(proxy, 'listening')])
+  t.after(() => {
+    proxy.close()
+    server.close()
+    server.closeAllConnections()
+  })
+
+  const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
+  const fetch = createNetworkFetch({ way: Promise.resolve((host) => (host === '127.0.0.1' ? undefined : corp)) })
+  for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
+    assert.equal(await (await fetch(address)).text(), 'hello')
+  await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })
+  assert.deepEqual(proxied, ['service.example:443', 'closed.example:80'])
+})
+
+const port = (server: { address(): unknown }) => (server.address() as AddressInfo).port

@@ -1,0 +1,49 @@
+import { once } from 'node:events'
+import type { LookupFunction } from 'node:net'
+import { connectThrough, type ProxyServer } from './proxy-server.ts'
+
+/** The proxy that a host is reached by, if any. */
+type Way = (host: string) => ProxyServer | undefined
+
+/** A fetch that connects as pages do: by the same proxy. How long it waits for an answer is its caller's affair alone. */
+export function createNetworkFetch({ way, lookup }: { way: Promise<Way>; lookup?: LookupFunction }): typeof fetch {
+  let agent: ReturnType<typeof openAgent> | undefined
+  return async (url, init) => {
+    agent ??= openAgent({ way: await way, lookup })
+    return fetch(url, { ...init, dispatcher: await agent } as RequestInit)
+  }
+}
+
+async function openAgent({ way, lookup }: { way: Way; lookup: LookupFunction | undefined }) {
+  trusted ??= trustSystem()
+  // By their files: the package as a whole takes three times as long to load.
+  const [{ default: Agent }, { default: connector }] = await Promise.all([
+    import('undici/lib/dispatcher/agent.js'),
+    import('undici/lib/core/connect.js'),
+    trusted,
+  ])
+  const direct = connector({ allowH2: false, timeout: 0, ...(lookup && { lookup }) })
+  return new Agent({
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    connect(to, done) {
+      const server = way(to.hostname)
+      if (!server) return direct(to, done)
+      const encrypted = to.protocol === 'https:'
+      connectThrough(server, to.hostname, Number(to.port) || (encrypted ? 443 : 80)).then(
+        (socket) => (encrypted ? direct({ ...to, httpSocket: socket }, done) : done(null, socket)),
+        (error) => done(error, null),
+      )
+    },
+  })
+}
+
+let trusted: Promise<void> | undefined
+
+/** The whole process trusts whom the system trusts. A thread reads them: that takes 50 ms. */
+async function trustSystem() {
+  const [{ Worker }, tls] = await Promise.all([import('node:worker_threads'), import('node:tls')])
+  const read = `require('node:worker_threads').parentPort.postMessage(require('node:tls').getCACertificates('system'))`
+  const [ofSystem] = await once(new Worker(read, { eval: true }), 'message')
+  tls.setDefaultCACertificates([...new Set([...tls.getCACertificates('default'), ...ofSystem])])
+}
