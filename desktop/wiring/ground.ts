@@ -7,6 +7,7 @@ import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from '../app/
 import { createLaunchState } from '../app/launch/launch-state.ts'
 import { createDesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { createDesktopText } from '../app/preferences/desktop-text.ts'
+import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Step } from '../ground/steps.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
@@ -28,7 +29,7 @@ export function wireGround({
   /** What follows each change of the saved places, in order. */
   placesChanged: readonly Step[]
 }) {
-  const { life, desk, windows, pictures } = shell
+  const { life, desk, windows, pictures, profiles } = shell
   const file = (name: string) => join(life.folder('data'), name)
   const preferences = createDesktopPrefs(jsonFile(file('desktop-prefs.json')))
   const words = createDesktopText(life, preferences)
@@ -47,6 +48,7 @@ export function wireGround({
     icon: pictures.read(fileURLToPath(new URL('../app/resources/app-icon.png', import.meta.url))),
     errorBox: (message: string, detail: string) =>
       desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] }),
+    cookieRequests: createCookieRequests(profiles.get().fetch),
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
       file: createEnvironmentsFile({ path: file('environments.json'), log }),

@@ -5,6 +5,7 @@ import type { Shell } from '../../platform/shell.ts'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
+import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
@@ -42,6 +43,7 @@ interface Needs {
   readonly shell: Shell
   readonly launch: LaunchState
   readonly places: SavedPlaces
+  readonly cookieRequests: CookieRequests
   readonly lease: HeldLease
   readonly defaultDir: string
   readonly localServer: ReturnType<typeof wireLocalServer>
@@ -54,7 +56,7 @@ interface Needs {
 
 /** Going from place to place, saving new ones and forgetting old ones. */
 export function wirePlaces(needs: Needs) {
-  const { shell, launch, places, defaultDir, localServer, mainWindow, senders, t, log } = needs
+  const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, t, log } = needs
   const { hub, desk, profiles, life } = shell
   const { packaged } = life.facts
   const { ownPage, localOrigin } = mainWindow
@@ -90,7 +92,7 @@ export function wirePlaces(needs: Needs) {
     home: noHome,
     workspaces: workspaces.own,
     servers: unwatchedServers,
-    signedIn: createCloudHomeSignedIn(profiles.get().fetch),
+    signedIn: createCloudHomeSignedIn(cookieRequests.fetch),
     remember: homePlaces.remember,
     log,
   })
@@ -119,7 +121,7 @@ export function wirePlaces(needs: Needs) {
     places,
     desk,
     mainWindow: window,
-    session: () => profiles.get(),
+    session: () => ({ fetch: cookieRequests.fetch, clear: profiles.get().clear }),
     purgeFolder: createFolderPurge({
       places,
       defaultDir: () => defaultDir,
@@ -194,7 +196,7 @@ export function wirePlaces(needs: Needs) {
           places,
           mainWindow,
           personChose,
-          fetch: profiles.get().fetch,
+          fetch: cookieRequests.fetch,
           ownEnvironmentId,
         }),
         personChose,
