@@ -2,7 +2,7 @@ import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { activeRemote } from '../../ground/saved-places/environments.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { PlaceSwitch } from '../switching/place-switch.ts'
-import { showsThisComputer } from '../switching/shown-page.ts'
+import { showsThisComputer, tellThisComputer } from '../switching/shown-page.ts'
 import type { Switching } from '../switching/switching.ts'
 
 interface Needs {
@@ -41,7 +41,7 @@ export function createSettingsHere(needs: Needs) {
   /** Tells the page when it is on screen. Otherwise takes the window there, to an address that says the same. */
   async function openSettings(settings: Readonly<Record<string, string>>, ...message: [string, ...unknown[]]) {
     const window = mainWindow.current()
-    if (showsThisComputer(window) && !window.page.loading()) return window.page.send(...message)
+    if (!window?.page.loading() && tellThisComputer(window, ...message)) return
     const state = places.current()
     await (activeRemote(state) ? toThisComputer() : goTo(state.activeId))
     // The person may have chosen another place meanwhile.

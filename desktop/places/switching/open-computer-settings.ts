@@ -1,5 +1,5 @@
 import type { AppWindow } from '../../../platform/windows.ts'
-import { showsThisComputer } from './shown-page.ts'
+import { tellThisComputer } from './shown-page.ts'
 
 /** "Switch to This computer" in a Cloud's settings: the settings then open here, at the same page. */
 export async function openComputerSettings(
@@ -7,6 +7,5 @@ export async function openComputerSettings(
   page: string,
 ) {
   await showLocal()
-  const shown = window()
-  if (page && showsThisComputer(shown)) shown.page.send('app:open-settings', page)
+  if (page) tellThisComputer(window(), 'app:open-settings', page)
 }

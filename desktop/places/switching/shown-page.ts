@@ -9,3 +9,13 @@ export const showsThisComputer = (window: AppWindow | undefined): window is AppW
   window !== undefined &&
   isLocalSender({ page: window.page }) &&
   URL.parse(window.page.url())?.pathname !== HOME_SCREEN_PATH
+
+/**
+ * News for this computer's own page. While the window shows another place it is dropped and answers false: the page
+ * asks how things stand as it loads.
+ */
+export function tellThisComputer(window: AppWindow | undefined, channel: string, ...values: unknown[]): boolean {
+  if (!showsThisComputer(window)) return false
+  window.page.send(channel, ...values)
+  return true
+}
