@@ -1,19 +1,37 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { openWorld } from '../server/world.ts'
 
-/** Runs the app unpackaged, on the page of a development server that starts again as its files change. */
-const port = '5199'
-const run = (args: string[], env: object) =>
-  spawn(process.execPath, args, { stdio: 'inherit', env: { ...process.env, ...env } })
+/**
+ * Runs the app in a world of its own: Clouds, a server and the hosted service, all on this machine. It lives in a home
+ * folder beside the person's, so that the next run finds everything as it was.
+ */
+const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '.marlzelk-development') })
+const [hosted, ...places] = await Promise.all([
+  world.hosted(),
+  world.cloud({ name: 'My Cloud' }),
+  world.cloud({ name: 'Studio' }),
+  world.cloud({ name: 'Team', kind: 'team' }),
+  world.server({ name: 'Office' }),
+])
 
-const dataDir = join(homedir(), '.marlzelk-development')
-const server = run(['--watch', 'server/index.ts'], { KIV_PORT: port, KIV_DATA_DIR: dataDir })
-const app = run(['desktop/boot.js', ...process.argv.slice(2)], {
-  KIV_DEVELOPMENT: '1',
-  KIV_DEVELOPMENT_PAGE: `http://127.0.0.1:${port}`,
+/** For a browser, or for "Add a server" in the app. */
+function showLinks() {
+  const links = places.map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
+  for (const [name = '', link] of [['Hosted service', hosted.origin], ...links]) console.log(name.padEnd(16), link)
+  console.log('Each link lets you in once. Press Enter for new ones.')
+}
+showLinks()
+createInterface(process.stdin).on('line', showLinks)
+
+const app = spawn(process.execPath, ['desktop/boot.js', ...process.argv.slice(2)], {
+  stdio: ['ignore', 'inherit', 'inherit'],
+  env: { ...process.env, ...(await world.environment()) },
 })
-app.on('exit', (code) => {
-  server.kill()
+process.on('SIGINT', () => {}) // The app hears it too, and ends in its own time.
+app.on('exit', async (code) => {
+  await world.close()
   process.exit(code ?? 1)
 })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, statSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import * as v from 'valibot'
@@ -92,18 +92,25 @@ export function createRecord(dataDir: string): Record {
 /** A test's hold on a running server: its wishes, and the record of everything asked. */
 export function createControl({ dataDir, now }: { dataDir: string; now: () => number }) {
   const record = createRecord(dataDir)
-  const met = new Map<string, number>()
+  let wishes: readonly Wish[] = []
+  let met = new Map<Wish, number>()
+  let writtenAt: number | undefined
 
   return {
     record,
     state: () => readControl(dataDir),
-    /** The first wish that this request meets. Each counts the requests that it is about. */
+    /** The first wish that this request meets. Each counts the requests that it is about, from when it was written. */
     wishFor(route: string): Wish | undefined {
+      const changedAt = statSync(join(dataDir, CONTROL_FILE), { throwIfNoEntry: false })?.mtimeMs
+      if (changedAt !== writtenAt) {
+        writtenAt = changedAt
+        wishes = readControl(dataDir).wishes
+        met = new Map()
+      }
       let found: Wish | undefined
-      for (const wish of readControl(dataDir).wishes.filter(({ at }) => route.startsWith(at))) {
-        const key = JSON.stringify(wish)
-        const count = (met.get(key) ?? 0) + 1
-        met.set(key, count)
+      for (const wish of wishes.filter(({ at }) => route.startsWith(at))) {
+        const count = (met.get(wish) ?? 0) + 1
+        met.set(wish, count)
         if (count >= wish.nth && count < wish.nth + wish.times) found ??= wish
       }
       return found

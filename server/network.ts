@@ -2,7 +2,10 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { Readable } from 'node:stream'
 import type { Handler } from './http.ts'
 
-/** Asks a server without a socket, for a world whose time is made up. Answers as `fetch` does, and fails as it does. */
+/**
+ * Asks a server without a socket, for a world whose time is made up. Answers as `fetch` does, and fails as it does; only
+ * redirects are given and never followed.
+ */
 export const fetchFrom =
   (handlerOf: (origin: string) => Handler | undefined): typeof fetch =>
   async (input, init) => {
@@ -22,8 +25,8 @@ export const fetchFrom =
     const asked = { method: request.method, url: pathname + search, headers, body, gone: gone.signal }
     const answer = await Promise.race([handle(asked), called.promise])
     const { status, fate } = answer
-    if (fate === 'lost' || (status >= 300 && status < 400 && init?.redirect !== 'manual'))
-      throw new TypeError('fetch failed', { cause: { code: fate === 'lost' ? 'ECONNRESET' : 'redirect' } })
+    const unwanted = request.redirect === 'error' && status >= 300 && status < 400
+    if (unwanted || fate === 'lost') throw new TypeError('fetch failed', { cause: { code: 'ECONNRESET' } })
 
     const bytes =
       answer.body instanceof Readable ? Buffer.concat(await answer.body.toArray()) : Buffer.from(answer.body)

@@ -67,6 +67,9 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   assert.equal((await session({ origin: 'https://elsewhere.test' })).status, 401)
   assert.equal((await ask('POST /api/auth/logout', {}, { cookie })).status, 200)
   assert.equal((await session({})).status, 401)
+  const code = JSON.stringify({ code: cloud.admit() })
+  const again = await world.fetch(`${cloud.origin}/api/auth/pair`, { method: 'POST', body: code, headers: { cookie } })
+  assert.equal(again.status, 200, 'whoever was signed in can come again')
 })
 
 test('two places run the same routine at each due time, and one that breaks off goes on where it was', async (t) => {

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openAuthority } from './certificates.ts'
@@ -102,6 +103,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         XDG_CONFIG_HOME: join(home, '.config'),
         XDG_DATA_HOME: join(home, '.local/share'),
         XDG_CACHE_HOME: join(home, '.cache'),
+        // A display may let in only those who know the person's own key.
+        XAUTHORITY: process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'),
         KIV_DATA_DIR: join(home, '.marlzelk'),
         KIV_WORLD_RUNS: runsFile,
         ...(authority && { NODE_EXTRA_CA_CERTS: authority.file }),

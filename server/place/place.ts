@@ -2,7 +2,7 @@ import { appendFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
-import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
+import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
@@ -66,12 +66,13 @@ export async function openPlace(needs: PlaceNeeds) {
     automations.rest()
   }
 
-  function identify({ headers }: Incoming): Caller | Answer {
+  function identify({ headers }: Incoming): Caller {
     const { owner, origin } = needs
     // Another site's page asks for nobody, whatever its browser sends along.
     const ownPage = !headers.origin || headers.origin === origin()
     const session = sessionCaller(sessions, { headers, port: Number(new URL(origin()).port), ownPage })
-    if (session === 'ended') return refused(401, 'this sign-in has ended')
+    // One that has ended signs nothing, and this computer's owner must drop it before the header counts again.
+    if (session === 'ended') return NOBODY
     return session ?? (ownPage && owner?.asks(headers) ? { role: 'owner' } : NOBODY)
   }
 }

@@ -1,4 +1,4 @@
-import { NOBODY, type Rows, redirected, refused, row } from '../../http.ts'
+import { type Rows, redirected, refused, row } from '../../http.ts'
 import { pageFile } from '../../page-files.ts'
 import type { Place } from '../place.ts'
 
@@ -12,7 +12,7 @@ export const rows: Rows<Place> = ({ kind }) => [
         return refused(404, 'there is no such thing here')
       const file = pageFile(rest)
       if (file) return file
-      if (kind === 'computer' || caller !== NOBODY) return pageFile('index')
+      if (kind === 'computer' || caller.role !== 'nobody') return pageFile('index')
       const asked = `${rest}${query.size ? `?${query}` : ''}`
       return redirected(rest === '/' ? '/pair' : `/pair?next=${encodeURIComponent(asked)}`)
     },
