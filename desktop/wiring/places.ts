@@ -204,8 +204,9 @@ export function wirePlaces(needs: Needs) {
       })
     } catch (error) {
       log(`start: ${reasonOf(error)}`)
-      await show()
     }
+    // Wherever that led, the person gets a window; one that they have closed since stays closed.
+    if (!mainWindow.hadOne() && !launch.quitting) mainWindow.create()
   }
 
   return {

@@ -21,16 +21,20 @@ export function createMainWindow<Options extends Omit<WindowOptions, 'bridge'>>(
   cancelOpening: () => void
 }) {
   let current: AppWindow | undefined
+  let hadOne = false
 
   const living = () => (current?.alive() ? current : undefined)
 
   return {
     current: living,
+    /** Whether this launch has made one, open or not. */
+    hadOne: () => hadOne,
     /** With `deferNavigation` the caller says what it loads. */
     create({ deferNavigation = false } = {}): AppWindow {
       const made = options()
       const window = windows.make({ ...made, bridge })
       current = window
+      hadOne = true
       window.on('closed', () => {
         if (current === window) current = undefined
       })

@@ -41,10 +41,10 @@ test('a workspace opens again when it is on screen once the clicks are over, and
   }
 })
 
-function folder({ last = cafe, activeId = 'local', home = 'local' as Home, offered = ['cafe'] }) {
+function folder({ last = cafe, activeId = 'local', home = 'local' as Home, offered = ['cafe'], forgotten = () => {} }) {
   const defaultDir = join(mkdtempSync(join(tmpdir(), 'last-')), 'data')
   const found = createLastWorkspace({
-    homePlaces: { remembered: () => last, remember() {} },
+    homePlaces: { remembered: () => last, remember: forgotten },
     places: { current: () => ({ environments: [], activeId }) },
     profiles: {
       mode: () => home,
@@ -66,4 +66,10 @@ test('the workspace that was on screen is the one to start on, where this comput
     { offered: [] },
   ]
   for (const other of others) assert.equal(folder(other), undefined)
+})
+
+test('where the app was killed on its way to a server, the server is the one place to open', () => {
+  let forgotten = 0
+  folder({ activeId: 'office', forgotten: () => void forgotten++ })
+  assert.equal(forgotten, 1)
 })

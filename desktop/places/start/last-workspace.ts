@@ -22,7 +22,12 @@ export const createLastWorkspace = ({
   folder(): string | undefined {
     const last = homePlaces.remembered()
     if (!last || !('profile' in last)) return undefined
-    if (places.current().activeId !== LOCAL_ID || profiles.mode() !== 'local') return undefined
+    if (profiles.mode() !== 'local') return undefined
+    if (places.current().activeId !== LOCAL_ID) {
+      // The app was ended on its way from the workspace to that place.
+      homePlaces.remember(undefined)
+      return undefined
+    }
     if (!profiles.places({ activeLocal: false }).some(({ id }) => id === last.profile)) return undefined
     const folder = profileDir(defaultDir, last.profile)
     setUpFolder(folder, readLanguage(defaultDir))
