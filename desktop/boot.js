@@ -14,6 +14,10 @@ const { env } = process
 const direct = env.no_proxy ?? env.NO_PROXY ?? ''
 if ((env.http_proxy || env.HTTP_PROXY) && direct !== '*') env.no_proxy = `${direct},localhost,127.0.0.1`
 
+// Threads for look-ups of names and for files. With the usual four, two names that never resolve hold up every other
+// name for ten seconds, and four questions to a dead disk all files.
+env.UV_THREADPOOL_SIZE ??= '64'
+
 const root = fileURLToPath(new URL('..', import.meta.url))
 const packaged = env.KIV_DEVELOPMENT !== '1'
 const userData = join(configFolder(env), product.productName)
