@@ -39,7 +39,7 @@ function boot({
   })
   const folder = createBootFolder({
     places: {
-      bootFolder: (defaultDir) => (missing ? { dataDir: defaultDir, missingDir: active } : { dataDir: active }),
+      bootFolder: async (defaultDir) => (missing ? { dataDir: defaultDir, missingDir: active } : { dataDir: active }),
       stayHere() {
         did.push('stay here')
         if (broken.includes('save')) throw new Error('disk full')

@@ -33,7 +33,7 @@ export function createBootFolder(needs: Needs) {
     /** False when the launch ends here. */
     async lease(): Promise<boolean> {
       if (await tookWorkspace()) return true
-      const { dataDir, missingDir } = places.bootFolder(defaultDir)
+      const { dataDir, missingDir } = await places.bootFolder(defaultDir)
       if (missingDir) {
         log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
         stayHere()

@@ -1,7 +1,7 @@
 /** What a launch asks of the saved places. */
 export interface BootPlaces {
-  /** The folder to start on. A place's folder that is gone is never made anew. */
-  bootFolder(defaultDir: string): { readonly dataDir: string; readonly missingDir?: string | undefined }
+  /** The folder to start on. A place's folder that is gone is never made: the person may only have to plug in a disk. */
+  bootFolder(defaultDir: string): Promise<{ readonly dataDir: string; readonly missingDir?: string }>
   /** Makes this computer the place on screen, and saves that. */
   stayHere(): void
 }

@@ -10,8 +10,6 @@ interface Entry {
   readonly id: string
   readonly name: string
   readonly color?: EntryColor
-  /** It was on screen last, and its folder was gone when the places were read. */
-  readonly missing?: boolean
 }
 /** A data folder of this computer's beside its usual one. */
 export interface LocalEntry extends Entry {

@@ -22,22 +22,8 @@ test('places survive a restart in a file of their owner alone', () => {
   assert.deepEqual(open().read().environments, [])
   open().write(places)
   assert.equal(statSync(path).mode & 0o777, 0o600)
-  assert.deepEqual(open().read(), { ...places, environments: [{ ...cab, missing: false }] })
+  assert.deepEqual(open().read(), places)
   assert.deepEqual([names(), lines], [['environments.json'], []])
-})
-
-test('the folder to start on is marked when it is gone; others, which may lie on a disk far away, are left alone', () => {
-  const folder = (id: string, dataDir: string) => ({ id, kind: 'local', name: id, dataDir }) as const
-  const here = dirname(path)
-  mkdirSync(here)
-  const environments = [folder('here', here), folder('gone', join(here, 'gone')), folder('away', '/net/nas/bots')]
-  const marked = (activeId: string) => {
-    writeFileSync(path, JSON.stringify({ version: 2, environments, activeId }))
-    return open()
-      .read()
-      .environments.flatMap(({ id, missing }) => (missing ? [id] : []))
-  }
-  assert.deepEqual([marked('here'), marked('gone')], [[], ['gone']])
 })
 
 test('a file that isn’t understood, or only in part, is kept under another name before it is replaced', () => {

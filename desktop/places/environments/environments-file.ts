@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { keepOldFile, replaceFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { ENVIRONMENTS_SAVE_FAILED, type EnvironmentsState } from '../../ground/saved-places/environments.ts'
@@ -20,12 +20,7 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
       const text = textThere()
       const { state, whole } = parseEnvironments(text ?? '')
       known = whole ? text : undefined
-      // Only the folder to start on is looked for: one on a network disk that is away would hold the launch up for long.
-      const environments = state.environments.map((entry) => ({
-        ...entry,
-        missing: entry.id === state.activeId && entry.kind === 'local' && !existsSync(entry.dataDir),
-      }))
-      return { ...state, environments }
+      return state
     },
     write(state: EnvironmentsState) {
       const text = serializeEnvironments(state)

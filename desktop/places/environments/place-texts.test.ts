@@ -48,11 +48,9 @@ test('the title says whose computer the window shows', () => {
 })
 
 test('a page learns of its own place alone', () => {
-  const summary = (activeId: string, entry = work) =>
-    workspaceSummary({ environments: [entry, office, acme], activeId })
+  const summary = (activeId: string) => workspaceSummary({ environments: [work, office, acme], activeId })
   assert.deepEqual(summary('local'), { local: true, name: 'This computer' })
   assert.deepEqual(summary('w'), { local: true, name: 'Work', localPath: '/home/me/work', missing: false })
-  assert.deepEqual(summary('w', { ...work, missing: true }), { ...summary('w'), missing: true })
   assert.deepEqual(summary('o'), { local: false, name: 'Office', origin: 'http://10.0.0.5:8799', color: 'red' })
   assert.deepEqual(summary('t'), { local: false, name: 'Acme', origin: 'https://acme.example', role: 'Super admin' })
   assert.equal(teamRoleLabel('boss'), 'User')

@@ -55,16 +55,16 @@ test('a change holds once it is saved, whatever fails after it; one that can’t
   assert.deepEqual([places.current(), did], [before, ['cab']])
 })
 
-test('a launch starts on the folder on screen, and on this computer’s own when that is gone', () => {
+test('a launch starts on the folder on screen, and on this computer’s own when that is gone', async () => {
   const work = (dataDir: string) => start('w', [{ id: 'w', kind: 'local', dataDir }]).places
-  assert.deepEqual(work(folder).bootFolder('/own'), { dataDir: folder })
-  assert.deepEqual(start('cab').places.bootFolder('/own'), { dataDir: '/own' })
+  assert.deepEqual(await work(folder).bootFolder('/own'), { dataDir: folder })
+  assert.deepEqual(await start('cab').places.bootFolder('/own'), { dataDir: '/own' })
 
   const gone = join(folder, 'gone')
   const places = work(gone)
-  assert.deepEqual(places.bootFolder('/own'), { dataDir: '/own', missingDir: gone })
+  assert.deepEqual(await places.bootFolder('/own'), { dataDir: '/own', missingDir: gone })
   places.stayHere()
-  assert.deepEqual([places.bootFolder('/own'), places.current().environments.length], [{ dataDir: '/own' }, 1])
+  assert.deepEqual([await places.bootFolder('/own'), places.current().environments.length], [{ dataDir: '/own' }, 1])
 })
 
 test('a server that fails gives the window back to this computer, even when that can’t be saved', () => {

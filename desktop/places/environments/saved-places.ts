@@ -1,8 +1,8 @@
 import type { BootPlaces } from '../../app/launch/boot-places.ts'
+import { folderThere } from '../../ground/folder-there.ts'
 import type { Log } from '../../ground/log.ts'
-import { type EnvironmentsState, LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import { activeEnvironment, type EnvironmentsState, LOCAL_ID } from '../../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../../ground/steps.ts'
-import { bootEnvironmentDir } from './boot-dir.ts'
 import { withActive } from './edits.ts'
 import type { EnvironmentsFile } from './environments-file.ts'
 
@@ -38,7 +38,12 @@ export function createSavedPlaces({
   return {
     current,
     persistEnvironments,
-    bootFolder: (defaultDir) => bootEnvironmentDir(current(), defaultDir),
+    async bootFolder(defaultDir) {
+      const active = activeEnvironment(current())
+      if (active?.kind !== 'local') return { dataDir: defaultDir }
+      const { dataDir } = active
+      return (await folderThere(dataDir)) ? { dataDir } : { dataDir: defaultDir, missingDir: dataDir }
+    },
     stayHere() {
       // The person is here already, whether or not that can be saved.
       held = withActive(current(), LOCAL_ID)

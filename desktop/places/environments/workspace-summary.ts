@@ -20,7 +20,8 @@ export function workspaceSummary(state: EnvironmentsState): WorkspaceSummary {
   const active = activeEnvironment(state)
   if (!active) return { local: true, name: 'This computer' }
   const { name, color } = active
-  if (!isRemote(active)) return { local: true, name, localPath: active.dataDir, missing: active.missing === true }
+  // No launch stays on a folder that is gone.
+  if (!isRemote(active)) return { local: true, name, localPath: active.dataDir, missing: false }
   const { origin, team } = active
   return { local: false, name, origin, ...(color && { color }), ...(team && { role: teamRoleLabel(team.role) }) }
 }

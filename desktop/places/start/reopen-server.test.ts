@@ -38,7 +38,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
       current: () => state,
       persistEnvironments,
       stayHere: () => persistEnvironments(withActive(state, 'local')),
-      bootFolder: (dataDir) => ({ dataDir }),
+      bootFolder: async (dataDir) => ({ dataDir }),
     },
     mainWindow: {
       current: () => current,

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { folderThere } from '../../ground/folder-there.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { DataDirLeaseError } from '../../this-computer/lease/lease-record.ts'
@@ -64,7 +64,7 @@ export async function switchLocalEnvironment({
 }
 
 async function settleOn(dir: string, port: number, deps: FolderOperations) {
-  const target = validateTargetDir(dir)
+  const target = await validateTargetDir(dir)
   if (!target.ok) throw new Aborted(target.error, 'target unavailable')
   if (target.needsCreate) await attempt('unavailable', 'cannot create directory', () => deps.createDir(dir))
   await attempt('locked', leaseFailure, () => deps.acquireLease(dir))
@@ -106,9 +106,9 @@ async function rolledBack(port: number, { rollback, log }: FolderOperations): Pr
  * Whether the server can move there. A folder without a parent lies on a disk that isn't there: it is never made, since
  * it would then stand in the disk's place.
  */
-export function validateTargetDir(dataDir: string) {
-  if (!existsSync(dirname(dataDir))) return { ok: false, error: 'unavailable' } as const
-  return { ok: true, needsCreate: !existsSync(dataDir) } as const
+async function validateTargetDir(dataDir: string) {
+  if (!(await folderThere(dirname(dataDir)))) return { ok: false, error: 'unavailable' } as const
+  return { ok: true, needsCreate: !(await folderThere(dataDir)) } as const
 }
 
 /**
