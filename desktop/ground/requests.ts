@@ -8,6 +8,7 @@ const ANSWER_MAX_BYTES = 65_536
 
 /** No redirect is followed and no cookie goes along, unless `redirect` and `credentials` say otherwise. */
 export interface Sending extends RequestInit {
+  /** A session's, which knows the person's proxy. Node.js's own for this computer's server, which needs none. */
   readonly fetch: Fetch
   /** Goes as the body. */
   readonly json?: unknown

@@ -33,7 +33,8 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   })
 
   const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
-  const fetch = createNetworkFetch({ way: Promise.resolve((host) => (host === '127.0.0.1' ? undefined : corp)) })
+  const way = (host: string) => (host === '127.0.0.1' ? undefined : corp)
+  const fetch = createNetworkFetch({ way: Promise.resolve(way), log: assert.fail })
   for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
     assert.equal(await (await fetch(address)).text(), 'hello')
   await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })

@@ -5,19 +5,27 @@ import { connectThrough, type ProxyServer } from './proxy-server.ts'
 /** The proxy that a host is reached by, if any. */
 type Way = (host: string) => ProxyServer | undefined
 
+interface Needs {
+  readonly way: Promise<Way>
+  /** The system's own without it. */
+  readonly lookup?: LookupFunction
+  readonly log: (line: string) => void
+}
+
 /** A fetch that connects as pages do: by the same proxy. How long it waits for an answer is its caller's affair alone. */
-export function createNetworkFetch({ way, lookup }: { way: Promise<Way>; lookup?: LookupFunction }): typeof fetch {
+export function createNetworkFetch(needs: Needs): typeof fetch {
   let agent: ReturnType<typeof openAgent> | undefined
   return async (url, init) => {
-    agent ??= openAgent({ way: await way, lookup })
+    agent ??= openAgent(needs)
     return fetch(url, { ...init, dispatcher: await agent } as RequestInit)
   }
 }
 
-async function openAgent({ way, lookup }: { way: Way; lookup: LookupFunction | undefined }) {
-  trusted ??= trustSystem()
+async function openAgent({ way: found, lookup, log }: Needs) {
+  trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
   // By their files: the package as a whole takes three times as long to load.
-  const [{ default: Agent }, { default: connector }] = await Promise.all([
+  const [way, { default: Agent }, { default: connector }] = await Promise.all([
+    found,
     import('undici/lib/dispatcher/agent.js'),
     import('undici/lib/core/connect.js'),
     trusted,

@@ -107,7 +107,7 @@ export function createProfiles({
       folder: engineFolder,
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
-      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)) }),
+      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log }),
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       log,
