@@ -40,10 +40,9 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const [manager, screens, surfaces, idle] = await Promise.all([
     watchWindowManager({ display }),
     watchScreens({ display }),
-    createSurfaces({ display }),
+    createSurfaces({ display, engine }),
     watchIdle({ display }),
   ])
-  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
   const session = createBus({ address: sessionBusAddress(env), log })
   const system = createBus({ address: systemBusAddress(env), log })
 

@@ -35,11 +35,10 @@ before(async () => {
   const log = () => {}
   const screen = await startScreen({ manager: true })
   display = screen.display
-  const surfaces = await createSurfaces({ display })
   const manager = await watchWindowManager({ display })
   const screens = await watchScreens({ display })
   const engine = createEngine({ folder: join(home, '.engine'), switches: new Map(), log })
-  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  const surfaces = await createSurfaces({ display, engine })
   endEngine = () => void process.kill(engine.pid() as number, 'SIGKILL')
   const hub = createHub({ log })
   const pages = createPages({

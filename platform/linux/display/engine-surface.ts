@@ -18,7 +18,7 @@ const stackBelow = 1
 const inferior = 2
 const pointerAlone = 5
 
-/** Takes one window of the engine's and holds it where it was put, whatever the engine or a window manager does. */
+/** Holds one window of the engine's, parked at first, where it was put, whatever the engine or a window manager does. */
 export function createEngineSurface({
   display,
   id,
@@ -29,6 +29,7 @@ export function createEngineSurface({
   parking: number
 }): EngineSurface {
   const { X, root, atoms } = display
+  const names = [atoms._NET_WM_NAME, X.atoms.WM_CLASS]
   const events = createEmitter<{ focus: boolean; title: undefined; press: undefined; chosen: undefined }>()
   let parent = parking
   let box: Box | undefined
@@ -38,8 +39,7 @@ export function createEngineSurface({
   /** The next engine may give a window of its own the same number. */
   let gone = false
 
-  X.ChangeWindowAttributes(id, { overrideRedirect: true, eventMask: StructureNotify | FocusChange | PropertyChange })
-  X.ReparentWindow(id, parking, 0, 0)
+  X.ChangeWindowAttributes(id, { eventMask: StructureNotify | FocusChange | PropertyChange })
   const off = display.on(id, hear)
 
   return {
@@ -48,6 +48,8 @@ export function createEngineSurface({
       if (gone) return
       box = at
       moveTo(window)
+      // Taken out of a window manager's frame it is left unmapped.
+      X.MapWindow(id)
       if (below) X.ConfigureWindow(id, { sibling: below.id, stackMode: stackBelow })
     },
     place(at) {
@@ -119,7 +121,7 @@ export function createEngineSurface({
   }
 
   function hear(event: XEvent) {
-    if (event.name === 'PropertyNotify' && event.atom === atoms._NET_WM_NAME) return events.emit('title', undefined)
+    if (event.name === 'PropertyNotify' && names.includes(event.atom)) return events.emit('title', undefined)
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
     if (event.name === 'ConfigureNotify' && event.wid === id) return moved(event)
@@ -147,7 +149,7 @@ export function createEngineSurface({
   }
 
   function reparented(to: number) {
-    if (display.owns(to)) return
+    if (to === parking || display.owns(to)) return
     // A window manager was quicker. Unmapping makes it give the window back to the root, and from there we take it.
     if (to !== root) return X.UnmapWindow(id)
     moveTo(parent)

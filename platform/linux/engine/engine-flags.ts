@@ -25,7 +25,6 @@ export function engineFlags({
   const own = [...switches].filter(([name]) => name !== 'disable-features')
   return [
     '--remote-debugging-pipe',
-    '--keep-alive-for-test',
     `--user-data-dir=${folder}`,
     '--ozone-platform=x11',
     '--no-first-run',

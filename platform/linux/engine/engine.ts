@@ -1,12 +1,14 @@
 import type { Off } from '../../events.ts'
+import type { WindowCatcher } from './catch-windows.ts'
 import type { Session } from './session.ts'
 
 /** The engine's one process, started again when it dies. */
 export interface Engine {
-  /** Starts it with its first page. `flags` name that page and its profile. */
+  /** Starts it without a page, unless it runs. `flags` are those of its first page's profile. */
   start(flags: readonly string[]): Promise<Session>
-  /** Opens a further page in the running engine, by a second start on the same folder that hands over and ends. */
-  openWith(flags: readonly string[]): void
+  /** Opens a page. `flags` name it and its profile. */
+  openPage(flags: readonly string[]): Promise<void>
+  readonly windows: Pick<WindowCatcher, 'parking'>
   /** The engine as a whole; waits while it is being started. */
   root(): Promise<Session>
   /** The running engine's process. */

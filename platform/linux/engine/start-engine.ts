@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, constants, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { createEmitter } from '../../emitter.ts'
+import { createWindowCatcher } from './catch-windows.ts'
 import { connectEngine } from './connection.ts'
 import { endGroup, noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
@@ -36,11 +38,11 @@ const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
 const endLimit = 5000
 
-/** The browser that draws the pages: started with the first one, kept alive, and ended with the app however that ends. */
+/** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
-  const openers = new Set<ChildProcess>()
-  let firstPage: readonly string[] | undefined
+  const windows = createWindowCatcher()
+  let profile: readonly string[] | undefined
   let running: Running | undefined
   let next = Promise.withResolvers<Session>()
   let version = ''
@@ -50,7 +52,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
 
   return {
     async start(flags) {
-      if (firstPage) return next.promise
+      if (profile) return next.promise
       if (!program) {
         const reason = 'There is no browser engine here: install Chromium ("chromium" on the path).'
         events.emit('off', reason)
@@ -59,19 +61,16 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
       forgetOldName(folder)
-      firstPage = flags
+      profile = flags
       launch(flags)
       return next.promise
     },
-    openWith(flags) {
-      if (!running || !program) return
-      // It hands over to the running engine. Should that have just ended, this one would take its place: the pipe
-      // lets it end with us all the same.
-      const opener = spawn(program, [...common(), ...flags], { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
-      openers.add(opener)
-      opener.on('error', (error) => log(`the engine opened no page: ${error.message}`))
-      opener.on('close', () => openers.delete(opener))
+    async openPage(flags) {
+      // None of its windows is to be made that nobody catches.
+      await Promise.all([next.promise, windows.parking()])
+      askForPage(flags)
     },
+    windows,
     root: () => next.promise,
     pid: () => running?.child.pid,
     version: () => version,
@@ -83,7 +82,6 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     onOff: (run) => events.on('off', run),
     async stop() {
       stopping = true
-      endOpeners()
       if (!running) return next.reject(new Error('The engine was stopped.'))
       const { child, session, ended } = running
       session.send('Browser.close')
@@ -101,11 +99,13 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const startedAt = performance.now()
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
-    const child = spawn(program as string, [...common(), ...ports, ...flags], {
+    const child = spawn(program as string, [...common(), ...ports, ...flags, '--no-startup-window'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: true,
     })
     noteEngine(folder, child.pid)
+    windows.follow(child.pid ?? 0)
+    void windows.parking()
     const connection = connectEngine({ input: child.stdio[3] as Writable, output: child.stdio[4] as Readable, log })
     const session = connection.root
     const ended = new Promise<void>((settle) => {
@@ -136,7 +136,6 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
 
   function wentDown(exit: Exit, lived: number) {
     running = undefined
-    endOpeners()
     quickEnds = lived < quick ? quickEnds + 1 : 1
     const pause = pauses[quickEnds - 1]
     const how = exit.signal ?? `code ${exit.code}`
@@ -151,12 +150,21 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
     if (pause === undefined) return events.emit('off', `The browser engine keeps ending (${how}).`)
     setTimeout(() => {
-      if (!stopping && firstPage) launch(firstPage)
+      if (!stopping && profile) launch(profile)
     }, pause)
   }
 
-  function endOpeners() {
-    for (const opener of openers) opener.kill('SIGKILL')
+  /** Says what a second start on the same folder would say to the running engine, without the half second it takes. */
+  function askForPage(flags: readonly string[]) {
+    const ended = () => log('the engine ended before it opened a page')
+    try {
+      // By where the link leads, since a socket's own path must be short.
+      const socket = connect(readlinkSync(join(folder, 'SingletonSocket'))).on('error', ended)
+      socket.end(['START', folder, program, ...common(), ...flags].join('\0'))
+      socket.resume()
+    } catch {
+      ended()
+    }
   }
 }
 

@@ -32,8 +32,7 @@ before(async () => {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   screen = await startScreen()
-  const surfaces = await createSurfaces({ display: screen.display })
-  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  const surfaces = await createSurfaces({ display: screen.display, engine })
   pages = createPages({
     engine,
     surfaces,

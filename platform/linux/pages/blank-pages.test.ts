@@ -5,17 +5,20 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import { createBlankPages } from './blank-pages.ts'
 
-test('an engine whose pages all end is ended too, and whoever waits hears that it stays off', async () => {
+test('an engine whose pages all end is ended too, and whoever waits hears that it stays off', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const turn = () => new Promise(setImmediate)
   const sent: string[] = []
   const off = new Error('off')
   let url = ''
   let down = () => {}
-  let root = async () => ({ send: (method: string) => sent.push(method) })
+  let start = async () => {}
   const engine = {
-    start: async (flags: string[]) => {
+    start: () => start(),
+    openPage: async (flags: string[]) => {
       url = flags.at(-1)?.replace('--app=', '') ?? ''
     },
-    root: () => root(),
+    root: async () => ({ send: (method: string) => sent.push(method) }),
     onDown(run: () => void) {
       down = run
     },
@@ -26,14 +29,16 @@ test('an engine whose pages all end is ended too, and whoever waits hears that i
   const blanks = createBlankPages({ engine, flags: async () => [], log() {} })
 
   const page = blanks.take(undefined)
-  await new Promise(setImmediate)
+  await turn()
   for (const targetId of ['first', 'second', 'third']) {
     assert.deepEqual(sent, [])
     assert.ok(blanks.meet({ targetId, url } as Protocol.Target.TargetInfo, session))
-    await new Promise(setImmediate)
+    await turn()
+    t.mock.timers.tick(100)
+    await turn()
   }
   assert.deepEqual(sent, ['Browser.close'])
-  root = () => Promise.reject(off)
+  start = () => Promise.reject(off)
   down()
   await assert.rejects(page, off)
 })

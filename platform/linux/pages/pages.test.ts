@@ -33,8 +33,7 @@ before(async () => {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   screen = await startScreen()
-  const surfaces = await createSurfaces({ display: screen.display })
-  engine.onUp(() => surfaces.engineStarted(engine.pid() ?? 0))
+  const surfaces = await createSurfaces({ display: screen.display, engine })
   pages = createPages({
     engine,
     surfaces,
@@ -177,8 +176,9 @@ test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
   const session = await shown[0]?.session()
   session?.send('Runtime.evaluate', { expression: `open('/window')`, userGesture: true })
   await back
-  const paths = await Promise.all(shown.map((page) => page.run('location.pathname')))
-  assert.deepEqual(paths, ['/page0', '/page1', 'blank'])
+  const texts = await Promise.all(shown.map((page) => page.run('document.title')))
+  assert.deepEqual(texts.slice(0, 2), ['/page0', '/page1'])
+  assert.match(String(texts[2]), /^page-/, 'whatever it was to show went with its opener')
   for (const page of shown) page.close()
 })
 
@@ -187,7 +187,7 @@ test('the engine ends with the process that started it, however that ends', { ti
   const script = `
     const { createEngine } = await import(${JSON.stringify(new URL('../engine/start-engine.ts', import.meta.url))})
     const engine = createEngine({ folder: ${JSON.stringify(profile)}, switches: new Map(), log() {} })
-    await engine.start(['--app=data:text/html,'])
+    await engine.start([])
     console.log(engine.pid())`
   const owner = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
   const pid = Number(await new Promise<Buffer>((done) => owner.stdout.once('data', done)))

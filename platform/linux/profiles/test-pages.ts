@@ -22,8 +22,7 @@ export async function startProfiles({
   const folder = await mkdtemp(join(tmpdir(), 'profiles-'))
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
   const engine = createEngine({ folder: join(folder, 'engine'), switches: new Map(Object.entries(switches)), log })
-  const surfaces = await createSurfaces({ display: screen.display })
-  engine.onUp(() => surfaces.engineStarted(engine.pid() as number))
+  const surfaces = await createSurfaces({ display: screen.display, engine })
   const profiles = createProfiles({
     engine,
     folder: join(folder, 'engine'),

@@ -29,8 +29,7 @@ let made = 0
 before(async () => {
   screen = await startScreen({ manager: true })
   const { display } = screen
-  const surfaces = await createSurfaces({ display })
-  engine.onUp(() => surfaces.engineStarted(engine.pid() as number))
+  const surfaces = await createSurfaces({ display, engine })
   // A page's window that the window manager took in was seen, if only for a moment.
   const list = await display.atom('_NET_CLIENT_LIST')
   display.on(display.root, async ({ atom }) => {

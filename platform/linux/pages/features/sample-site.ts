@@ -35,9 +35,8 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
   const screen = await startScreen()
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
   const engine = createEngine({ folder, switches: new Map(), log })
-  const surfaces = await createSurfaces({ display: screen.display })
+  const surfaces = await createSurfaces({ display: screen.display, engine })
   engine.onUp((root) => {
-    surfaces.engineStarted(engine.pid() as number)
     // As the profiles do: the engine asks the person about a second download otherwise.
     root.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true })
   })
