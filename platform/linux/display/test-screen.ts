@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
 import x11 from 'x11'
@@ -10,12 +11,14 @@ import { type Display, openDisplay } from './display.ts'
  */
 export async function startScreen({ manager = false } = {}) {
   const started: ChildProcess[] = []
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'], {
+  // Chosen by chance: test runs that can't see each other's servers would all take the first free number.
+  const name = `:${randomInt(10_000, 50_000)}`
+  const server = spawn('Xvfb', [name, '-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   started.push(server)
-  const [number] = await once(server.stdio[3] as Readable, 'data')
-  process.env.DISPLAY = `:${String(number).trim()}`
+  await once(server.stdio[3] as Readable, 'data')
+  process.env.DISPLAY = name
   const display = await openDisplay({ log: console.error })
   if (manager) await startManager(display, started)
 
