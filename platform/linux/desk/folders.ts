@@ -30,6 +30,12 @@ export const isFolder = (path: string) =>
     () => false,
   )
 
+export const isFile = (path: string) =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+
 /** Whether files can be made in it. */
 export const isWritable = (folder: string) =>
   access(folder, constants.W_OK | constants.X_OK).then(

@@ -2,11 +2,17 @@
 const rowHeight = 32
 const by = (id) => document.getElementById(id)
 let entries = []
+/** The row that keys move from, and all that are chosen: more than that one only where many files may be. */
 let chosen = -1
+let all = new Set()
+/** Where a row of several, chosen with Shift, began. */
+let first = -1
+let picks = ''
 let shownPath = ''
 let search = { text: '', at: 0 }
 
 shell.on('draw', () => {
+  picks = document.querySelector('main').dataset.picks
   if (by('name')) by('name').select()
   by('list').addEventListener('scroll', drawRows)
   new ResizeObserver(drawRows).observe(by('list'))
@@ -41,16 +47,16 @@ function note(text) {
 /** Only the rows in sight are in the page. */
 function drawRows() {
   const list = by('list')
-  const first = Math.max(0, Math.floor(list.scrollTop / rowHeight) - 5)
-  const last = Math.min(entries.length, first + Math.ceil(list.clientHeight / rowHeight) + 10)
-  const rows = entries.slice(first, last).map(({ name, folder }, offset) => {
-    const index = first + offset
+  const top = Math.max(0, Math.floor(list.scrollTop / rowHeight) - 5)
+  const last = Math.min(entries.length, top + Math.ceil(list.clientHeight / rowHeight) + 10)
+  const rows = entries.slice(top, last).map(({ name, folder }, offset) => {
+    const index = top + offset
     const row = document.createElement('div')
     row.className = folder ? 'row folder' : 'row file'
     row.role = 'option'
     row.id = `row-${index}`
     row.title = name
-    row.ariaSelected = String(index === chosen)
+    row.ariaSelected = String(all.has(index))
     row.dataset.index = index
     row.style.top = `${index * rowHeight + 4}px`
     row.append(document.createElement('span'))
@@ -60,7 +66,17 @@ function drawRows() {
   by('rows').replaceChildren(...rows)
 }
 
-function choose(index) {
+function choose(index, how) {
+  if (picks !== 'files' || !how || chosen < 0) {
+    all = new Set(index < 0 ? [] : [index])
+    first = index
+  } else if (how === 'one more') {
+    if (!all.delete(index)) all.add(index)
+    first = index
+  } else {
+    const [from, to] = [first, index].sort((a, b) => a - b)
+    all = new Set(Array.from({ length: to - from + 1 }, (_, offset) => from + offset))
+  }
   chosen = index
   const list = by('list')
   if (index >= 0) {
@@ -75,6 +91,7 @@ function choose(index) {
     by('name').value = entry.name
     showEnding()
   }
+  if (picks.startsWith('file')) by('finish').disabled = !all.size
 }
 
 function open(entry) {
@@ -86,7 +103,13 @@ function finish() {
   const path = by('path').value
   if (by('name')) {
     if (by('name').value.trim()) shell.tell('finish', by('name').value.trim() + ending())
-  } else shell.tell('finish', path === shownPath ? (entries[chosen]?.name ?? '.') : path)
+  } else if (path !== shownPath) shell.tell(picks === 'folder' ? 'finish' : 'go', path)
+  else if (picks === 'folder') shell.tell('finish', entries[chosen]?.name ?? '.')
+  else {
+    const files = [...all].sort((a, b) => a - b).flatMap((index) => (entries[index].folder ? [] : entries[index].name))
+    if (files.length) shell.tell('finish', ...files)
+    else if (entries[chosen]) shell.tell('go', entries[chosen].name)
+  }
 }
 
 /** The ending that the typed name still lacks. */
@@ -130,17 +153,22 @@ const presses = {
   },
 }
 
-addEventListener('click', ({ target, detail: clicks }) => {
+const howFar = ({ shiftKey, ctrlKey }) => (shiftKey ? 'up to' : ctrlKey && 'one more')
+
+addEventListener('click', (event) => {
+  const { target, detail: clicks } = event
   const button = target.closest('button')
   const row = target.closest('.row')
   if (button?.dataset.place) shell.tell('place', button.dataset.place)
   else if (button) presses[button.id]?.()
   else if (row && clicks === 2) open(entries[row.dataset.index])
-  else if (row) choose(Number(row.dataset.index))
+  else if (row) choose(Number(row.dataset.index), howFar(event))
 })
 addEventListener('submit', (event) => event.preventDefault())
 addEventListener('input', ({ target }) => {
   if (target.id === 'hidden') shell.tell('hidden', target.checked)
+  else if (target.id === 'endings') shell.tell('filter', target.value)
+  else if (target.id === 'path') by('finish').disabled = false
   else showEnding()
 })
 
@@ -161,7 +189,7 @@ addEventListener(
   (event) => {
     const { key, target } = event
     const chord = `${event.ctrlKey ? 'ctrl+' : ''}${event.altKey ? 'alt+' : ''}${key}`
-    const inList = target.id === 'list' && listKey(chord)
+    const inList = target.id === 'list' && listKey(chord, event.shiftKey && 'up to')
     const run =
       shortcuts[chord] ||
       (key === 'Enter' && !event.repeat && enters[target.id]) ||
@@ -173,12 +201,17 @@ addEventListener(
 )
 
 /** Moves in the list; letters typed quickly one after the other are the start of a name. */
-function listKey(key) {
+function listKey(key, how) {
   const page = Math.floor(by('list').clientHeight / rowHeight) - 1
   const steps = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page, Home: -Infinity, End: Infinity }
   if (key === 'Backspace') return presses.up() ?? true
+  if (key === 'ctrl+a' && picks === 'files' && entries.length) {
+    choose(entries.findIndex(({ folder }) => !folder))
+    choose(entries.length - 1, 'up to')
+    return true
+  }
   if (key in steps) {
-    choose(Math.max(0, Math.min(entries.length - 1, Math.max(chosen, steps[key] > 0 ? -1 : 0) + steps[key])))
+    choose(Math.max(0, Math.min(entries.length - 1, Math.max(chosen, steps[key] > 0 ? -1 : 0) + steps[key])), how)
     return true
   }
   if (key.length !== 1) return false

@@ -4,7 +4,7 @@ import type { Desk, FolderPick, SavePick } from '../../desk.ts'
 import type { DeskTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
-import { isFolder, isWritable, listFolder, mountedVolumes, nearestFolder } from './folders.ts'
+import { isFile, isFolder, isWritable, listFolder, mountedVolumes, nearestFolder } from './folders.ts'
 import { html, type Markup } from './look.ts'
 import { pickerStyle, placeIcons, upIcon } from './picker-look.ts'
 import { type OpenSheet, readPageScript } from './sheet.ts'
@@ -22,21 +22,52 @@ interface Place {
   readonly icon: keyof typeof placeIcons
 }
 
+/** Existing files, or one folder with all that is in it. */
+export interface FilesPick {
+  readonly many: boolean
+  readonly folder: boolean
+  /** The endings that are wanted, such as ".png"; the person may choose others all the same. */
+  readonly endings: readonly string[]
+}
+
+export interface Pickers extends Pick<Desk, 'pickFolder' | 'pickSavePath'> {
+  /** None when cancelled. A signal cancels too. */
+  pickFiles(wish: FilesPick, over?: AppWindow, signal?: AbortSignal): Promise<readonly string[]>
+}
+
 type Answer = { readonly path: string } | { readonly refused: string }
+
+type Picked = FolderPick & Partial<SavePick> & { readonly files?: FilesPick; readonly signal?: AbortSignal | undefined }
 
 const named = (text: string, path: string) => text.replace('{name}', () => basename(path) || path)
 
 /** Lets the person find a folder, or a place for a file. The page that shows them only ever gets names. */
-export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<Desk, 'pickFolder' | 'pickSavePath'> {
+export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers {
+  /** Where the last files came from: the next ones are often there too. */
+  let filesFrom: string | undefined
+
+  const existingFolder = async (path: string): Promise<Answer> =>
+    (await isFolder(path)) ? { path } : { refused: named(texts.noFolder, path) }
+
   return {
-    pickFolder(options, over) {
-      const accept = async (path: string) =>
-        (await isFolder(path)) ? { path } : { refused: named(texts.noFolder, path) }
-      return pick({ ...options, button: options.button ?? texts.choose }, over, accept)
+    async pickFolder(options, over) {
+      const picked = await pick({ ...options, button: options.button ?? texts.choose }, over, existingFolder)
+      return picked?.[0]
     },
 
-    pickSavePath(options, over) {
-      return pick({ ...options, button: options.button ?? texts.save }, over, async (path, picker) => {
+    async pickFiles(files, over, signal) {
+      const title = files.folder ? texts.chooseFolder : files.many ? texts.chooseFiles : texts.chooseFile
+      const options = { title, button: texts.choose, signal, ...(filesFrom && { startIn: filesFrom }) }
+      if (files.folder) return (await pick(options, over, existingFolder)) ?? []
+      const picked = await pick({ ...options, files }, over, async (path) =>
+        (await isFile(path)) ? { path } : { refused: named(texts.noFile, path) },
+      )
+      if (picked?.[0]) filesFrom = dirname(picked[0])
+      return picked ?? []
+    },
+
+    async pickSavePath(options, over) {
+      const picked = await pick({ ...options, button: options.button ?? texts.save }, over, async (path, picker) => {
         const existing = await stat(path).catch(() => undefined)
         if (existing?.isDirectory()) return { refused: named(texts.isFolder, path) }
         if (!(await isFolder(dirname(path)))) return { refused: named(texts.noFolder, dirname(path)) }
@@ -44,6 +75,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
         if (!existing || (await replaces(path, picker))) return { path }
         return { refused: '' }
       })
+      return picked?.[0]
     },
   }
 
@@ -54,13 +86,15 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
   }
 
   async function pick(
-    options: FolderPick & Partial<SavePick>,
+    options: Picked,
     over: AppWindow | undefined,
     accept: (path: string, picker: AppWindow) => Promise<Answer>,
-  ): Promise<string | undefined> {
+  ): Promise<readonly string[] | undefined> {
     const places = await findPlaces()
     let here = await nearestFolder(options.startIn ?? folder('home'))
+    const { files, signal } = options
     const saving = options.name !== undefined
+    if (signal?.aborted) return undefined
     const sheet = openSheet({
       title: options.title,
       style: pickerStyle,
@@ -70,7 +104,10 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
       size: { width: 780, height: 540, least: { width: 560, height: 400 } },
     })
     let hidden = false
+    let endings = files?.endings ?? []
     let turn = 0
+    const isWanted = (name: string) =>
+      saving || (files && (!endings.length || endings.some((ending) => name.toLowerCase().endsWith(ending))))
 
     const typed = (text: string) =>
       resolve(
@@ -87,7 +124,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
       try {
         const entries = await listFolder(
           path,
-          (entry) => (saving || entry.folder) && (hidden || !entry.name.startsWith('.')),
+          ({ name, folder }) => (folder || Boolean(isWanted(name))) && (hidden || !name.startsWith('.')),
         )
         if (mine !== turn || !sheet.window.alive()) return
         here = path
@@ -108,27 +145,42 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
       }
     }
 
-    const picked = Promise.withResolvers<string | undefined>()
-    async function finish(text: string) {
-      const answer = await accept(typed(text), sheet.window)
-      if ('path' in answer) picked.resolve(answer.path)
-      else note(answer.refused)
+    const picked = Promise.withResolvers<readonly string[] | undefined>()
+    async function finish(names: readonly string[]) {
+      const answers = await Promise.all(names.map((name) => accept(typed(name), sheet.window)))
+      const refused = answers.find((answer) => 'refused' in answer)
+      if (refused) note(refused.refused)
+      else picked.resolve(answers.flatMap((answer) => ('path' in answer ? [answer.path] : [])))
+    }
+
+    async function go(text: string) {
+      const path = typed(text)
+      if (files && (await isFile(path))) return finish([path])
+      return show(path)
     }
 
     const hear = (channel: string, run: (value: string) => unknown) =>
       sheet.hear(channel, (value) => run(String(value)))
     hear('ready', () => show(here))
-    hear('go', (text) => show(typed(text)))
+    hear('go', go)
     hear('up', () => show(dirname(here), basename(here)))
     hear('place', (index) => show(places[Number(index)]?.path ?? here))
     hear('create', create)
-    hear('finish', (text) => finish(text).catch(picked.reject))
+    sheet.hear('finish', (...names) => void finish(names.map(String)).catch(picked.reject))
     hear('hidden', (on) => {
       hidden = on === 'true'
       return show(here)
     })
+    hear('filter', (text) => {
+      endings = text ? text.split(' ') : []
+      return show(here)
+    })
     sheet.gone.then(() => picked.resolve(undefined), picked.reject)
-    return picked.promise.finally(sheet.close)
+    signal?.addEventListener('abort', sheet.close)
+    return picked.promise.finally(() => {
+      signal?.removeEventListener('abort', sheet.close)
+      sheet.close()
+    })
   }
 
   async function findPlaces(): Promise<Place[]> {
@@ -148,10 +200,10 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pick<De
   }
 }
 
-function drawPicker(options: FolderPick & Partial<SavePick>, places: readonly Place[], texts: DeskTexts): Markup {
-  const { message, name, filters = [], button } = options
+function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts): Markup {
+  const { message, name, filters = [], button, files } = options
   const ending = name === undefined ? '' : extname(name)
-  return html`<main>
+  return html`<main data-picks="${name !== undefined ? 'name' : files ? (files.many ? 'files' : 'file') : 'folder'}">
     <nav aria-label="${texts.places}">${places.map(
       (place, index) =>
         html`<button data-place="${index}" title="${place.path}">${placeIcons[place.icon]}<span>${place.name}</span></button>`,
@@ -166,16 +218,27 @@ function drawPicker(options: FolderPick & Partial<SavePick>, places: readonly Pl
       <div class="path">
         <button id="up" class="small" title="${texts.up}" aria-label="${texts.up}">${upIcon}</button>
         <input id="path" aria-label="${texts.path}" spellcheck="false" autocomplete="off">
-        <button id="new" class="small">${texts.newFolder}</button>
+        ${!files && html`<button id="new" class="small">${texts.newFolder}</button>`}
       </div>
       <form id="making" hidden><input id="made" aria-label="${texts.newFolder}" placeholder="${texts.newFolder}" spellcheck="false" autocomplete="off"><button class="small" type="button" id="create">${texts.create}</button></form>
-      <div id="list" role="listbox" tabindex="0" ${name === undefined && html`data-first`} data-empty="${texts.empty}"><div id="rows"></div></div>
+      <div id="list" role="listbox" aria-multiselectable="${String(files?.many === true)}" tabindex="0" ${name === undefined && html`data-first`} data-empty="${texts.empty}"><div id="rows"></div></div>
     </section>
     <footer>
       <label class="hidden"><input type="checkbox" id="hidden">${texts.hiddenFiles}</label>
+      ${
+        files &&
+        files.endings.length > 0 &&
+        html`<select id="endings" aria-label="${texts.fileKinds}"><option value="${files.endings.join(' ')}">${kindsOf(files.endings)}</option><option value="">${texts.allFiles}</option></select>`
+      }
       <p id="note" role="status"></p>
       <button id="cancel">${texts.cancel}</button>
       <button id="finish" class="main">${button}</button>
     </footer>
   </main>`
+}
+
+/** Such as "PNG, JPG, CSV…". */
+function kindsOf(endings: readonly string[]): string {
+  const shown = endings.slice(0, 4).map((ending) => ending.slice(1).toUpperCase())
+  return shown.join(', ') + (endings.length > shown.length ? '…' : '')
 }

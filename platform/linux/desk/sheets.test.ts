@@ -212,6 +212,32 @@ test('a file is saved under the typed name, and another replaced only when the p
   assert.equal(await picked, join(home, 'Letters', 'new.txt'))
 })
 
+test('files of the wanted kind are chosen by keys and mouse, several at once', { timeout: 60_000 }, async () => {
+  await mkdir(join(home, 'Pictures'))
+  for (const name of ['a.png', 'b.png', 'c.txt', 'd.png']) await writeFile(join(home, 'Pictures', name), '')
+  const picked = sheets.pickFiles({ many: true, folder: false, endings: ['.png'] }, app)
+  const picker = await shown(1)
+  const rows = (names: string) =>
+    until(
+      () => picker.page.run(`[...document.querySelectorAll('.row')].map((row) => row.innerText).join()`),
+      (found) => found === names,
+    )
+  await until(() => picker.page.run(`document.body.innerText.includes('Pictures')`), Boolean)
+  press('p', 'Return')
+  await rows('a.png,b.png,d.png')
+  press('Down', 'shift+Down', 'Return')
+  assert.deepEqual(
+    await picked,
+    ['a.png', 'b.png'].map((name) => join(home, 'Pictures', name)),
+  )
+
+  const left = new AbortController()
+  const none = sheets.pickFiles({ many: false, folder: true, endings: [] }, app, left.signal)
+  await shown(1)
+  left.abort()
+  assert.deepEqual(await none, [])
+})
+
 test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {
   const answer = sheets.ask({ kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancel: 1 }, app)
   const { page } = await shown(1)

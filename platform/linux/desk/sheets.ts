@@ -10,12 +10,12 @@ import { createBoxes } from './boxes.ts'
 import { watchKeys } from './keys.ts'
 import { grabKeys } from './menu-keys.ts'
 import { createMenus } from './menus.ts'
-import { createPickers } from './pickers.ts'
+import { createPickers, type Pickers } from './pickers.ts'
 import { watchPointer } from './pointer.ts'
 import { createSheetOpener } from './sheet.ts'
 import { createToolsToggle, type ToolsNeeds } from './tools.ts'
 
-export interface Sheets extends Pick<Desk, 'ask' | 'pickFolder' | 'pickSavePath' | 'setAppMenu' | 'popUpMenu'> {
+export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popUpMenu'> {
   /** The layer's own windows, hidden ones too. */
   all(): AppWindow[]
 }

@@ -45,6 +45,8 @@ export function engineFlags({
     '--disable-auto-reload',
     '--hide-crash-restore-bubble',
     '--noerrdialogs',
+    // Pages fall back on file fields and downloads, which the app's own pickers serve.
+    '--disable-blink-features=FileSystemAccessLocal',
     '--disable-search-engine-choice-screen',
     // The desktop's keyring is the app's to ask.
     '--password-store=basic',

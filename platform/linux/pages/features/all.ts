@@ -5,6 +5,7 @@ import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
 import { edit } from './edit.ts'
+import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
@@ -16,6 +17,7 @@ export const pageFeatures = ({
   engine,
   picture,
   copyPicture,
+  pickFiles,
   proxy,
   patience = 3000,
 }: {
@@ -23,6 +25,7 @@ export const pageFeatures = ({
   picture: (png: Uint8Array) => Picture
   /** Puts a picture on the clipboard. */
   copyPicture: (png: Uint8Array) => void
+  pickFiles: PickFiles
   proxy?: OwnProxy
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
@@ -33,6 +36,7 @@ export const pageFeatures = ({
   contextMenu,
   input,
   edit({ copyPicture }),
+  fileChoosers({ pickFiles }),
   capture({ picture }),
   health({ patience }),
   debug({ root: engine.root }),

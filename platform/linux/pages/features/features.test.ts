@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
@@ -8,13 +11,15 @@ import { startSite } from './sample-site.ts'
 const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 0; margin: 0'
 /** Three pixels wide and two high. */
 const red = 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP4z8AAQQxwFgBB0gX7b/EWxwAAAABJRU5ErkJggg=='
-const { site, other, asked, copied, engine, open, stop } = await startSite({
+const { site, other, asked, copied, wishes, picks, engine, open, stop } = await startSite({
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
     <b style="left: 200px" oncontextmenu="event.preventDefault()">mine</b>
     <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p>
     <iframe src="OTHER/field" style="left: 100px; top: 100px; width: 300px; height: 200px"></iframe>`,
+  '/files': `<form><input type="file" style="${at}"><input type="file" style="${at}; left: 100px" multiple accept="image/*">
+    <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
   '/red.png': red,
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
@@ -262,4 +267,38 @@ test('a page that stops answering is told of, and so is its return', async () =>
     () => told.join(),
     (all) => all.startsWith('hung,back-again'),
   )
+})
+
+test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'chosen-'))
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name)
+  const page = open()
+  await page.load(`${site}/files`)
+  await page.run(`globalThis.told = []
+    for (const name of ['change', 'cancel'])
+      addEventListener(name, ({ target: { files } }) =>
+        told.push(name + ' ' + [...files].map((file) => file.webkitRelativePath || file.name).sort()))`)
+  const told = (count: number) =>
+    until(
+      () => page.run('told') as Promise<string[]>,
+      ({ length }) => length === count,
+    )
+  picks.push([join(folder, 'a.txt')], [], [join(folder, 'a.txt'), join(folder, 'b.txt')], [folder])
+  for (const [index, x] of [50, 50, 150, 250].entries()) {
+    await click(page, x, 20)
+    await told(index + 1)
+  }
+  const name = basename(folder)
+  assert.deepEqual(await told(4), [
+    'change a.txt',
+    'cancel a.txt',
+    'change a.txt,b.txt',
+    `change ${name}/a.txt,${name}/b.txt`,
+  ])
+  const [one, , images, all] = wishes
+  assert.deepEqual(one, { many: false, folder: false, accept: '' })
+  assert.deepEqual(images, { many: true, folder: false, accept: 'image/*' })
+  assert.equal(all?.folder, true)
+  assert.equal(await page.run('typeof showOpenFilePicker'), 'undefined')
+  rmSync(folder, { recursive: true })
 })

@@ -10,6 +10,7 @@ import { createEngine } from '../../engine/start-engine.ts'
 import { createBlankPages } from '../blank-pages.ts'
 import { createPages } from '../pages.ts'
 import { pageFeatures } from './all.ts'
+import type { FileWish } from './file-choosers.ts'
 
 /**
  * Real pages with all their features, and a site for them to show. "OTHER" in a document stands for the same server as
@@ -41,10 +42,16 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     root.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true })
   })
   const copied: Uint8Array[] = []
+  const wishes: FileWish[] = []
+  const picks: string[][] = []
   const features = pageFeatures({
     engine,
     picture: (png) => ({ png: () => png }) as Picture,
     copyPicture: (png) => void copied.push(png),
+    async pickFiles(wish) {
+      wishes.push(wish)
+      return picks.shift() ?? []
+    },
     patience: 500,
   })
   const pages = createPages({
@@ -62,6 +69,9 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     /** How often a path was asked for. */
     hits: (path: string) => asked.filter(({ url }) => url === path).length,
     copied,
+    /** What file fields asked for, and what the person is to choose, in turn. */
+    wishes,
+    picks,
     engine,
     open: () => pages.open({}),
     async stop() {
