@@ -10,11 +10,14 @@ export const fetchFrom =
   (handlerOf: (origin: string) => Handler | undefined): typeof fetch =>
   async (input, init) => {
     const request = new Request(input, init)
-    const { origin, pathname, search } = new URL(request.url)
+    const { origin, host, pathname, search } = new URL(request.url)
     const handle = handlerOf(origin)
     if (!handle) throw new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } })
     // Taken as given: a Request leaves out some headers that a program may send.
-    const headers: IncomingHttpHeaders = Object.fromEntries([...request.headers, ...new Headers(init?.headers)])
+    const headers: IncomingHttpHeaders = {
+      host,
+      ...Object.fromEntries([...request.headers, ...new Headers(init?.headers)]),
+    }
     const body = request.body ?? Readable.from([])
     const gone = new AbortController()
     const called = Promise.withResolvers<never>()

@@ -156,6 +156,19 @@ test('a killed server comes back with everything that was written, and gives the
   assert.equal((await texts()).length, 2, 'the same message sent again is the same message')
 })
 
+test('what a full disk can’t keep is refused, and nothing of it stays', async (t) => {
+  const { world } = await madeUpWorld(t)
+  const office = await world.server({ name: 'Office' })
+  const { ask } = await signedIn(world, office)
+  const [bot] = (await ask('GET /api/bots')).body.bots
+  const send = () => ask(`POST /api/bots/${bot.id}/messages`, { text: 'hi', threadId: 'new', sendId: 'm1' })
+  const before = contentOf(office.dataDir)
+  office.wish({ fullDisk: true })
+  assert.deepEqual([(await send()).status, contentOf(office.dataDir)], [507, before])
+  office.wish({})
+  assert.equal((await send()).body.message.text, 'hi')
+})
+
 test('servers have addresses of their own that stay, and certificates that the world’s programs trust', async (t) => {
   const home = folder(t)
   const open = async () => {

@@ -178,8 +178,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         begin()
         stop = async () => {
           handlers.delete(origin())
-          close()
           await listening.close()
+          close()
         }
       },
       async stop() {

@@ -67,13 +67,15 @@ export async function openPlace(needs: PlaceNeeds) {
   }
 
   function identify({ headers }: Incoming): Caller {
-    const { owner, origin } = needs
-    // Another site's page asks for nobody, whatever its browser sends along.
-    const ownPage = !headers.origin || headers.origin === origin()
-    const session = sessionCaller(sessions, { headers, port: Number(new URL(origin()).port), ownPage })
+    const { port, host } = new URL(needs.origin())
+    // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
+    const ownPage = !headers.origin || URL.parse(headers.origin)?.host === headers.host
+    const session = sessionCaller(sessions, { headers, port: Number(port), ownPage })
     // One that has ended signs nothing, and this computer's owner must drop it before the header counts again.
     if (session === 'ended') return NOBODY
-    return session ?? (ownPage && owner?.asks(headers) ? { role: 'owner' } : NOBODY)
+    if (session) return session
+    // A name that somebody points at this computer makes no page its owner's.
+    return ownPage && headers.host === host && needs.owner?.asks(headers) ? { role: 'owner' } : NOBODY
   }
 }
 
@@ -121,7 +123,8 @@ function furnish(needs: PlaceNeeds) {
 
   function start({ id, botId, title, prompt }: Automation, run: Run) {
     tell('started', { automation: id, run: run.id, due: run.due })
-    const threadId = `run-${run.id}`
+    // One conversation for all its runs: a year of them is one more line in the list, not thousands.
+    const threadId = id.replace(':', '-')
     workspace.chats.open({ threadId, title, bot: botId })
     workspace.chats.mark(threadId, { routineRunId: run.id })
     const { id: to } = workspace.chats.write(threadId, { id: run.id, kind: 'text', role: 'user', text: prompt })

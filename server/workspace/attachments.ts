@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
 
@@ -33,17 +33,5 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
         return undefined
       }
     },
-    all: () =>
-      list(folder)
-        .filter((name) => NAME.test(name))
-        .map((name) => ({ name, size: statSync(join(folder, name)).size })),
-  }
-}
-
-function list(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
   }
 }

@@ -51,7 +51,6 @@ export function createChats({
   return {
     get: conversations.get,
     all: conversations.all,
-    of: (bot: string) => conversations.all().filter((one) => one.bot === bot),
     open({ threadId, title, ...owner }: { threadId: string; title: string; bot?: string; room?: string }) {
       const known = conversations.get(threadId)
       return known ?? conversations.put({ id: threadId, ...owner, task: { title, updatedAt: now() }, leaf: null })

@@ -18,16 +18,13 @@ export interface Records<Kept extends Named> {
 
 /** What only grows, such as a conversation. A new entry costs the same however long it is. */
 export interface Line<Kept extends Named> {
-  /** Nothing when an entry with this id is there. */
-  add(value: Kept): boolean
+  /** An entry that is there stays as it is. */
+  add(value: Kept): void
   get(id: string): Kept | undefined
   /** For an entry that is still being written. */
   replace(value: Kept): void
-  /** The newest ones, oldest first; those before an entry when one is named. */
-  newest(count: number, before?: string): readonly Kept[]
-  /** Those that follow a number, each with its own. The first has number 1. */
-  after(number: number, count: number): readonly { readonly number: number; readonly value: Kept }[]
-  last(): { readonly number: number; readonly id: string } | undefined
+  /** The oldest of them first. */
+  newest(count: number): readonly Kept[]
 }
 
 const TABLES = `
@@ -35,7 +32,7 @@ const TABLES = `
   -- Whatever ends this process, a finished write stays.
   pragma synchronous = normal;
   create table if not exists records (
-    kind text, id text, place integer, value text not null, primary key (kind, id)
+    kind text, id text, position integer, value text not null, primary key (kind, id)
   ) without rowid;
   create table if not exists lines (
     line text, number integer, id text, value text not null, primary key (line, number)
@@ -51,19 +48,19 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   db.exec(TABLES)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
-  let place = Number(db.prepare('select max(place) as place from records').get()?.place ?? 0)
+  let position = Number(db.prepare('select max(position) as position from records').get()?.position ?? 0)
   let together = false
 
   return {
     records<Kept extends Named>(kind: string): Records<Kept> {
       const held = () => hold(kind) as Map<string, Kept>
       const put = (value: Kept) => {
-        place += 1
+        position += 1
         write(
           `insert into records values (?, ?, ?, ?) on conflict do update set value = excluded.value`,
           kind,
           value.id,
-          place,
+          position,
           JSON.stringify(value),
         )
         held().set(value.id, value)
@@ -89,47 +86,25 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 
     line<Kept extends Named>(line: string): Line<Kept> {
       const value = (row: Record<string, unknown> | undefined) => row && (JSON.parse(String(row.value)) as Kept)
-      const numberOf = (id: string) =>
-        Number(sql('select number from lines where line = ? and id = ?').get(line, id)?.number ?? 0)
-      const last = () => sql('select number, id from lines where line = ? order by number desc limit 1').get(line)
       return {
-        add(entry) {
-          const number = Number(last()?.number ?? 0) + 1
-          const added = write(
-            'insert or ignore into lines values (?, ?, ?, ?)',
+        add: (entry) =>
+          void write(
+            `insert or ignore into lines
+             select ?1, coalesce(max(number), 0) + 1, ?2, ?3 from lines where line = ?1`,
             line,
-            number,
             entry.id,
             JSON.stringify(entry),
-          )
-          return added > 0
-        },
+          ),
         get: (id) => value(sql('select value from lines where line = ? and id = ?').get(line, id)),
         replace: (entry) =>
           void write('update lines set value = ? where line = ? and id = ?', JSON.stringify(entry), line, entry.id),
-        newest(count, before) {
-          const end = before === undefined ? Number.MAX_SAFE_INTEGER : numberOf(before)
-          const newest = 'select value from lines where line = ? and number < ? order by number desc limit ?'
-          return sql(newest)
-            .all(line, end, count)
+        newest: (count) =>
+          sql('select value from lines where line = ? order by number desc limit ?')
+            .all(line, count)
             .reverse()
-            .map((row) => value(row) as Kept)
-        },
-        after: (number, count) =>
-          sql('select number, value from lines where line = ? and number > ? order by number limit ?')
-            .all(line, number, count)
-            .map((row) => ({ number: Number(row.number), value: value(row) as Kept })),
-        last() {
-          const row = last()
-          return row && { number: Number(row.number), id: String(row.id) }
-        },
+            .map((row) => value(row) as Kept),
       }
     },
-    /** The names of all lines that begin so. */
-    lines: (start: string) =>
-      sql('select distinct line from lines where line >= ? and line < ?')
-        .all(start, `${start}\uffff`)
-        .map(({ line }) => String(line)),
 
     /** All of it is kept, or none. */
     atOnce<Result>(run: () => Result): Result {
@@ -159,10 +134,10 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     return made
   }
 
-  function write(text: string, ...values: SQLInputValue[]): number {
+  function write(text: string, ...values: SQLInputValue[]) {
     if (diskFull()) throw noSpace()
     try {
-      return Number(sql(text).run(...values).changes)
+      sql(text).run(...values)
     } catch (error) {
       throw (error as { errcode?: number }).errcode === SQLITE_FULL ? noSpace() : error
     }
@@ -171,7 +146,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   function hold(kind: string): Map<string, Named> {
     const known = kinds.get(kind)
     if (known) return known
-    const rows = sql('select value from records where kind = ? order by place').all(kind)
+    const rows = sql('select value from records where kind = ? order by position').all(kind)
     const held = new Map(rows.map(({ value }) => JSON.parse(String(value)) as Named).map((one) => [one.id, one]))
     kinds.set(kind, held)
     return held

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 
 const message = v.object({
@@ -12,8 +13,17 @@ const message = v.object({
 })
 const TITLE_LENGTH = 60
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats }, turns }) => {
+export const rows: Rows<Place> = ({ workspace: { bots, chats, store }, turns }) => {
+  /** A message is kept together with the answer that it waits for. */
+  const say = (threadId: string, write: () => Row | undefined) =>
+    store.atOnce(() => {
+      const message = write()
+      if (!message) return refused(404, 'there is no such message')
+      turns.answer({ threadId, to: message.id, text: message.text })
+      return { message, threadId }
+    })
   const noBot = () => refused(404, 'there is no such bot')
+
   return [
     row({
       at: 'POST /api/bots/:id/messages',
@@ -28,10 +38,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats }, turns }) => {
           bot: bot.id,
         })
         if (thread.bot !== bot.id) return refused(409, 'this conversation is another bot’s')
-        const row = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
-        const written = chats.write(thread.id, row)
-        turns.answer({ threadId: thread.id, to: written.id, text: written.text })
-        return { message: written, threadId: thread.id }
+        const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
+        return say(thread.id, () => chats.write(thread.id, said))
       },
     }),
     row({
@@ -42,11 +50,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats }, turns }) => {
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const thread = threadId ?? bot.threadId
-        const row = { id: sendId, kind: 'text', role: 'user', text } as const
-        const written = chats.rewrite(thread, path.message ?? '', row)
-        if (!written) return refused(404, 'there is no such message')
-        turns.answer({ threadId: thread, to: written.id, text: written.text })
-        return { message: written, threadId: thread }
+        const said = { id: sendId, kind: 'text', role: 'user', text } as const
+        return say(thread, () => chats.rewrite(thread, path.message ?? '', said))
       },
     }),
     row({
