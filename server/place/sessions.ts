@@ -58,7 +58,11 @@ export function createSessions({ store, clock, random }: { store: Store; clock: 
       }
       return { token, session: sessions.put(session) as Session }
     },
-    get: sessions.get,
+    /** Nothing for one that is over. */
+    get(id: string): Session | undefined {
+      const session = sessions.get(id)
+      return session && !isOver(session) ? session : undefined
+    },
     end: sessions.remove,
     /** The session of a token; nothing when it is over. */
     of(token: string): Session | undefined {

@@ -19,13 +19,18 @@ export interface RunRef {
 const answerTo = (id: string) => `${id}-answer`
 /** Long enough to see that the bot is at it. */
 const THINKS_MS = 400
+/** Slowly enough to read along, and never for long. */
+const writingTime = (text: string) => Math.min(text.length * 15, 1500)
+const STEP_MS = 50
+/** The first half of a character that takes two, such as 🙂. */
+const HALF = /[\uD800-\uDBFF]$/
 
 /**
  * The bot that is built in. It says again what it is told; "wait 5" and "work 5" take it as many seconds, one in
  * silence, the other with a line about it. So a conversation needs no network and no key.
  */
 export function createTurns({
-  workspace: { store, chats },
+  workspace: { store, chats, writing },
   clock,
   ended,
 }: {
@@ -45,7 +50,7 @@ export function createTurns({
       const [, what, seconds] = /^(wait|work) (\d+)/i.exec(text.trim()) ?? []
       const ms = seconds ? Number(seconds) * 1000 : THINKS_MS
       const says = seconds ? `Done. That took ${seconds} seconds.` : text
-      const turn = turns.put({ id: to, threadId, until: clock.now() + ms, says, run })
+      const turn = turns.put({ id: to, threadId, until: clock.now() + ms + writingTime(says), says, run })
       if (what?.toLowerCase() === 'work')
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
       chats.mark(threadId, { activity: 'working' })
@@ -58,11 +63,15 @@ export function createTurns({
     },
   }
 
+  /** Writes the answer bit by bit at the end of its time. */
   function follow(turn: Turn) {
-    waits.set(
-      turn.id,
-      clock.after(Math.max(0, turn.until - clock.now()), () => finish(turn)),
-    )
+    const { id, threadId, until, says } = turn
+    const left = until - clock.now()
+    if (left <= 0) return finish(turn)
+    const silent = left - writingTime(says)
+    if (silent < 0) writing(threadId, says.slice(0, (-silent / writingTime(says)) * says.length).replace(HALF, ''))
+    const callOff = clock.after(silent > 0 ? silent : Math.min(left, STEP_MS), () => follow(turn))
+    waits.set(id, callOff)
   }
 
   function finish({ id, threadId, says, run }: Turn) {

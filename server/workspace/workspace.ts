@@ -23,6 +23,12 @@ export interface Note {
   readonly text: string
 }
 
+export interface Change {
+  readonly thread: string
+  /** What a bot has written of its answer so far. Without it, what the conversation keeps has changed. */
+  readonly writing?: string | undefined
+}
+
 /** What is only kept and given back as it came. */
 type Kept = Named & Readonly<Record<string, unknown>>
 
@@ -37,9 +43,9 @@ export interface WorkspaceNeeds {
 export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   const store = openStore(join(dataDir, STORE_FILE), needs)
-  const hearers = new Set<(threadId: string) => void>()
-  const changed = (threadId: string) => {
-    for (const hear of hearers) hear(threadId)
+  const hearers = new Set<(change: Change) => void>()
+  const changed = (thread: string, writing?: string) => {
+    for (const hear of hearers) hear({ thread, writing })
   }
 
   return {
@@ -54,8 +60,10 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     logins: store.records<Kept>('login'),
     secrets: store.records<Kept>('secret'),
     connections: store.records<Kept>('connection'),
+    /** Tells of an answer that is still being written. */
+    writing: changed,
     /** Tells of each conversation that changes. Answers how to stop it. */
-    onChange(hear: (threadId: string) => void) {
+    onChange(hear: (change: Change) => void) {
       hearers.add(hear)
       return () => void hearers.delete(hear)
     },

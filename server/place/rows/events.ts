@@ -1,0 +1,23 @@
+import { Readable } from 'node:stream'
+import { type Rows, row, sentBytes } from '../../http.ts'
+import type { Place } from '../place.ts'
+
+/** Tells an open page what changes and what is being written, one line of JSON each, for as long as it listens. */
+export const rows: Rows<Place> = ({ workspace, sessions }) => [
+  row({
+    at: 'GET /api/events',
+    who: ['owner', 'member'],
+    answer({ gone, caller }) {
+      const lines = new Readable({ read() {} })
+      const stop = workspace.onChange((change) => {
+        // Whoever was signed out meanwhile hears no more.
+        if (caller.id && !sessions.get(caller.id)) return void lines.destroy()
+        lines.push(`${JSON.stringify(change)}\n`)
+      })
+      gone.addEventListener('abort', stop)
+      // Nothing is sent before the first byte, and the page waits to hear that it is connected.
+      lines.push('\n')
+      return sentBytes(lines, 'application/x-ndjson')
+    },
+  }),
+]
