@@ -12,8 +12,9 @@ const TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.woff2': 'font/woff2',
 }
+/** The pages run their own scripts alone, and reach no other server. */
 const POLICY =
-  "default-src 'self'; connect-src *; img-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; script-src 'self' 'unsafe-inline'"
+  "default-src 'self'; img-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'self'"
 
 /** A file of `pages/` by its path there; a page also without its ".html". Nothing when there is none. */
 export function pageFile(path: string): Answer | undefined {

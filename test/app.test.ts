@@ -55,6 +55,34 @@ test('starts once, takes later starts’ links, and leaves nothing when it is to
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
 })
 
+test('a person writes to the bot that is there, gets its answer, and finds both after a restart', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const port = await freePort()
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const answer = async () => {
+    const page = await pagesAt(port).showing('Is anybody home?')
+    await until('the bot’s words', async () =>
+      /Zelk:\s+Is anybody home\?/.test(String(await page.run('document.body.innerText'))),
+    )
+  }
+  const first = open()
+  const page = await pagesAt(port).showing('Say hello to Zelk')
+  await page.run(`{
+    const { activeElement: input } = document
+    input.value = 'Is anybody home?'
+    input.form.requestSubmit()
+  }`)
+  await answer()
+  first.kill('SIGTERM')
+  await first.ended
+
+  const next = open()
+  await answer()
+  next.kill('SIGTERM')
+  await next.ended
+})
+
 test('only pages of the server itself act as its owner, and no page sees how', async (t) => {
   const home = freshHome()
   t.after(home.remove)
@@ -64,8 +92,13 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   const page = await pagesAt(port).showing('Your team is at home')
   await page.run(`Promise.all([
     fetch('/api/brand?own'),
-    fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }),
     new Promise((done) => { new WebSocket('ws://127.0.0.1:${server}/api/events').onmessage = done }),
+    // The page itself may ask no other server. An answer of its own server's that isn't a page may.
+    new Promise((done) => {
+      const frame = document.body.appendChild(document.createElement('iframe'))
+      frame.onload = () => done(frame.contentWindow.fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }))
+      frame.src = '/api/brand'
+    }),
   ])`)
   const asked = (method: string, url: string) =>
     home.record().find((entry) => entry.method === method && entry.url === url)?.headers['x-marlzelk-desktop-owner']

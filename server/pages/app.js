@@ -1,0 +1,50 @@
+import { BOTS, createChats } from './chat/chats.js'
+import { h } from './shared/elements.js'
+import { follows, go } from './shared/route.js'
+import { ask, follow } from './shared/server.js'
+
+/** The app's page: the bots, or the sections of Settings, on the left, and what was chosen there beside them. */
+const { fwb } = globalThis
+const side = h('aside')
+const main = h('main')
+const frame = h('div', { class: 'frame' }, side, main)
+const offline = h('p', { class: 'offline', role: 'status' })
+
+const [session, { label }, first] = await Promise.all([
+  ask('GET /api/auth/session'),
+  ask('GET /.well-known/marlzelk/environment'),
+  ask(BOTS),
+])
+const place = { label, atHome: session.kind === 'loopback', owner: session.own !== false }
+const chats = createChats({ side, main, place, first })
+
+document.getElementById('root').append(frame, offline)
+follows(async ([area, section, ...rest]) => {
+  frame.dataset.shows = section ? 'detail' : 'list'
+  if (area !== 'settings') return chats.show(section, ...rest)
+  chats.leave()
+  const { showSettings } = await import('./settings/settings.js')
+  showSettings({ side, main, place, section })
+})
+follow({
+  heard: chats.heard,
+  connected(yes) {
+    offline.textContent = yes ? '' : 'Not connected. What you write is kept and sent later.'
+    if (yes) chats.connected()
+  },
+})
+
+// What the desktop asks the page to open, also at its very start.
+const openSettings = (section) => go(`/settings/${section ?? ''}`)
+const asked = new URLSearchParams(location.search).get('desktop-settings')
+if (asked) openSettings(asked)
+fwb?.onOpenAppSettings(openSettings)
+fwb?.environments.onOpenSettings(() => openSettings('workspaces'))
+fwb?.onChatLink(chats.openThread)
+fwb?.placesTogether.onNewBot(chats.newBot)
+
+// The native parts of the window follow the page's colours.
+const dark = matchMedia('(prefers-color-scheme: dark)')
+const dress = () => fwb?.applySkin(dark.matches ? 'midnight' : 'daylight')
+dark.addEventListener('change', dress)
+dress()

@@ -1,0 +1,121 @@
+import { h } from '../shared/elements.js'
+import { go } from '../shared/route.js'
+import { ask, oneAtATime } from '../shared/server.js'
+import { createConversation } from './conversation.js'
+import { team } from './team.js'
+
+/** Each with its last row. */
+export const BOTS = 'GET /api/bots?messages=1'
+const visible = ({ bots }) => bots.filter(({ hidden }) => !hidden)
+
+/** The bots of this place on the left, and the conversation that is open beside them. */
+export function createChats({ side, main, place: { atHome, owner, label }, first }) {
+  let bots = visible(first)
+  let open
+  let allTasks = false
+  const list = h('nav', { 'aria-label': 'Bots' })
+  const make = async () => {
+    const { newBot } = await import('./new-bot.js')
+    newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
+  }
+  const around = [
+    h(
+      'header',
+      {},
+      h('h1', { dir: 'auto' }, atHome ? 'Your team is at home' : `Your team at ${label}`),
+      h('p', { class: 'soft' }, `Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`),
+    ),
+    list,
+    h(
+      'footer',
+      {},
+      h('a', { class: 'quiet', href: '/settings' }, 'Settings'),
+      owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
+    ),
+  ]
+
+  const refresh = oneAtATime(async () => {
+    bots = visible(await ask(BOTS))
+    draw()
+    await markRead()
+  })
+  addEventListener('focus', refresh)
+
+  const allOf = () => bots.flatMap(({ id, tasks }) => tasks.map((task) => ({ ...task, bot: id })))
+  const taskOf = (thread) => allOf().find(({ threadId }) => threadId === thread)
+
+  function draw() {
+    const focused = list.contains(document.activeElement) && document.activeElement.getAttribute('href')
+    const showAll = () => {
+      allTasks = true
+      draw()
+    }
+    list.replaceChildren(team({ bots, open, allTasks, showAll }))
+    if (focused) list.querySelector(`[href="${focused}"]`)?.focus()
+    entitle()
+    globalThis.fwb?.setUnreadCount(allOf().filter(({ unread }) => unread).length)
+  }
+
+  function entitle() {
+    const bot = bots.find(({ id }) => id === open?.bot)
+    if (bot?.threadId === open?.thread) open?.conversation.entitle(bot.name, bot.title ?? 'Bot')
+    else open?.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', bot.name)
+  }
+
+  async function markRead() {
+    // In a narrow window the list can stand in its place.
+    const seen = document.hasFocus() && open?.conversation.element.checkVisibility()
+    if (seen && taskOf(open.thread)?.unread) await ask(`POST /api/threads/${open.thread}/read`)
+  }
+
+  function leave() {
+    open?.conversation.close()
+    open = undefined
+  }
+
+  return {
+    refresh,
+    leave,
+    newBot: make,
+    /** Opens a bot's chat or one of its tasks; without a bot, the conversation that was last written in. */
+    show(id, thread) {
+      const asked = bots.find((one) => one.id === id)
+      const last = allOf().sort((a, b) => b.updatedAt - a.updatedAt)[0]
+      const bot = asked ?? bots.find((one) => one.id === last?.bot)
+      if (!side.contains(list)) side.replaceChildren(...around)
+      if (!bot) return main.replaceChildren(h('p', { class: 'welcome' }, 'Nobody is here yet. Make a new bot.'))
+      if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
+      const shown = asked ? (thread ?? bot.threadId) : last.threadId
+      if (open?.thread === shown) return
+      leave()
+      const conversation = createConversation({ bot, thread: shown })
+      open = { bot: bot.id, thread: shown, conversation }
+      allTasks = false
+      main.replaceChildren(conversation.element)
+      draw()
+      conversation.sendAll()
+      markRead()
+      conversation.focus()
+    },
+    /** A link to a conversation, wherever it comes from. */
+    openThread(thread) {
+      const task = taskOf(thread)
+      if (task) go(`/chats/${task.bot}/${thread}`)
+    },
+    heard({ thread, writing }) {
+      if (writing !== undefined) {
+        if (open?.thread === thread) open.conversation.write(writing)
+        return
+      }
+      if (open?.thread === thread) open.conversation.refresh()
+      refresh()
+    },
+    /** The server is within reach, again or for the first time: what was missed is read, what waits is sent. */
+    connected() {
+      open?.conversation.sendAll()
+      refresh()
+    },
+  }
+}
+
+const newThread = () => `task-${crypto.getRandomValues(new Uint32Array(2)).join('')}`

@@ -1,0 +1,118 @@
+import { back, h } from '../shared/elements.js'
+import { avatar } from './avatar.js'
+import { createTalk } from './talk.js'
+import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
+
+/** One conversation with a bot, and the place to write. */
+export function createConversation({ bot, thread }) {
+  const heading = h('h2', { dir: 'auto' })
+  const line = h('p', { class: 'soft', dir: 'auto' })
+  const said = h('p', { class: 'unseen', role: 'status' })
+  const trouble = h('p', { class: 'trouble', role: 'alert' })
+  const input = h('textarea', {
+    rows: 1,
+    dir: 'auto',
+    placeholder: `Write to ${bot.name}`,
+    'aria-label': `Write to ${bot.name}`,
+    oninput: () => keepDraft(thread, input.value),
+    onkeydown(event) {
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+      event.preventDefault()
+      send(input.value)
+    },
+  })
+  const talk = createTalk({
+    bot,
+    thread,
+    welcome: welcome(bot, (text) => send(text)),
+    answered(rows) {
+      said.textContent = rows.map(({ text }) => `${bot.name}: ${text}`).join(' ')
+    },
+  })
+
+  const element = h(
+    'section',
+    { class: 'conversation' },
+    h(
+      'header',
+      {},
+      back('/', 'All bots'),
+      avatar(bot),
+      h('div', { class: 'who' }, heading, line),
+      h('a', { class: 'quiet', href: `/chats/${bot.id}/new` }, 'New task'),
+    ),
+    talk.element,
+    said,
+    trouble,
+    h(
+      'form',
+      {
+        class: 'composer',
+        onsubmit(event) {
+          event.preventDefault()
+          send(input.value)
+        },
+      },
+      input,
+      h('button', { class: 'send', 'aria-label': 'Send' }, '↑'),
+    ),
+  )
+  input.value = draft(thread)
+
+  async function send(given) {
+    const text = given.trim()
+    if (!text) return
+    write({ bot: bot.id, thread, text })
+    input.value = draft(thread)
+    input.focus()
+    talk.drawComing()
+    talk.toEnd()
+    await sendAll()
+  }
+
+  /** Sends what waits, this message and earlier ones. */
+  async function sendAll() {
+    try {
+      await deliver()
+      trouble.replaceChildren()
+      await talk.refresh()
+    } catch (error) {
+      // Without a status the server is out of reach: the page says so, and sends again once it is back.
+      if (error.status) {
+        const again = h('button', { type: 'button', class: 'quiet', onclick: sendAll }, 'Try again')
+        trouble.replaceChildren(`Not sent: ${error.message}. `, unsent().length ? again : '')
+      }
+      input.value = draft(thread)
+      talk.drawComing()
+    }
+  }
+
+  return {
+    element,
+    /** A task is called by its first words, so its name may come later. */
+    entitle(title, about) {
+      heading.textContent = title
+      line.textContent = about
+    },
+    refresh: talk.refresh,
+    write: talk.write,
+    sendAll,
+    focus: () => input.focus(),
+    close: talk.close,
+  }
+}
+
+/** What a conversation shows before its first word. */
+const welcome = (bot, send) =>
+  h(
+    'div',
+    { class: 'welcome' },
+    avatar(bot),
+    h('h3', { dir: 'auto' }, `Say hello to ${bot.name}`),
+    h('p', { class: 'soft' }, 'This bot is built in: it repeats what you write, or works for as long as you say.'),
+    h(
+      'p',
+      {},
+      ['Hello!', 'work 5'].map((text) => h('button', { class: 'quiet', onclick: () => send(text) }, text)),
+    ),
+  )

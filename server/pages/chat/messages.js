@@ -1,0 +1,34 @@
+import { h, unseen } from '../shared/elements.js'
+
+const PAUSE_MS = 10 * 60_000
+const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
+
+/** One row of a conversation; the time stands above it where there was a pause before. */
+export function message({ kind, role, text, at, attachments = [] }, { before, bot }) {
+  const paused = !before || at - before.at > PAUSE_MS
+  const time = at && paused && h('time', { datetime: new Date(at).toISOString() }, moment(at))
+  if (kind === 'activity') return h('div', { class: 'row' }, time, h('p', { class: 'activity' }, text))
+  return h(
+    'div',
+    { class: `row ${role}` },
+    time,
+    unseen(role === 'user' ? 'You: ' : `${bot}: `),
+    h('p', { dir: 'auto' }, linked(text)),
+    attachments.map((path) => h('img', { src: `/api/${path}`, alt: 'A picture', loading: 'lazy' })),
+  )
+}
+
+/** An answer that is still being written. */
+export const halfWritten = (text) =>
+  h('div', { class: 'row bot' }, h('p', { dir: 'auto' }, text || h('span', { class: 'dots' }, '···')))
+
+const linked = (text) =>
+  text
+    .split(LINK)
+    .map((part, at) => (at % 2 ? h('a', { href: part, target: '_blank', rel: 'noreferrer' }, part) : part))
+
+const today = (at) => new Date(at).toDateString() === new Date().toDateString()
+const clock = new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit' })
+const day = new Intl.DateTimeFormat('en', { weekday: 'short', day: 'numeric', month: 'short' })
+
+const moment = (at) => (today(at) ? clock.format(at) : `${day.format(at)}, ${clock.format(at)}`)

@@ -1,0 +1,83 @@
+import { h } from '../shared/elements.js'
+import { ask, oneAtATime } from '../shared/server.js'
+import { halfWritten, message } from './messages.js'
+import { unsent } from './unsent.js'
+
+const PAGE = 50
+
+/** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
+export function createTalk({ bot, thread, welcome, answered }) {
+  let rows = []
+  let busy = false
+  let writing = ''
+  const top = h('div')
+  const list = h('div')
+  const coming = h('div')
+  const element = h(
+    'div',
+    { class: 'talk', tabindex: 0, role: 'region', 'aria-label': `Messages with ${bot.name}` },
+    h('div', {}, top, list, coming),
+  )
+  const nearTop = new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && readOlder(), {
+    root: element,
+    rootMargin: '1000px',
+  })
+
+  const read = (query) =>
+    ask(`GET /api/threads/${thread}/messages?count=${PAGE}${query}`).catch((error) => {
+      // One that nobody has written in isn't there yet.
+      if (error.status === 404) return { messages: [] }
+      throw error
+    })
+  const drawn = (some, before) => some.map((row, at) => message(row, { before: some[at - 1] ?? before, bot: bot.name }))
+
+  function drawComing() {
+    const waiting = unsent().filter((one) => one.thread === thread && !rows.some(({ id }) => id === one.id))
+    const mine = waiting.map((one) => ({ ...one, role: 'user', at: undefined }))
+    coming.replaceChildren(...drawn(mine), ...(busy || writing ? [halfWritten(writing)] : []))
+    if (!rows.length && !mine.length) coming.replaceChildren(welcome)
+  }
+
+  const refresh = oneAtATime(async () => {
+    const { messages, busy: atIt = false } = await read('')
+    const known = messages.findIndex(({ id }) => id === rows.at(-1)?.id)
+    const fresh = messages.slice(known + 1)
+    // Another path is shown since a message was edited, or too much was written to join it on.
+    if (known < 0) {
+      rows = []
+      list.replaceChildren()
+    }
+    list.append(...drawn(fresh, rows.at(-1)))
+    const isNews = rows.length > 0
+    rows.push(...fresh)
+    busy = atIt
+    if (fresh.some(({ role }) => role === 'bot')) writing = ''
+    drawComing()
+    if (isNews) answered(fresh.filter(({ role }) => role === 'bot'))
+    if (known < 0 && messages.length === PAGE) nearTop.observe(top)
+  })
+
+  const readOlder = oneAtATime(async () => {
+    nearTop.unobserve(top)
+    const [first] = rows
+    const { messages } = await read(`&before=${first.id}`)
+    if (rows[0] !== first) return
+    rows.unshift(...messages)
+    list.prepend(...drawn(messages))
+    // Observed anew, it tells at once whether there is still room above.
+    if (messages.length === PAGE) nearTop.observe(top)
+  })
+
+  return {
+    element,
+    refresh,
+    drawComing,
+    /** What the bot has written of its answer so far. */
+    write(text) {
+      writing = text
+      drawComing()
+    },
+    toEnd: () => element.scrollTo({ top: 0 }),
+    close: () => nearTop.disconnect(),
+  }
+}

@@ -1,0 +1,43 @@
+import { ask, oneAtATime } from '../shared/server.js'
+
+/**
+ * What a person wrote stays in the browser's storage until the server has it, so that neither a reload nor a server that
+ * ends loses a word. A message sent twice under its own id is one message.
+ */
+const DRAFT = 'kiv-draft:'
+const UNSENT = 'kiv-unsent:'
+
+export const draft = (thread) => localStorage.getItem(DRAFT + thread) ?? ''
+export function keepDraft(thread, text) {
+  if (text) localStorage.setItem(DRAFT + thread, text)
+  else localStorage.removeItem(DRAFT + thread)
+}
+
+/** Keeps a message for the next `deliver`. */
+export function write({ bot, thread, text }) {
+  const id = Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('')
+  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, text, at: Date.now() }))
+  keepDraft(thread, '')
+}
+
+/** The messages that the server doesn't have yet, oldest first. */
+export const unsent = () =>
+  Object.keys(localStorage)
+    .filter((key) => key.startsWith(UNSENT))
+    .map((key) => JSON.parse(localStorage.getItem(key)))
+    .sort((a, b) => a.at - b.at)
+
+/** Sends them in their order. Fails at the first that doesn't get through; one that is refused becomes a draft again. */
+export const deliver = oneAtATime(async () => {
+  for (const { id, bot, thread, text } of unsent()) {
+    try {
+      await ask(`POST /api/bots/${bot}/messages`, { text, threadId: thread, sendId: id })
+    } catch (error) {
+      if (!(error.status >= 400 && error.status < 500)) throw error
+      keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
+      localStorage.removeItem(UNSENT + id)
+      throw error
+    }
+    localStorage.removeItem(UNSENT + id)
+  }
+})

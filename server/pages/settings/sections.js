@@ -1,0 +1,25 @@
+/**
+ * The sections of Settings. For one more, add its name and title here and a module of that name beside this file:
+ *
+ *     import { operation } from '../shared/controls.js'
+ *
+ *     export default ({ fwb }) => [
+ *       operation('Choose a folder', () => fwb.pickFolder()),
+ *       operation('Open', ({ path }) => fwb.openFolder(path), { path: 'Folder' }),
+ *     ]
+ *
+ * Each button calls its operation and shows what the desktop answers.
+ */
+export const sections = {
+  appearance: 'Look and language',
+  notifications: 'Notifications and permissions',
+  keys: 'Keys',
+  files: 'Files and folders',
+  workspaces: 'Places',
+  server: 'Server',
+  privacy: 'Privacy',
+  about: 'About',
+}
+
+/** Those that need nothing of the desktop, so that they are there in a plain browser too. */
+export const anywhere = ['server']

@@ -1,0 +1,30 @@
+import { back, h } from '../shared/elements.js'
+import { anywhere, sections } from './sections.js'
+
+/** The list of sections on the left, and the chosen one beside it. */
+export async function showSettings({ side, main, place, section }) {
+  const { fwb } = globalThis
+  const again = () => showSettings({ side, main, place, section })
+  const offered = Object.keys(sections).filter((id) => fwb || anywhere.includes(id))
+  const shown = offered.includes(section) ? section : offered[0]
+  const { default: controls } = await import(`./${shown}.js`)
+
+  const link = (id) => h('a', { href: `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])
+  side.replaceChildren(
+    h('header', {}, h('h1', {}, 'Settings')),
+    h(
+      'nav',
+      { 'aria-label': 'Settings' },
+      h(
+        'ul',
+        {},
+        offered.map((id) => h('li', {}, link(id))),
+      ),
+    ),
+    h('footer', {}, h('a', { class: 'quiet', href: '/' }, 'Back to your team')),
+  )
+  const heading = h('header', {}, back('/settings', 'All settings'), h('h2', {}, sections[shown]))
+  main.replaceChildren(
+    h('section', { class: 'settings' }, heading, h('div', {}, await controls({ fwb, place, again }))),
+  )
+}

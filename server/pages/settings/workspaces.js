@@ -1,0 +1,40 @@
+import { group, operation } from '../shared/controls.js'
+
+export default async ({ fwb, again }) => {
+  const menu = operation('Menu of places…', () => fwb.workspaces.menu())
+  // Only this computer's page learns what other places there are.
+  if (!fwb.app.ownPage) return group('Go to', undefined, menu)
+
+  const { environments } = await fwb.environments.state()
+  const saved = Object.fromEntries(
+    environments.map(({ id, name, origin, dataDir }) => [id, `${name} (${origin ?? dataDir})`]),
+  )
+  return [
+    group(
+      'Your places',
+      undefined,
+      operation('Go there', ({ id }) => fwb.environments.switch(id), {
+        id: { label: 'Place', options: { local: 'This computer', ...saved } },
+      }),
+      environments.length > 0 &&
+        operation('Forget', ({ id }) => fwb.environments.forget(id).then(again), {
+          id: { label: 'Place', options: saved },
+        }),
+      menu,
+    ),
+    group(
+      'A server of your own',
+      'Its address, or the link that it gives to somebody who signs in.',
+      operation('Add', ({ link, name }) => fwb.environments.addFromLink(link, name || undefined), {
+        link: 'Address or link',
+        name: 'Name, if you like',
+      }),
+    ),
+    group(
+      'Workspaces on this computer',
+      'Each has bots and conversations of its own.',
+      operation('New workspace', ({ name }) => fwb.workspaces.local.create(name), { name: 'Name' }),
+      operation('New folder', ({ name }) => fwb.environments.create(name), { name: 'Name' }),
+    ),
+  ]
+}

@@ -1,0 +1,94 @@
+import { h } from './elements.js'
+
+/** What belongs together, under a heading and a line about it. */
+export const group = (title, about, ...controls) =>
+  h('fieldset', {}, h('legend', {}, title), about && h('p', { class: 'soft' }, about), controls)
+
+/**
+ * A button that calls an operation and shows its answer. `asked` names what the person fills in first: a label alone,
+ * or a label with `type`, `value` or `options` (texts by their values).
+ */
+export function operation(label, run, asked = {}) {
+  const answer = h('output')
+  const fields = Object.entries(asked).map(([name, given]) =>
+    field(name, typeof given === 'string' ? { label: given } : given),
+  )
+  const button = h('button', { class: fields.length > 0 ? '' : 'quiet' }, label)
+  return h(
+    'form',
+    {
+      class: 'operation',
+      onsubmit(event) {
+        event.preventDefault()
+        // At once, while this still counts as the person's click.
+        const answered = attempt(() => run(Object.fromEntries(new FormData(event.target))))
+        button.disabled = true
+        answered.then(show(answer)).finally(() => {
+          button.disabled = false
+        })
+      },
+    },
+    fields,
+    button,
+    answer,
+  )
+}
+
+/** A switch for something that is on or off. `read` and `change` both answer how it is. */
+export function toggle(label, { read, change }) {
+  const trouble = h('output')
+  const box = h('input', {
+    type: 'checkbox',
+    role: 'switch',
+    onchange: () => attempt(() => change(box.checked)).then(show(trouble)),
+  })
+  attempt(read).then(({ value }) => {
+    box.checked = value === true
+  })
+  return h('div', { class: 'operation' }, h('label', {}, box, label), trouble)
+}
+
+/** What `read` answers, by name. */
+export function facts(read) {
+  const list = h('dl')
+  attempt(read).then(({ value, trouble }) => {
+    const entries = Object.entries(value ?? { Trouble: trouble })
+    list.append(...entries.map(([name, fact]) => h('div', {}, h('dt', {}, name), h('dd', {}, inWords(fact)))))
+  })
+  return list
+}
+
+function field(name, { label, options, value, type = 'text' }) {
+  const control = options
+    ? h(
+        'select',
+        { name },
+        Object.entries(options).map(([code, text]) => h('option', { value: code, selected: code === value }, text)),
+      )
+    : h('input', { name, type, value, autocomplete: 'off', dir: 'auto' })
+  return h('label', {}, label, control)
+}
+
+/** The desktop's refusals begin with the channel that they came over. */
+const CHANNEL = /^Error invoking remote method '[^']*': (\w*Error: )?/
+
+/** Settles with what came of it, whether that was thrown, promised or simply answered. */
+const attempt = async (run) => {
+  try {
+    return { value: await run() }
+  } catch (error) {
+    return { trouble: error.message.replace(CHANNEL, '') }
+  }
+}
+
+const show =
+  (output) =>
+  ({ value, trouble }) => {
+    output.className = trouble ? 'trouble' : ''
+    output.textContent = trouble ?? inWords(value)
+  }
+
+function inWords(answer) {
+  if (answer === undefined) return 'Done'
+  return typeof answer === 'string' && answer ? answer : JSON.stringify(answer, null, 2)
+}

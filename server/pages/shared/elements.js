@@ -1,0 +1,16 @@
+/** Makes an element. A function is a listener: `onclick`. What is undefined or false is left out, children too. */
+export function h(tag, given = {}, ...children) {
+  const element = document.createElement(tag)
+  for (const [name, value] of Object.entries(given)) {
+    if (typeof value === 'function') element.addEventListener(name.slice(2), value)
+    else if (value !== undefined && value !== false) element.setAttribute(name, value === true ? '' : value)
+  }
+  element.append(...children.flat().filter((child) => child !== undefined && child !== false))
+  return element
+}
+
+/** Text for those who hear the page instead of seeing it. */
+export const unseen = (text) => h('span', { class: 'unseen' }, text)
+
+/** A way back that only a narrow window needs, where the list and what it opens take turns. */
+export const back = (to, label) => h('a', { class: 'back quiet', href: to, 'aria-label': label }, '‹')
