@@ -50,6 +50,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })
   const clipboard = createClipboard({ display })
   const hub = createHub({ log })
+  const notes = createNotes({ bus: session, app: facts.name, entry })
   const pages: EnginePages = createPages({
     engine,
     surfaces,
@@ -63,6 +64,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
         copyPicture: (png) => void clipboard.writePicture(pictures.read(png)),
         pickFiles: async ({ accept, ...wish }, page, signal) =>
           sheets.pickFiles({ ...wish, endings: await endingsOf(accept) }, windows.holding(page), signal),
+        notes: { note: notes.note, picture: pictures.read, bringBack: (page) => windows.holding(page)?.show() },
         proxy: profiles,
       }),
       ({ page, events: ofPage }) => {
@@ -136,7 +138,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       ...sheets,
       setTexts: (given) => void Object.assign(texts, given),
       ...createTrays({ bus: session, id: entry, title: facts.name }),
-      ...createNotes({ bus: session, app: facts.name, entry }),
+      ...notes,
       ...createBadge({ bus: session, entry }),
       ...createOpening({ bus: session, env }),
       clipboard,

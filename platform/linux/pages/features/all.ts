@@ -10,6 +10,7 @@ import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
 import { look } from './look.ts'
+import { type NoteNeeds, notifications } from './notifications.ts'
 import { type OwnProxy, requests } from './requests.ts'
 
 /** Everything that pages can do beside loading. */
@@ -18,6 +19,7 @@ export const pageFeatures = ({
   picture,
   copyPicture,
   pickFiles,
+  notes,
   proxy,
   patience = 3000,
 }: {
@@ -26,6 +28,7 @@ export const pageFeatures = ({
   /** Puts a picture on the clipboard. */
   copyPicture: (png: Uint8Array) => void
   pickFiles: PickFiles
+  notes: NoteNeeds
   proxy?: OwnProxy
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
@@ -37,6 +40,7 @@ export const pageFeatures = ({
   input,
   edit({ copyPicture }),
   fileChoosers({ pickFiles }),
+  notifications(notes),
   capture({ picture }),
   health({ patience }),
   debug({ root: engine.root }),

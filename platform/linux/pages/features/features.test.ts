@@ -11,7 +11,7 @@ import { startSite } from './sample-site.ts'
 const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 0; margin: 0'
 /** Three pixels wide and two high. */
 const red = 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP4z8AAQQxwFgBB0gX7b/EWxwAAAABJRU5ErkJggg=='
-const { site, other, asked, copied, wishes, picks, engine, open, stop } = await startSite({
+const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, open, stop } = await startSite({
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
@@ -301,4 +301,34 @@ test('the app is asked for the files that a page wants, and a page that gets non
   assert.equal(all?.folder, true)
   assert.equal(await page.run('typeof showOpenFilePicker'), 'undefined')
   rmSync(folder, { recursive: true })
+})
+
+test('a page’s notification is a note of the app’s, if the page may notify; its click reaches the page', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const notify = `globalThis.told = []
+    const note = new Notification('Ana', { body: 'It is <b>ready</b>', icon: '/red.png', tag: 'chat' })
+    for (const name of ['show', 'click', 'close', 'error']) note['on' + name] = () => told.push(name)
+    note instanceof Notification && note.title`
+  const told = (names: string) =>
+    until(
+      () => page.run('told.join()'),
+      (found) => found === names,
+    )
+  await page.run(`{${notify}}`)
+  await told('error')
+  assert.equal(notes.length, 0)
+
+  const root = await engine.root()
+  await root.send('Browser.grantPermissions', { origin: site, permissions: ['notifications'] })
+  assert.equal(await page.run(`{${notify}}`), 'Ana')
+  await told('show')
+  const [{ text, events } = assert.fail()] = notes
+  assert.deepEqual([text.title, text.body, text.silent], ['Ana', 'It is <b>ready</b>', false])
+  assert.match(text.picture?.dataUrl() ?? '', /^data:image\/png/)
+  events.emit('click', undefined)
+  await told('show,click')
+  assert.deepEqual(broughtBack, [page])
+  await page.run(`void new Notification('Ana', { tag: 'chat' })`)
+  await told('show,click,close')
 })

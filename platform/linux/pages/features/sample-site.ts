@@ -3,6 +3,9 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { NoteText } from '../../../desk.ts'
+import { createEmitter, type Emitter } from '../../../emitter.ts'
+import type { Page } from '../../../pages.ts'
 import type { Picture } from '../../../pictures.ts'
 import { createSurfaces } from '../../display/surfaces.ts'
 import { startScreen } from '../../display/test-screen.ts'
@@ -42,6 +45,8 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     root.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true })
   })
   const copied: Uint8Array[] = []
+  const notes: { text: NoteText; events: Emitter<{ click: undefined }> }[] = []
+  const broughtBack: Page[] = []
   const wishes: FileWish[] = []
   const picks: string[][] = []
   const features = pageFeatures({
@@ -51,6 +56,16 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     async pickFiles(wish) {
       wishes.push(wish)
       return picks.shift() ?? []
+    },
+    notes: {
+      async note(text) {
+        const events = createEmitter<{ shown: undefined; failed: string; click: undefined; closed: undefined }>()
+        notes.push({ text, events })
+        setImmediate(events.emit, 'shown', undefined)
+        return { on: events.on, close: () => events.emit('closed', undefined) }
+      },
+      picture: (address) => ({ dataUrl: () => address }) as Picture,
+      bringBack: (page) => void broughtBack.push(page),
     },
     patience: 500,
   })
@@ -69,6 +84,9 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
     /** How often a path was asked for. */
     hits: (path: string) => asked.filter(({ url }) => url === path).length,
     copied,
+    /** What pages notified the person of, and the pages whose window came back. */
+    notes,
+    broughtBack,
     /** What file fields asked for, and what the person is to choose, in turn. */
     wishes,
     picks,
