@@ -19,6 +19,7 @@ import { watchIdle } from './display/idle.ts'
 import { createScreenPictures } from './display/screen-pictures.ts'
 import { watchScreens } from './display/screens.ts'
 import { createSurfaces } from './display/surfaces.ts'
+import { readThemeName } from './display/theme-name.ts'
 import { watchWindowManager } from './display/window-manager.ts'
 import { createHub } from './hub/hub.ts'
 import type { EnginePages } from './pages/engine-page.ts'
@@ -75,7 +76,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     log,
   })
 
-  const theme = createTheme({ bus: session, env })
+  const theme = createTheme({ bus: session, env, themeName: () => readThemeName(display) })
   engine.onDown(({ code, signal }) =>
     events.emit('helper-gone', { kind: 'engine', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 0 }),
   )

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -72,9 +72,21 @@ test('no bus, a dead one and one that hangs all fail within the limit', async (t
 
 test('the theme follows the desktop, and the badge reaches the dock', async (t) => {
   const own = await startOwnBus(t)
-  const bare = createTheme({ bus: own.connect(), env: { GTK_THEME: 'Adwaita:dark' } })
-  await bare.ready()
-  assert.equal(bare.dark(), true)
+  const gtk = join(own.folder, 'gtk-3.0')
+  mkdirSync(gtk)
+  writeFileSync(join(gtk, 'settings.ini'), '[Settings]\ngtk-theme-name = Arc-Dark\n')
+  const config = { XDG_CONFIG_HOME: own.folder }
+  for (const [env, told, dark] of [
+    [{ GTK_THEME: 'Adwaita:dark' }, 'Adwaita', true],
+    [config, 'Adwaita', false],
+    [config, 'Greybird-dark', true],
+    [config, undefined, true],
+    [{ XDG_CONFIG_HOME: '/none' }, undefined, false],
+  ] as const) {
+    const bare = createTheme({ bus: own.connect(), env, themeName: async () => told })
+    await bare.ready()
+    assert.equal(bare.dark(), dark, `${JSON.stringify(env)} ${told}`)
+  }
 
   const settings = '/org/freedesktop/portal/desktop'
   const portal = await own.serve('org.freedesktop.portal.Desktop', {
@@ -86,7 +98,7 @@ test('the theme follows the desktop, and the badge reaches the dock', async (t) 
       signals: { SettingChanged: { args: { place: 's', name: 's', value: 'v' } } },
     },
   })
-  const theme = createTheme({ bus: own.connect(), env: {} })
+  const theme = createTheme({ bus: own.connect(), env: {}, themeName: async () => 'Adwaita' })
   await theme.ready()
   assert.equal(theme.dark(), true)
   portal.emit(settings, 'SettingChanged', 'org.freedesktop.appearance', 'color-scheme', ['u', 2])

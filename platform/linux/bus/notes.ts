@@ -32,7 +32,7 @@ export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry:
       ...(silent ? [['suppress-sound', ['b', true]]] : []),
       ...(picture && !picture.empty() ? [['image-data', ['(iiibiiay)', rows(picture)]]] : []),
     ]
-    const content = abilities.includes('body-markup') ? escapeMarks(body) : body
+    const content = markup.some((one) => abilities.includes(one)) ? escapeMarks(body) : breakMarks(body)
 
     const hearOwn = (member: string, run: (detail: unknown) => void) =>
       bus.hear(server, member, async ([about, detail]) => {
@@ -46,17 +46,19 @@ export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry:
       }),
     ]
 
-    const id = bus.call(server, 'Notify', 'susssasa{sv}i', [app, 0, '', title, content, actions, hints, -1]).then(
-      ([number]) => {
-        events.emit('shown', undefined)
-        return number
-      },
-      (error: Error) => {
-        for (const off of offs) off()
-        events.emit('failed', error.message)
-        return undefined
-      },
-    )
+    const id = bus
+      .call(server, 'Notify', 'susssasa{sv}i', [app, 0, '', breakMarks(title), content, actions, hints, -1])
+      .then(
+        ([number]) => {
+          events.emit('shown', undefined)
+          return number
+        },
+        (error: Error) => {
+          for (const off of offs) off()
+          events.emit('failed', error.message)
+          return undefined
+        },
+      )
 
     return {
       close() {
@@ -69,6 +71,10 @@ export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry:
   }
 }
 
+/** Any of these says that the service reads a body as markup. Titles never are, by the rules. */
+const markup = ['body-markup', 'body-hyperlinks', 'body-images']
+/** Some services read markup where they shouldn't: an invisible sign behind the "<" keeps it a text for them too. */
+const breakMarks = (text: string) => text.replace(/<(?=[a-z/!?])/gi, '<\u2060')
 const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' }
 const escapeMarks = (text: string) => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark)
 

@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Bus, Peer } from './bus.ts'
 
 const settings: Peer = {
@@ -7,12 +9,24 @@ const settings: Peer = {
 }
 const place = 'org.freedesktop.appearance'
 const name = 'color-scheme'
+const prefersDark = 1
 const startLimit = 500
 
-/** Whether the person prefers dark colours, kept from the desktop's signals. */
-export function createTheme({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }) {
-  // Desktops without the settings portal often name the theme's dark variant here.
-  let dark = /[:-]dark$/i.test(env.GTK_THEME ?? '')
+/**
+ * Whether the person prefers dark colours. It looks where the engine does for its pages, in the same order, so that
+ * windows have their pages' colour before these are drawn.
+ */
+export function createTheme({
+  bus,
+  env,
+  themeName,
+}: {
+  bus: Bus
+  env: NodeJS.ProcessEnv
+  /** The name of the theme that the desktop tells its programs over the display. */
+  themeName: () => Promise<string | undefined>
+}) {
+  let dark = isDark(env.GTK_THEME)
   let first: Promise<void> | undefined
 
   return {
@@ -30,15 +44,25 @@ export function createTheme({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }) 
 
   async function look() {
     bus.hear(settings, 'SettingChanged', ([changed, key, value]) => {
-      if (changed === place && key === name) take(value)
+      if (changed === place && key === name) dark = value === prefersDark
     })
     // The older of the two ways to ask: every portal knows it.
     const [value] = await bus.call(settings, 'Read', 'ss', [place, name]).catch(() => [])
-    take(value)
+    dark = value === undefined ? await themeIsDark() : value === prefersDark
   }
 
-  /** 1 stands for dark, 2 for light; anything else is no preference. */
-  function take(value: unknown) {
-    if (value === 1 || value === 2) dark = value === 1
+  /** For desktops without the settings portal. */
+  async function themeIsDark(): Promise<boolean> {
+    const told = env.GTK_THEME || (await themeName())
+    if (told) return isDark(told)
+    const folder = env.XDG_CONFIG_HOME || join(env.HOME ?? '/', '.config')
+    const chosen = await readFile(join(folder, 'gtk-3.0/settings.ini'), 'utf8').catch(() => '')
+    return (
+      /^gtk-application-prefer-dark-theme *= *(1|true)/im.test(chosen) ||
+      isDark(/^gtk-theme-name *= *(.*)/m.exec(chosen)?.[1])
+    )
   }
 }
+
+/** Themes tell by their names alone, such as "Adwaita:dark" or "Greybird-dark". */
+const isDark = (theme = '') => /[:-]dark(er)?\b/i.test(theme)

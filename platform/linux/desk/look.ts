@@ -36,11 +36,13 @@ const common = `
   --edge: #c5c9d2; --hover: #eceef2; --press: #e0e3e9; --accent: #2b63d9; --accent-hover: #2356c4;
   --accent-press: #1d49a9; --on-accent: #ffffff; --chosen: #dfe8fb; --ring: #7da2f0; --alarm: #b3261e;
 }
-:root[data-theme=dark] {
-  color-scheme: dark;
-  --back: #26282e; --side: #202227; --text: #eceef2; --soft: #a9aebb; --line: #3a3d46; --field: #1d1f24;
-  --edge: #4c505b; --hover: #353841; --press: #40444e; --accent: #4178ea; --accent-hover: #5286f0;
-  --accent-press: #3467d2; --on-accent: #ffffff; --chosen: #2e4371; --ring: #7da2f0; --alarm: #ff9c92;
+@media (prefers-color-scheme: dark) {
+  :root {
+    color-scheme: dark;
+    --back: #26282e; --side: #202227; --text: #eceef2; --soft: #a9aebb; --line: #3a3d46; --field: #1d1f24;
+    --edge: #4c505b; --hover: #353841; --press: #40444e; --accent: #4178ea; --accent-hover: #5286f0;
+    --accent-press: #3467d2; --on-accent: #ffffff; --chosen: #2e4371; --ring: #7da2f0; --alarm: #ff9c92;
+  }
 }
 * { box-sizing: border-box; margin: 0; }
 html, body { height: 100%; overflow: hidden; background: var(--back); }

@@ -2,8 +2,7 @@
 const rowOf = ({ target }) => Number(target.closest?.('[data-row]')?.dataset.row ?? -1)
 let over = -1
 
-shell.on('draw', (turn, markup, dark, room) => {
-  document.documentElement.dataset.theme = dark ? 'dark' : 'light'
+shell.on('draw', (turn, markup, room) => {
   document.body.innerHTML = markup
   over = -1
   const menu = document.body.firstElementChild

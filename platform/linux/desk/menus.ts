@@ -242,7 +242,7 @@ export function createMenus({
       draw(rows, room) {
         drawing = Promise.withResolvers()
         turn += 1
-        page.send('draw', turn, drawRows(rows).text, windows.dark(), room)
+        page.send('draw', turn, drawRows(rows).text, room)
         return drawing.promise
       },
     }

@@ -1,6 +1,5 @@
 // Draws what the main process sends and tells it what the person presses. Runs as a bridge: `shell` is given.
-shell.on('draw', (markup, dark) => {
-  document.documentElement.dataset.theme = dark ? 'dark' : 'light'
+shell.on('draw', (markup) => {
   document.body.innerHTML = markup
   const { width, height } = document.body.firstElementChild.getBoundingClientRect()
   document.querySelector('[data-first]')?.focus()

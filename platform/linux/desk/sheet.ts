@@ -43,12 +43,11 @@ export function readPageScript(name: string): string {
 
 export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenSheet {
   return ({ title, style, content, over, script = '', size }) => {
-    const dark = windows.dark()
     const window = windows.make({
       title,
       box: size ?? { width: 440, height: 180 },
       hidden: true,
-      colour: background(dark),
+      colour: background(windows.dark()),
       bridge: { script: bridge + script },
       ...(size ? { least: size.least } : { fixedSize: true }),
       ...(over?.alive() && { parent: over, offTaskbar: true }),
@@ -65,7 +64,7 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
         show(size ?? { width: Number(width), height: Number(height) }).catch(fail)
       })
       // Each time: the page is loaded anew when the engine had to be started again.
-      page.on('finished', () => page.send('draw', content.text, dark))
+      page.on('finished', () => page.send('draw', content.text))
       page.load(blankPage(title, style)).catch(fail)
     })
     gone.catch(close)
