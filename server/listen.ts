@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -20,7 +19,9 @@ export interface Address {
 export async function listen(handle: Handler, { host, port, certificate }: Address, accept?: AcceptSocket) {
   const answer = (request: IncomingMessage, response: ServerResponse) =>
     void respond(handle, request, response).catch(() => response.destroy())
-  const server = certificate ? createSecureServer(certificate, answer) : createServer(answer)
+  // Loaded only where it is needed: this computer's server starts sooner without it.
+  const secure = certificate && (await import('node:https'))
+  const server = secure ? secure.createServer(certificate, answer) : createServer(answer)
   if (accept) server.on('upgrade', accept)
   server.listen(port, host)
   await once(server, 'listening')
