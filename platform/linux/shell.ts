@@ -67,6 +67,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
           sheets.pickFiles({ ...wish, endings: await endingsOf(accept) }, windows.holding(page), signal),
         notes: { note: notes.note, picture: pictures.read, bringBack: (page) => windows.holding(page)?.show() },
         proxy: profiles,
+        awaited: profiles.awaited,
       }),
       ({ page, events: ofPage }) => {
         ofPage.on('gone', (end) => events.emit('page-gone', { page, ...end }))
@@ -110,7 +111,9 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     quit: life.quit,
     log,
   })
+  const secrets = createSecrets({ bus: session, folder: folder('data'), app: entry, env, log })
   profiles.complete({
+    secrets,
     openPage: (page) => pages.open(page),
     pickSavePath: (path, page) =>
       sheets.pickSavePath(
@@ -123,6 +126,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     open: theme.ready,
     async end() {
       await clipboard.handOver()
+      await profiles.settled()
       await engine.stop()
       profiles.close()
       await Promise.all([session.close(), system.close()])
@@ -147,7 +151,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       claimShortcut: () => false,
     },
     power: createPower({ system, session, idle, app: facts.name, env }),
-    secrets: createSecrets({ bus: session, folder: folder('data'), app: entry, env, log }),
+    secrets,
     pictures,
     startChild: createStartChild({ log }),
     updates: () => Promise.reject(new Error('updater unavailable')),

@@ -77,7 +77,7 @@ test('a keyring that is locked at the very first save refuses it in words, and n
   const stop = await startKeyring({ locked: true })
   const secrets = run()
   const refusal = { name: 'KeyringLocked', message: /^Your keyring is locked/ }
-  for (const save of [secrets.quietly.encrypt, secrets.encrypt, secrets.encrypt])
+  for (const save of [secrets.encryptInPassing, secrets.encrypt, secrets.encrypt])
     await assert.rejects(save('x'), refusal)
   assert.equal(await secrets.available(), true, 'the next save asks again')
   assert.equal(existsSync(join(folder, 'data-key')), false)

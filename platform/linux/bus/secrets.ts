@@ -12,9 +12,9 @@ interface Keys {
   readonly all: readonly [Buffer, ...Buffer[]]
 }
 
-/** For the layer's own parts, which work behind the person's back and so never have the keyring ask them. */
 export interface OwnSecrets extends Secrets {
-  readonly quietly: Pick<Secrets, 'encrypt'>
+  /** For what the person didn't ask to save: once they have left their keyring locked, it asks no more in this run. */
+  encryptInPassing: Secrets['encrypt']
 }
 
 const kept = 'The keyring holds the key of this data.\n'
@@ -70,7 +70,7 @@ export function createSecrets({
         () => 'secret_service',
       ),
     encrypt: (text) => encrypt(text, true),
-    quietly: { encrypt: (text) => encrypt(text, false) },
+    encryptInPassing: (text) => encrypt(text, !refused),
     async decrypt(bytes) {
       if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
         throw new Error('these bytes were not encrypted here')

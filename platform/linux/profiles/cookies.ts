@@ -1,4 +1,5 @@
 import { isIP } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
 import type { Cookie, Cookies } from '../../profiles.ts'
@@ -8,16 +9,20 @@ import { isLoopback } from './loopback.ts'
 type Stored = Protocol.Network.Cookie
 export type NewCookie = Partial<Cookie> & Pick<Cookie, 'name' | 'value'>
 
+/** Milliseconds between two looks: somebody may be setting thousands of cookies. */
+const rest = 100
+
 /** A partition's cookies, as the engine keeps them. */
 export function createCookies({
   pages,
+  kept,
   listening,
-  now = Date.now,
 }: {
   pages: LivePages
+  /** Where they outlive the app; undefined for a partition in memory. */
+  kept: { awaited(url?: string): Promise<unknown> | undefined; changed(): void } | undefined
   /** Somebody wants to know of removed cookies: `maybeChanged` should be called from now on. */
   listening(): void
-  now?: () => number
 }) {
   const events = createEmitter<{ removed: Pick<Cookie, 'name' | 'domain'> }>()
   let known: Map<string, Cookie> | undefined
@@ -30,18 +35,20 @@ export function createCookies({
     return cookies.filter((cookie) => !cookie.partitionKey).map(read)
   }
 
-  async function write(url: string, { sameSite, ...cookie }: NewCookie) {
-    await (await pages.any()).send('Network.setCookies', {
-      cookies: [{ path: '/', ...cookie, url, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }],
-    })
+  /** Answers whether the engine took it. */
+  async function write(url: string, { sameSite, ...cookie }: NewCookie): Promise<boolean> {
+    const wanted = { path: '/', ...cookie, url, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }
+    const { success } = await (await pages.any()).send('Network.setCookie', wanted)
+    return success
   }
 
-  /** Tells what is gone since the last look. Looks are one after the other, and the last sees everything. */
+  /** Tells what is gone since the last look. Looks are one after the other with some rest, and the last sees everything. */
   function look(): Promise<void> {
     again ??= looking.then(() => {
       again = undefined
-      looking = compare().catch(() => {}) // without an engine there is nothing to see
-      return looking
+      const seen = compare().catch(() => {}) // without an engine there is nothing to see
+      looking = seen.then(() => sleep(rest, undefined, { ref: false }))
+      return seen
     })
     return again
   }
@@ -55,21 +62,14 @@ export function createCookies({
   }
 
   const cookies: Cookies = {
-    list: async (url) => (url === undefined ? all() : (await all()).filter(sentTo(new URL(url)))),
+    async list(url) {
+      await kept?.awaited(url)
+      return url === undefined ? all() : (await all()).filter(sentTo(new URL(url)))
+    },
     async set(url, cookie) {
-      const at = new URL(url)
-      await write(url, cookie)
-      const gone = cookie.expires !== undefined && cookie.expires * 1000 <= now()
-      const domain = cookie.domain ?? at.hostname
-      const kept = (await all()).some(
-        (one) =>
-          one.name === cookie.name &&
-          one.value === cookie.value &&
-          bare(one.domain) === bare(domain) &&
-          one.path === (cookie.path ?? '/'),
-      )
+      const taken = await write(url, cookie)
       maybeChanged()
-      if (!kept && !gone) throw new Error(`the engine refused the cookie "${cookie.name}" for ${at.host}`)
+      if (!taken) throw new Error(`the engine refused the cookie "${cookie.name}" for ${new URL(url).host}`)
     },
     async remove(url, name) {
       const sent = (await cookies.list(url)).filter((cookie) => cookie.name === name)
@@ -84,8 +84,9 @@ export function createCookies({
     },
   }
 
-  /** Something may have changed the cookies. Costs nothing while nobody asked to know. */
+  /** Something may have changed the cookies. */
   function maybeChanged() {
+    kept?.changed()
     if (events.has('removed')) void look()
   }
 

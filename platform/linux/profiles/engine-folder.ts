@@ -62,6 +62,21 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       }
     },
 
+    /**
+     * Drops what the engine wrote down of addresses, since they carry codes. Its settings keep it from most of that; for
+     * the rest it finds a file where it would make a folder.
+     */
+    forgetAddresses(partition: string | undefined) {
+      const own = join(folder, nameOf(partition))
+      const sessions = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
+      for (const path of [join(own, 'History'), join(own, 'History-journal'), ...sessions])
+        rmSync(path, { recursive: true, force: true })
+      // All partitions share it, and the first one comes before the engine.
+      if (!partition) rmSync(join(folder, 'segmentation_platform'), { recursive: true, force: true })
+      mkdirSync(own, { recursive: true, mode: 0o700 })
+      for (const path of sessions) writeFileSync(path, '')
+    },
+
     /** As the partition's settings have it. The engine checks unless told otherwise. */
     spellcheck: (partition: string | undefined) =>
       record(stored(settingsFile(partition)).browser)?.enable_spellchecking !== false,

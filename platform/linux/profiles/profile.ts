@@ -1,7 +1,9 @@
 import type { Page } from '../../pages.ts'
 import type { LocalRequest, Profile, StoredKind } from '../../profiles.ts'
+import type { OwnSecrets } from '../bus/secrets.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { runInOwnWorld } from '../pages/features/own-world.ts'
 import { createAnswers } from './answers.ts'
 import type { Asker, Question } from './asks.ts'
 import { createCookies } from './cookies.ts'
@@ -9,6 +11,7 @@ import type { createDisplayCapture } from './display-capture.ts'
 import { createDownloads } from './downloads.ts'
 import type { createEngineFolder } from './engine-folder.ts'
 import { createExtension } from './extension.ts'
+import { createKeptCookies } from './kept-cookies.ts'
 import { createLivePages } from './live-pages.ts'
 import type { LocalAnswer } from './local-proxy.ts'
 import { createPermissions } from './permissions.ts'
@@ -32,6 +35,7 @@ export function createProfile({
   fetch,
   screen,
   pickSavePath,
+  secrets,
   log,
 }: {
   partition: string | undefined
@@ -42,6 +46,7 @@ export function createProfile({
   fetch: typeof globalThis.fetch
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  secrets: () => OwnSecrets
   log: (line: string) => void
 }) {
   const pages = createLivePages({ openPage })
@@ -49,7 +54,9 @@ export function createProfile({
   const inMemory = partition !== undefined && !partition.startsWith('persist:')
   const permissions = createPermissions({ extension, inMemory, log })
   const answers = createAnswers({ pages, cookiesSet: () => maybeChanged() })
-  const { cookies, write, maybeChanged } = createCookies({ pages, listening: answers.want })
+  const kept = inMemory ? undefined : createKeptCookies({ folder: folder.path(partition), pages, secrets, log })
+  if (kept) answers.want()
+  const { cookies, write, maybeChanged } = createCookies({ pages, kept, listening: answers.want })
   const downloads = createDownloads({
     folder: `${folder.path(partition)}/Unfinished`,
     extension,
@@ -144,12 +151,22 @@ export function createProfile({
     /** What the engine must find in the partition's settings at its first use. */
     begin() {
       started = true
-      return { all: allByProxy, spellcheck }
+      return { all: allByProxy, spellcheck, ready: async () => kept?.begin() }
     },
+    /** Undefined for a partition in memory. */
+    cookies: kept,
     prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
       if (agent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent: agent })
       answers.prepare(page, session)
       session.on('Page.frameNavigated', maybeChanged)
+      // Those that scripts set. What servers set comes with their answers.
+      if (kept)
+        runInOwnWorld(
+          session,
+          'cookies',
+          `globalThis.cookieStore?.addEventListener('change', () => tell(0))`,
+          kept.changed,
+        )
       if (kind === 'frame') return
       pages.add(page, session)
       permissions.prepare(page, session)
@@ -159,7 +176,10 @@ export function createProfile({
     async visit(address: string) {
       if (pages.all().size) await extension(`fetch('${address}', { mode: 'no-cors' }).then(() => true)`)
     },
-    engineEnded: permissions.engineEnded,
+    engineStarted() {
+      permissions.engineEnded()
+      kept?.engineStarted()
+    },
     async answer(question: Question, asker: Asker): Promise<unknown> {
       if (question.what === 'capture') return capture(question, asker)
       if (question.what === 'capture-answer') return screen.accept(asker.frame.id, question.sdp)

@@ -1,8 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
 import { late } from '../../late.ts'
 import type { Page } from '../../pages.ts'
 import type { Profile, Profiles } from '../../profiles.ts'
+import type { OwnSecrets } from '../bus/secrets.ts'
 import { earlierEngineGone } from '../engine/earlier-engine.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
@@ -21,6 +23,10 @@ import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
 /** Milliseconds in which a new session may still come to the road without the password. */
 const settling = 5000
+/** Milliseconds that a page waits for a locked keyring. */
+const unlocking = 10_000
+/** Milliseconds that the last cookies may take on their way to the disk. */
+const patience = 2000
 
 type Made = ReturnType<typeof createProfile> & {
   /** What the engine signs in as on the road to this computer, which tells whose rules count. */
@@ -33,6 +39,7 @@ interface Rest {
   openPage(options: { readonly partition?: string }): EnginePage
   /** Asks the person where to save a file, proposing a path. */
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  readonly secrets: OwnSecrets
 }
 
 /** All sessions of the app, each a profile of the engine. */
@@ -56,11 +63,13 @@ export function createProfiles({
   const contexts = new Map<string, string>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
-  const inPartition = (partition: string | undefined) => () => {
-    const pages = rest.get()
-    if (!pages) throw new Error('no page can be opened yet')
-    return pages.openPage(partition === undefined ? {} : { partition })
+  const later = () => {
+    const there = rest.get()
+    if (!there) throw new Error('no page can be opened yet')
+    return there
   }
+  const inPartition = (partition: string | undefined) => () =>
+    later().openPage(partition === undefined ? {} : { partition })
   const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
   let ofSystem: SystemProxy | undefined
   let signedInAt = 0
@@ -88,7 +97,7 @@ export function createProfiles({
   engine.onUp((root) => {
     contexts.clear()
     byContext.clear()
-    for (const { engineEnded } of made.values()) engineEnded()
+    for (const { engineStarted } of made.values()) engineStarted()
     // Heard before anybody else does, so that a page's context is known when the page is readied.
     root.onAny((method, params) => {
       const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
@@ -110,6 +119,7 @@ export function createProfiles({
       fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log }),
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
+      secrets: () => later().secrets,
       log,
     })
     const fresh = { ...parts, user }
@@ -128,9 +138,11 @@ export function createProfiles({
   }
 
   async function prepareFolder(partition: string | undefined) {
-    const { all, spellcheck } = get(partition).begin()
+    const { all, spellcheck, ready } = get(partition).begin()
     earlierGone ??= earlierEngineGone(folder)
     const [{ port }] = await Promise.all([proxy, systemRead, earlierGone])
+    engineFolder.forgetAddresses(partition)
+    await ready()
     engineFolder.settle(partition, {
       proxy: {
         mode: 'fixed_servers',
@@ -142,6 +154,7 @@ export function createProfiles({
       hardware: { screen_capture_enabled: partition === screenPartition },
       download: { prompt_for_download: false },
       credentials_enable_service: false,
+      history: { saving_disabled: true },
       translate: { enabled: false },
       // A document that a page had fetched ahead would be shown without a request, and so past every guard.
       net: { network_prediction_options: 2 },
@@ -196,12 +209,39 @@ export function createProfiles({
         const context = kind === 'page' ? contexts.get(session.id) : undefined
         const home = (context && byContext.get(context)) || homeOf(page)
         homes.set(page, home)
-        if (context && !byContext.has(context)) signIn(session).catch(() => {})
-        if (context) byContext.set(context, home)
+        if (context && !byContext.has(context)) {
+          byContext.set(context, home)
+          signIn(session).catch(() => {})
+          home.cookies?.give()
+        }
         home.prepare(page, session, kind)
         if (home !== made.get(screenPartition)) asks(page, session)
       },
     }),
+    /**
+     * What a page's request for a document must wait for: cookies that are still being read. Where the person takes their
+     * time to unlock the keyring, the page shows without them for now.
+     */
+    awaited(page: EnginePage, url: string): Promise<void> | undefined {
+      const cookies = homeOf(page).cookies?.awaited(url)
+      if (!cookies) return
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const limit = setTimeout(() => {
+        resolve()
+        cookies.then((came) => came && page.alive() && page.reload())
+      }, unlocking).unref()
+      cookies.then(() => {
+        clearTimeout(limit)
+        resolve()
+      })
+      return promise
+    },
+    /** Settles when all cookies are on the disk, at the latest after a moment: an engine may hang. */
+    settled: () =>
+      Promise.race([
+        Promise.all([...made.values()].map(({ cookies }) => cookies?.settled())),
+        sleep(patience, undefined, { ref: false }),
+      ]),
     /** What page requests must be paused for the engine's sign-in to the road to this computer. */
     signInPattern: (): Protocol.Fetch.RequestPattern => ({ urlPattern: `${roadAddress()}/*` }),
     /** Answers a page's `Fetch.authRequired`; undefined when the question isn't about us. */

@@ -18,7 +18,7 @@ export function createSessionFetch({
   now = Date.now,
 }: {
   cookies: Pick<Cookies, 'list'>
-  write(url: string, cookie: NewCookie): Promise<void>
+  write(url: string, cookie: NewCookie): Promise<unknown>
   userAgent(): string
   /** Cookies were written. */
   changed(): void

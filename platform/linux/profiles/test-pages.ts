@@ -1,7 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from '../../pages.ts'
+import { createBus } from '../bus/bus.ts'
+import { createSecrets } from '../bus/secrets.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
@@ -13,13 +16,15 @@ import { createProfiles } from './profiles.ts'
 /** Sessions with real pages on a screen of their own. */
 export async function startProfiles({
   switches = {},
+  folder = mkdtempSync(join(tmpdir(), 'profiles-')),
   pickSavePath = async () => undefined,
 }: {
   switches?: Record<string, string>
+  /** Of an earlier run. */
+  folder?: string
   pickSavePath?: (proposed: string, page: Page | undefined) => Promise<string | undefined>
 } = {}) {
   const screen = await startScreen()
-  const folder = await mkdtemp(join(tmpdir(), 'profiles-'))
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
   const engine = createEngine({ folder: join(folder, 'engine'), switches: new Map(Object.entries(switches)), log })
   const surfaces = await createSurfaces({ display: screen.display, engine })
@@ -34,22 +39,33 @@ export async function startProfiles({
     engine,
     surfaces,
     blanks,
-    features: [profiles.feature, requests({ engine, proxy: profiles })],
+    features: [profiles.feature, requests({ engine, proxy: profiles, awaited: profiles.awaited })],
     log,
   })
 
-  profiles.complete({ openPage: pages.open, pickSavePath })
+  const bus = createBus({ address: undefined, log })
+  const secrets = createSecrets({ bus, folder, app: 'app', env: {}, log })
+  profiles.complete({ openPage: pages.open, pickSavePath, secrets })
 
   return {
     folder,
     engine,
     profiles,
     pages,
-    async stop() {
+    /** What lies on the disk of a partition's cookies, opened. */
+    async keptCookies(partition: string | undefined): Promise<string> {
+      const name = partition ? readdirSync(join(folder, 'engine')).find((one) => one.startsWith('kept-')) : 'Default'
+      const file = join(folder, 'engine', name ?? '', 'Kept Cookies')
+      return existsSync(file)
+        ? secrets.decrypt(Buffer.from(JSON.parse(readFileSync(file, 'utf8')).sealed, 'base64'))
+        : ''
+    },
+    async stop({ keep = false } = {}) {
+      await profiles.settled()
       await engine.stop()
       profiles.close()
       await screen.stop()
-      await rm(folder, { recursive: true, force: true })
+      if (!keep) await rm(folder, { recursive: true, force: true })
     },
   }
 }

@@ -21,6 +21,7 @@ export const pageFeatures = ({
   pickFiles,
   notes,
   proxy,
+  awaited,
   patience = 3000,
 }: {
   engine: Engine
@@ -30,10 +31,11 @@ export const pageFeatures = ({
   pickFiles: PickFiles
   notes: NoteNeeds
   proxy?: OwnProxy
+  awaited?: Parameters<typeof requests>[0]['awaited']
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
 }): readonly ((host: FeatureHost) => Feature)[] => [
-  requests({ engine, proxy }),
+  requests({ engine, proxy, awaited }),
   look,
   innerLinks,
   contextMenu,

@@ -24,7 +24,16 @@ export interface OwnProxy {
  * Holds the requests for documents while the app decides about them. The engine lets only one owner do so in a
  * session, so whatever needs it is answered here: guards, downloads and the proxy's sign-in.
  */
-export function requests({ engine, proxy }: { engine: Engine; proxy?: OwnProxy }) {
+export function requests({
+  engine,
+  proxy,
+  awaited,
+}: {
+  engine: Engine
+  proxy?: OwnProxy
+  /** What a request that may go must still wait for. */
+  awaited?: (page: EnginePage, url: string) => Promise<void> | undefined
+}) {
   const lastGate = createLastGate({ engine })
   return (host: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
     const { page, living } = host
@@ -75,9 +84,12 @@ export function requests({ engine, proxy }: { engine: Engine; proxy?: OwnProxy }
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
-      const letThrough = (interceptResponse: boolean) =>
+      const letThrough = async (interceptResponse: boolean) => {
+        const wait = awaited?.(page, request.url)
+        if (wait) await wait
         lastGate.letThrough(paused, session.send('Fetch.continueRequest', { requestId, interceptResponse }))
-      if (downloads.owns(paused)) return letThrough(true)
+      }
+      if (downloads.owns(paused)) return void letThrough(true)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
       let refused = true

@@ -1,0 +1,27 @@
+import { lstatSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+
+/**
+ * Has the engine keep a partition's cookies in memory alone: its file is an empty one of a later version, which it can
+ * neither use nor replace, since the journal that a change begins with leads nowhere.
+ *
+ * A partition from before keeps its file for one more run, unless its cookies are `known`: the engine hands them over.
+ */
+export async function closeEngineCookies(folder: string, { known }: { known: boolean }) {
+  const file = join(folder, 'Cookies')
+  const journal = `${file}-journal`
+  if (lstatSync(journal, { throwIfNoEntry: false })?.isSymbolicLink()) return
+  if (!known && lstatSync(file, { throwIfNoEntry: false })) return
+
+  const { DatabaseSync } = await import('node:sqlite')
+  const draft = `${file}.new`
+  for (const old of [file, journal, draft]) rmSync(old, { force: true })
+  const database = new DatabaseSync(draft)
+  database.exec(`
+    CREATE TABLE meta (key LONGVARCHAR NOT NULL UNIQUE PRIMARY KEY, value LONGVARCHAR);
+    INSERT INTO meta VALUES ('version', '1000000'), ('last_compatible_version', '1000000');
+    CREATE TABLE cookies (name TEXT, value TEXT, encrypted_value BLOB);`)
+  database.close()
+  renameSync(draft, file)
+  symlinkSync('/dev/null/none', journal)
+}

@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createSecrets } from '../../memory/secrets.ts'
+import { until } from '../display/test-screen.ts'
+import type { Session } from '../engine/session.ts'
+import { createKeptCookies } from './kept-cookies.ts'
+import { startProfiles } from './test-pages.ts'
+
+test('sign-ins outlive any end of the app, and neither they nor codes can be read on the disk', async (t) => {
+  const server = createServer(({ url, headers }, response) => {
+    if (url === '/in') response.setHeader('Set-Cookie', ['sid=from-the-server; HttpOnly; Max-Age=999', 'brief=1'])
+    response.setHeader('Cache-Control', 'no-store')
+    response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close().closeAllConnections())
+  const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const partitions = [undefined, 'persist:work']
+
+  const first = await startProfiles()
+  const { folder } = first
+  for (const partition of partitions) {
+    const page = first.pages.open(partition ? { partition } : {})
+    await page.load(`${site}/pair#code=ABCD-EFGH`)
+    await page.run(`fetch('/in').then(() => { document.cookie = 'own=from-a-script; max-age=999' })`)
+  }
+  for (const partition of partitions)
+    await until(
+      () => first.keptCookies(partition),
+      (text) => /from-the-server.*from-a-script/.test(text),
+    )
+  process.kill(first.engine.pid() as number, 'SIGKILL')
+  await first.stop({ keep: true })
+
+  const readable = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .filter((entry) =>
+      /from-the-server|from-a-script|ABCD-EFGH/.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')),
+    )
+  assert.deepEqual(
+    readable.map(({ name }) => name),
+    [],
+  )
+
+  const second = await startProfiles({ folder })
+  t.after(() => second.stop())
+  for (const partition of partitions) {
+    const page = second.pages.open(partition ? { partition } : {})
+    await page.load(site)
+    assert.equal(await page.run('document.body.textContent'), 'sid=from-the-server; own=from-a-script')
+  }
+})
+
+test('no keyring that stays locked, or lost the key, costs the person a sign-in', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'cookies-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const { secrets, system } = createSecrets({ folder: () => folder })
+
+  /** A run of the app: the engine begins without cookies, and gets one more. */
+  async function run(name: string) {
+    const cookies: { name: string; domain: string; path: string }[] = []
+    const send = async (method: string, { cookies: more = [] }: { cookies?: typeof cookies } = {}) =>
+      method === 'Network.getAllCookies' ? { cookies: [...cookies] } : void cookies.push(...more)
+    const kept = createKeptCookies({
+      folder,
+      pages: { any: async () => ({ send }) as unknown as Session },
+      secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt }),
+      log: () => {},
+    })
+    await kept.begin()
+    kept.engineStarted()
+    kept.give()
+    await kept.awaited()
+    const given = cookies.map((cookie) => cookie.name)
+    const end = () => {
+      kept.changed()
+      return kept.settled()
+    }
+    cookies.push({ name, domain: 'a.example', path: '/' })
+    await end()
+    return { given, cookies, end }
+  }
+
+  assert.deepEqual((await run('first')).given, [])
+  system.setKeyring('refused')
+  const locked = await run('second')
+  assert.deepEqual(locked.given, [])
+  system.setKeyring('open')
+  assert.deepEqual((await run('third')).given, ['first'])
+  await locked.end()
+  assert.deepEqual(
+    locked.cookies.map(({ name }) => name),
+    ['second', 'first'],
+    'unlocked later',
+  )
+
+  system.loseKey()
+  assert.deepEqual((await run('fourth')).given, [])
+  assert.deepEqual((await run('fifth')).given, ['fourth'])
+  assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
+})

@@ -1,0 +1,171 @@
+import { readFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import type { OwnSecrets } from '../bus/secrets.ts'
+import { writeWhole } from '../write-whole.ts'
+import { sentTo } from './cookies.ts'
+import { closeEngineCookies } from './engine-cookies.ts'
+import type { LivePages } from './live-pages.ts'
+
+type Stored = Protocol.Network.Cookie
+
+interface Kept {
+  /** Readable, so that no other host's page waits for the keyring. */
+  readonly hosts: readonly string[]
+  readonly sealed: string
+}
+
+/** Milliseconds from a change to its place on the disk. */
+const delay = 300
+
+/**
+ * One partition's cookies from launch to launch, under the person's own key. The engine would write them down under a
+ * key that every copy of it has, so it is made to keep them in memory alone.
+ */
+export function createKeptCookies({
+  folder,
+  pages,
+  secrets,
+  log,
+}: {
+  /** The partition's. */
+  folder: string
+  pages: Pick<LivePages, 'any'>
+  secrets: () => OwnSecrets
+  log: (line: string) => void
+}) {
+  const file = join(folder, 'Kept Cookies')
+  let kept: Kept | undefined
+  /** The cookies in the file, once they could be read. */
+  let text: string | undefined
+  /** Counts engines: each begins without cookies. */
+  let run = 0
+  /** The engine has all that was kept. Until then, nothing may be written over it. */
+  let given = false
+  let giving: Promise<boolean> | undefined
+  /** Something may have changed since the last save. */
+  let stale = false
+  let soon: NodeJS.Timeout | undefined
+  let saving = Promise.resolve()
+  let told = false
+
+  const engine = {
+    async read() {
+      const ask = async () => (await (await pages.any()).send('Network.getAllCookies')).cookies
+      // At a quit, pages end while they are asked.
+      return ask().catch(ask)
+    },
+    write: async (cookies: Stored[]) => (await pages.any()).send('Network.setCookies', { cookies }),
+  }
+
+  async function give() {
+    const own = run
+    text ??= await open()
+    const old: Stored[] = JSON.parse(text)
+    if (old.length) {
+      const there = new Set((await engine.read()).map(keyOf))
+      await write(old.filter((cookie) => !there.has(keyOf(cookie))))
+    }
+    given = run === own
+  }
+
+  async function open() {
+    if (!kept) return '[]'
+    try {
+      return await secrets().decrypt(Buffer.from(kept.sealed, 'base64'))
+    } catch (error) {
+      if ((error as Error).name === 'KeyringLocked' || !(await secrets().available())) throw error
+      // Its key is gone for good, or comes back with another desktop.
+      log(`kept cookies put aside: ${(error as Error).message}`)
+      await rename(file, `${file}.unreadable-${Date.now()}`)
+      return '[]'
+    }
+  }
+
+  async function save() {
+    if (!stale) return
+    await giving
+    // The person may have unlocked the keyring since.
+    if (!given) await give()
+    const own = run
+    stale = false
+    const lasting = (await engine.read()).filter(({ session }) => !session)
+    const next = JSON.stringify(lasting.map(({ size: _, session: __, ...cookie }) => cookie))
+    if (run !== own || !given || next === text) return
+    const hosts = [...new Set(lasting.map(({ domain }) => domain))]
+    const sealed = Buffer.from(await secrets().encryptInPassing(next)).toString('base64')
+    await writeWhole(file, JSON.stringify({ hosts, sealed } satisfies Kept))
+    text = next
+  }
+
+  /** All in one go, or one by one where the engine takes offence at some. */
+  async function write(cookies: Stored[]) {
+    await engine.write(cookies).catch(async () => {
+      const each = await Promise.allSettled(cookies.map((cookie) => engine.write([cookie])))
+      if (each.every(({ status }) => status === 'rejected')) throw new Error('the engine takes no cookies')
+    })
+  }
+
+  /** Settles when all cookies are on the disk, or can't be. */
+  function settled() {
+    clearTimeout(soon)
+    soon = undefined
+    saving = saving.then(save).catch((error) => {
+      stale = true
+      if (!told) log(`cookies not kept: ${error.message}`)
+      told = true
+    })
+    return saving
+  }
+
+  function changed() {
+    stale = true
+    soon ??= setTimeout(settled, delay).unref()
+  }
+
+  return {
+    /** Before the engine first opens the partition. */
+    async begin() {
+      kept = read(file)
+      await closeEngineCookies(folder, { known: kept !== undefined }).catch((error) =>
+        log(`the engine keeps its own cookies: ${error.message}`),
+      )
+    },
+    /** A new engine is there. */
+    engineStarted() {
+      run += 1
+      given = false
+    },
+    /** It has opened the partition's first page. */
+    give() {
+      const own = give()
+        .then(changed)
+        .catch((error) => log(`kept cookies not read: ${error.message}`))
+        .then(() => given)
+        .finally(() => {
+          if (giving === own) giving = undefined
+        })
+      giving = own
+    },
+    /** What a request to this address must wait for; without one, whoever wants all cookies. False: they stay away. */
+    awaited(url?: string): Promise<boolean> | undefined {
+      if (!giving || !kept || url === undefined) return giving
+      const sent = sentTo(new URL(url))
+      return kept.hosts.some((domain) => sent({ domain, path: '/', secure: false })) ? giving : undefined
+    },
+    changed,
+    settled,
+  }
+}
+
+function read(file: string): Kept | undefined {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    return undefined
+  }
+}
+
+const keyOf = ({ name, domain, path, partitionKey }: Stored) =>
+  JSON.stringify([name, domain, path, partitionKey?.topLevelSite])
