@@ -5,7 +5,7 @@ import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openAuthority } from './certificates.ts'
 import { type Clock, realClock } from './clock.ts'
 import { type AskedEntry, CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
-import { type Hosted, openHosted } from './hosted/hosted.ts'
+import { type HostedNeeds, openHosted } from './hosted/hosted.ts'
 import type { Handler } from './http.ts'
 import { listen } from './listen.ts'
 import type { Machine, RunningPlace } from './machine.ts'
@@ -84,12 +84,13 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         all: () => machines,
         add: (name: string, kind: Machine['kind']) => world.cloud({ name, kind }),
       }
+      let running: Awaited<ReturnType<typeof openHosted>>
       const server = await serve(about, async (needs) => {
-        const handle = await openHosted({ ...needs, random, machines: clouds })
-        return { handle, begin() {}, close() {} }
+        running = await openHosted({ ...needs, random, machines: clouds })
+        return { ...running, begin() {} }
       })
       hostedOrigin = server.origin
-      return server
+      return { ...server, accounts: () => running.accounts }
     },
 
     /** What every place ran by itself, as each wrote it down. */
@@ -140,7 +141,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
   async function serve(
     { name, host }: ServerNeeds,
-    open: (needs: Omit<Hosted, 'random' | 'machines'> & { restart(): void }) => Promise<{
+    open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(): void }) => Promise<{
       readonly handle: Handler
       begin(): void
       close(): void

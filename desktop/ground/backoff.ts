@@ -19,20 +19,25 @@ function spread(ms: number, random: Random, share: (draw: number) => number): nu
   return Math.max(1, Math.round(ms * (1 + SPREAD * share(Math.min(1, Math.max(0, draw))))))
 }
 
-interface RetryOptions {
+export interface RetryOptions {
   readonly steps?: readonly number[]
   /** Seconds that the service itself asked for. */
   readonly retryAfter?: unknown
+  /** The longest of those that are taken at their word. */
+  readonly retryAfterMax?: number
+  /** Spreads the step only sooner. */
+  readonly below?: boolean
   readonly random?: Random
 }
 
 /** How long to wait after so many failures in a row; never less than the service asked for. */
-export function retryWait(failures: number, { steps = ASK_RETRY_MS, retryAfter, random }: RetryOptions = {}): number {
+export function retryWait(failures: number, options: RetryOptions = {}): number {
+  const { steps = ASK_RETRY_MS, retryAfter, retryAfterMax = RETRY_AFTER_MAX_MS, below = false, random } = options
   const count = Math.min(Math.max(1, Math.trunc(failures) || 1), steps.length)
   const step = steps[count - 1] ?? 0
   const asked = typeof retryAfter === 'number' && Number.isFinite(retryAfter) && retryAfter > 0 ? retryAfter : 0
-  const floor = asked && jitteredAbove(Math.min(asked * 1000, RETRY_AFTER_MAX_MS), random)
-  return Math.max(jittered(step, random), floor)
+  const floor = asked && jitteredAbove(Math.min(asked * 1000, retryAfterMax), random)
+  return Math.max((below ? jitteredBelow : jittered)(step, random), floor)
 }
 
 /** Keeps count of one background ask's failures in a row, and until when to leave it alone. */

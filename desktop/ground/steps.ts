@@ -7,6 +7,13 @@ export interface Step<Given extends unknown[] = []> {
 /** An error in words, for a line of the log. */
 export const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)
 
+/** Whether something works out, for whoever needn't know why it didn't. */
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  )
+
 /** Runs all steps in their order, waiting for none. One that fails is logged and keeps no other from running. */
 export function runSteps<Given extends unknown[]>(
   steps: readonly Step<Given>[],

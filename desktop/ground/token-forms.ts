@@ -8,7 +8,7 @@ export const TOKEN_PREFIXES = {
   /** What a QR code carries to a place in place of a code to type. */
   pairing: 'kiv_pairing_',
   /** A computer that is signed in to the hosted service. */
-  device: 'kiv_',
+  device: 'kiv_device_',
 } as const
 
 /** 32 random bytes, as most of them end. */

@@ -1,0 +1,118 @@
+import { type Clock, dayClock } from '../../ground/clock.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { CloudAccountState } from '../clouds/account-state.ts'
+import { createAccountCore } from './account-core.ts'
+import { cloudOrigin } from './cloud-target.ts'
+import { createDeviceSignIn } from './device-sign-in.ts'
+import { createEntitlementReader } from './entitlement.ts'
+import { createRestoring } from './restoring.ts'
+import { createServiceRequests, failureKind } from './service-requests.ts'
+import { createSessionReads, type SavedSignInStore } from './session-reads.ts'
+import { createSignOut } from './sign-out.ts'
+
+export interface CloudAccountOptions {
+  /** Of the saved sign-in. */
+  readonly store: SavedSignInStore
+  readonly openBrowser: (url: string) => Promise<unknown>
+  readonly platform: string
+  /** This computer's name, as the service shows it. */
+  readonly deviceName: string
+  readonly appVersion: string
+  readonly origin: string
+  readonly env?: NodeJS.ProcessEnv
+  readonly fetch: Fetch
+  readonly clock?: Clock
+  readonly random?: () => number
+  readonly onState?: (state: CloudAccountState) => void
+  /** Whether somebody looks at the app. */
+  readonly attended?: () => boolean
+  /** Whether background work waits for a Cloud that sleeps. */
+  readonly awaitingWake?: () => boolean
+  readonly t: NativeText
+  readonly log: (line: string) => void
+}
+export type CloudAccountClient = ReturnType<typeof createCloudAccountClient>
+
+/** The person's account with the hosted service, as this computer knows it. Made, it reads and asks nothing. */
+export function createCloudAccountClient({
+  store,
+  openBrowser,
+  platform,
+  deviceName,
+  appVersion,
+  env,
+  fetch,
+  clock = dayClock,
+  random = Math.random,
+  onState = () => {},
+  attended = () => true,
+  awaitingWake = () => false,
+  t,
+  log,
+  ...options
+}: CloudAccountOptions) {
+  const origin = cloudOrigin(options.origin, env)
+  const ask = createServiceRequests({ origin, appVersion, fetch, now: clock.now })
+  const core = createAccountCore({ origin, clock, ask, onState, t, log })
+  const readEntitlement = createEntitlementReader({ now: clock.now, warn: log })
+  const reads = createSessionReads(core, { store, readEntitlement, attended, awaitingWake, random })
+  const { refresh } = reads
+  const signOut = createSignOut(core, store)
+  const restoring = createRestoring(core, { store, signOut, refresh })
+  const device = { deviceName, platform, appVersion }
+  const { begin, reopen, cancel, signInAgain } = createDeviceSignIn(core, {
+    store,
+    signOut,
+    refresh,
+    openBrowser,
+    device,
+    cleared: restoring.cleared,
+  })
+
+  return {
+    state: core.state,
+    /** Reads the saved sign-in, and with one the session. */
+    start: restoring.start,
+    begin,
+    signInAgain,
+    reopen,
+    cancel,
+    ...reads,
+    signOut: () => signOut.signOut(),
+    removal: signOut.removal,
+    revocation: signOut.revocation,
+    /** Ends a waiting account's sign-in at the service. Fails when the service couldn't be told. */
+    revokeSaved: (record: { readonly token: string }) => signOut.revoke(record.token),
+    resetSaved: restoring.resetSaved,
+    /** A sign-in that no file holds, for whoever keeps the sign-ins of several accounts. Never for a page. */
+    memorySignIn() {
+      const held = core.held()
+      return held?.unsaved ? structuredClone(held.grant) : undefined
+    },
+    /** The service's page of the person's Clouds, in their browser. It may sell a plan; only a session makes it so. */
+    async openDashboard(): Promise<CloudAccountState> {
+      await openBrowser(`${origin}/cloud`).catch((error) => log(`[cloud] no browser: ${failureKind(error)}`))
+      return core.state()
+    },
+    /** My Cloud, once it can be opened. */
+    homeTarget() {
+      const { status, machine } = core.state()
+      const ready = status === 'connected' && machine?.status === 'ready' ? machine.origin : undefined
+      return ready === undefined ? undefined : { origin: ready }
+    },
+    /** Whether My Cloud sleeps, by the service's last word. */
+    power() {
+      const { status, machine } = core.published()
+      return status === 'connected' ? machine?.power : undefined
+    },
+    setWaking: core.setWaking,
+    quiesce: core.quieten,
+    /** Forgets the sign-in, and restores the one that is saved now. */
+    reload(): Promise<CloudAccountState> {
+      core.startAfresh()
+      return restoring.start()
+    },
+    close: core.close,
+  }
+}

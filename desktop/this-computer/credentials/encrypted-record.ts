@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Secrets } from '../../../platform/secrets.ts'
+
+const MOST_BYTES = 65_536
+const READ_FAILED = 'Your company connection could not be read. Unlock your system keychain and try again.'
+const WRITE_REFUSED = 'Unlock your system keychain before connecting an organization.'
+const UNREADABLE = 'unreadable_record'
+
+/** Whether a record can never be read again, and may go. All else that keeps it from being read can pass. */
+export const unreadableRecord = (error: unknown): boolean => Object(error).code === UNREADABLE
+
+/** How long to wait after so many failed reads in a row. */
+export const retryDelay = (tries: number): number => [15_000, 30_000][tries - 1] ?? 60_000
+
+/** One record in one encrypted file. A locked keyring never costs the person what was saved. */
+export function createEncryptedRecord({ file, secrets }: { file: string; secrets: Secrets }) {
+  let last: Promise<unknown> = Promise.resolve()
+
+  /** A key that lies beside the data, for want of a keyring, keeps no secret. */
+  const available = async () => (await secrets.available()) && (await secrets.backend()) !== 'basic_text'
+
+  async function save(text: string) {
+    if (!(await available())) throw new Error(WRITE_REFUSED)
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 })
+    const bytes = await secrets.encrypt(text)
+    const draft = `${file}.${randomUUID()}.tmp`
+    try {
+      const handle = await open(draft, 'wx', 0o600)
+      try {
+        await handle.writeFile(bytes)
+        await handle.sync()
+      } finally {
+        await handle.close()
+      }
+      await rename(draft, file)
+    } finally {
+      await rm(draft, { force: true })
+    }
+  }
+
+  /** Killed processes leave drafts behind, which hold what the file has no more. */
+  async function removeDrafts() {
+    const [folder, start] = [dirname(file), `${basename(file)}.`]
+    const names = await readdir(folder).catch(() => [])
+    const drafts = names.filter((name) => name.startsWith(start) && name.endsWith('.tmp'))
+    await Promise.all(drafts.map((name) => rm(join(folder, name), { force: true })))
+  }
+
+  return {
+    /** The record, or null when there is none. */
+    async read(): Promise<unknown> {
+      try {
+        return await readRecord()
+      } catch (error) {
+        throw Object.assign(new Error(READ_FAILED), unreadableRecord(error) && { code: UNREADABLE })
+      }
+    },
+    /** Strictly one after another. Null removes the record, also while the keyring is locked. */
+    write(value: unknown): Promise<void> {
+      const turn = last.then(async () => {
+        await removeDrafts()
+        if (value === null) await rm(file, { force: true })
+        else await save(JSON.stringify(value))
+      })
+      last = turn.catch(() => {})
+      return turn
+    },
+  }
+
+  async function readRecord(): Promise<unknown> {
+    // Not followed, so that no link can have another file read or removed.
+    const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW).catch((error) => {
+      if (error.code === 'ENOENT') return undefined
+      throw error
+    })
+    if (!handle) return null
+    try {
+      const found = await handle.stat()
+      if (!found.isFile() || found.size > MOST_BYTES) throw unreadable()
+      if (!(await available())) throw new Error('locked')
+      const bytes = await handle.readFile()
+      return JSON.parse(await opened(bytes))
+    } catch (error) {
+      throw error instanceof SyntaxError ? unreadable() : error
+    } finally {
+      await handle.close()
+    }
+  }
+
+  /** A keyring that closes meanwhile says nothing about the record. */
+  async function opened(bytes: Uint8Array): Promise<string> {
+    try {
+      return await secrets.decrypt(bytes)
+    } catch (error) {
+      throw (await available()) ? unreadable() : error
+    }
+  }
+}
+export type EncryptedRecord = ReturnType<typeof createEncryptedRecord>
+
+const unreadable = () => Object.assign(new Error('unreadable'), { code: UNREADABLE })

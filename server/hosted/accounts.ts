@@ -1,0 +1,83 @@
+import { createHash } from 'node:crypto'
+import { join } from 'node:path'
+import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
+import type { Clock } from '../clock.ts'
+import type { Random } from '../random.ts'
+import { openStore } from '../workspace/store.ts'
+
+export interface Account {
+  readonly id: string
+  readonly email: string
+  /** The plan that it pays for; none on the free one. */
+  readonly plan?: { readonly tier: string; readonly until: number } | undefined
+  /** Each change of the plan counts one up. */
+  readonly version: number
+}
+
+/** Kept by the digests of their tokens. */
+export interface Device {
+  readonly id: string
+  readonly digest: string
+  readonly accountId: string
+  readonly name: string
+  readonly platform: string
+  readonly expiresAt: number
+}
+
+const DEVICE_LASTS_MS = 90 * 86_400_000
+
+/** The people that the hosted service knows, and the computers that act for them. */
+export function openAccounts({
+  dataDir,
+  clock,
+  random,
+  diskFull,
+}: {
+  dataDir: string
+  clock: Clock
+  random: Random
+  diskFull(): boolean
+}) {
+  const store = openStore(join(dataDir, 'accounts.db'), { diskFull })
+  const accounts = store.records<Account>('account')
+  const devices = store.records<Device>('device')
+
+  return {
+    get: accounts.get,
+    /** The account of an e-mail address, made on first use. */
+    of(email: string): Account {
+      const address = email.trim().toLowerCase()
+      const known = accounts.all().find((account) => account.email === address)
+      return known ?? accounts.put({ id: random.id(), email: address, version: 0 })
+    },
+    setPlan(id: string, plan: Account['plan']) {
+      accounts.change(id, { plan, version: (accounts.get(id)?.version ?? 0) + 1 })
+    },
+    signIn(account: Account, { name, platform }: Pick<Device, 'name' | 'platform'>) {
+      const token = TOKEN_PREFIXES.device + random.secret()
+      const expiresAt = clock.now() + DEVICE_LASTS_MS
+      const id = random.id()
+      const device = { id, digest: digest(token), accountId: account.id, name, platform, expiresAt }
+      return { token, device: devices.put(device) }
+    },
+    device: devices.get,
+    endDevice: devices.remove,
+    /** The device of a token; nothing when its sign-in is over. */
+    deviceOf(token: string): Device | undefined {
+      const wanted = digest(token)
+      return devices.all().find((one) => one.digest === wanted && one.expiresAt > clock.now())
+    },
+    close: store.close,
+  }
+}
+export type Accounts = ReturnType<typeof openAccounts>
+
+export const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
+
+/** Who signed in, as the service says it with each sign-in and each session. */
+export const identityOf = (account: Account, device: Device) => ({
+  cloudContractVersion: 1,
+  expiresAt: device.expiresAt,
+  device: { id: device.id },
+  account: { id: account.id, email: account.email },
+})

@@ -1,0 +1,58 @@
+import { type Rows, refused, row } from '../../http.ts'
+import { identityOf } from '../accounts.ts'
+import { cloudsOf, summaryOf } from '../clouds.ts'
+import type { Hosted } from '../hosted.ts'
+
+/** What a signed-in computer learns of its account. */
+export const rows: Rows<Hosted> = (hosted) => [
+  row({
+    at: 'GET /api/cloud/desktop/session',
+    who: ['device'],
+    answer({ caller }) {
+      const device = hosted.accounts.device(caller.id ?? '')
+      const account = device && hosted.accounts.get(device.accountId)
+      if (!account) return refused(401, 'invalid_token')
+      const { own, teams } = cloudsOf(hosted, account)
+      const [mine] = own
+      const active = account.plan !== undefined && account.plan.until > hosted.clock.now()
+      return {
+        ...identityOf(account, device),
+        entitlement: {
+          plan: active ? 'pro' : 'free',
+          ...(active && { tier: account.plan?.tier }),
+          status: active ? 'active' : 'inactive',
+          expiresAt: active ? account.plan?.until : null,
+          version: account.version,
+        },
+        cloud: mine && summaryOf(mine),
+        teams: teams.map((team) => ({
+          id: team.identity(),
+          name: team.name,
+          role: 'owner',
+          machine: summaryOf(team),
+        })),
+        clouds: [...own, ...teams].map((cloud) => ({
+          id: cloud.identity(),
+          name: cloud.name,
+          color: null,
+          role: 'owner',
+          tier: account.plan?.tier ?? null,
+          runsOn: 'cloud',
+          status: 'ready',
+          origin: cloud.origin,
+          teamId: cloud.kind === 'team' ? cloud.identity() : null,
+          primary: cloud === mine,
+        })),
+        canAdd: true,
+      }
+    },
+  }),
+  row({
+    at: 'DELETE /api/cloud/desktop/session',
+    who: ['device'],
+    answer({ caller }) {
+      hosted.accounts.endDevice(caller.id ?? '')
+      return {}
+    },
+  }),
+]

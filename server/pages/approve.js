@@ -1,0 +1,39 @@
+import { h } from './shared/elements.js'
+import { ask } from './shared/server.js'
+
+/** Here the person lets a computer act for their account, or refuses. */
+const code = new URLSearchParams(location.search).get('code') ?? ''
+const computer = await ask(`GET /cloud/desktop/device?code=${encodeURIComponent(code)}`).catch(() => undefined)
+
+const line = h('p', { class: 'soft', role: 'status' })
+const email = h('input', { name: 'email', type: 'email', required: true, autocomplete: 'email' })
+const form = h(
+  'form',
+  {
+    onsubmit(event) {
+      event.preventDefault()
+      answer({ email: email.value }, 'You are signed in. Go back to the app.')
+    },
+  },
+  h('label', {}, 'Your account’s e-mail address', email),
+  h('button', {}, 'Approve'),
+  h(
+    'button',
+    { type: 'button', class: 'quiet', onclick: () => answer({}, 'Refused. You can close this page.') },
+    'Refuse',
+  ),
+)
+const title = h('h1', { dir: 'auto' }, computer ? `Sign in on ${computer.name}?` : 'This code is no longer good')
+line.textContent = computer ? `The app there shows the code ${code}.` : 'Start again in the app.'
+document.getElementById('root').append(h('main', { class: 'door' }, title, line, ...(computer ? [form] : [])))
+email.focus()
+
+async function answer(decision, done) {
+  try {
+    await ask('POST /cloud/desktop/device', { code, ...decision })
+    form.remove()
+    line.textContent = done
+  } catch (error) {
+    line.textContent = `That didn’t work: ${error.message}.`
+  }
+}
