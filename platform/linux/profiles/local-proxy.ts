@@ -2,6 +2,7 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
 import { type AddressInfo, connect, type Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
+import { lookUp } from '../../look-up.ts'
 import type { LocalRequest } from '../../profiles.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, request } from './http.ts'
@@ -85,6 +86,7 @@ export async function openLocalProxy({
     return {
       host,
       port: at,
+      lookup: lookUp,
       path: url.pathname + url.search,
       method: incoming.method ?? 'GET',
       headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],
@@ -189,7 +191,7 @@ export async function openLocalProxy({
     const host = reachable(url.hostname)
     const at = Number(url.port || 443)
     const server = through(user, host)
-    if (!server) return join(socket, connect(at, host))
+    if (!server) return join(socket, connect({ port: at, host, lookup: lookUp }))
     connectThrough(server, host, at).then(
       (other) => join(socket, other),
       () => socket.destroy(),

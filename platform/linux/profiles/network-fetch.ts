@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { LookupFunction } from 'node:net'
+import { lookUp } from '../../look-up.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 /** The proxy that a host is reached by, if any. */
@@ -7,8 +7,6 @@ type Way = (host: string) => ProxyServer | undefined
 
 interface Needs {
   readonly way: Promise<Way>
-  /** The system's own without it. */
-  readonly lookup?: LookupFunction
   readonly log: (line: string) => void
 }
 
@@ -21,7 +19,7 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
   }
 }
 
-async function openAgent({ way: found, lookup, log }: Needs) {
+async function openAgent({ way: found, log }: Needs) {
   trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
   // By their files: the package as a whole takes three times as long to load.
   const [way, { default: Agent }, { default: connector }] = await Promise.all([
@@ -30,7 +28,7 @@ async function openAgent({ way: found, lookup, log }: Needs) {
     import('undici/lib/core/connect.js'),
     trusted,
   ])
-  const direct = connector({ allowH2: false, timeout: 0, ...(lookup && { lookup }) })
+  const direct = connector({ allowH2: false, timeout: 0, lookup: lookUp })
   return new Agent({
     headersTimeout: 0,
     bodyTimeout: 0,

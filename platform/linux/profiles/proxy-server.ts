@@ -1,4 +1,5 @@
 import { connect, isIP, type Socket } from 'node:net'
+import { lookUp } from '../../look-up.ts'
 import { request } from './http.ts'
 
 /** A proxy that connections go through, on the network or on this computer. */
@@ -35,8 +36,9 @@ function connectByHttp(server: ProxyServer, host: string, port: number): Promise
     Host: path,
     ...(server.auth && { 'Proxy-Authorization': `Basic ${Buffer.from(server.auth).toString('base64')}` }),
   }
+  const way = { host: server.host, port: server.port, lookup: lookUp }
   return new Promise((done, fail) => {
-    const asking = request({ host: server.host, port: server.port, method: 'CONNECT', path, headers, agent: false })
+    const asking = request({ ...way, method: 'CONNECT', path, headers, agent: false })
     asking.setTimeout(limit, () => asking.destroy(new Error('the proxy did not answer')))
     asking.on('error', fail)
     asking.on('connect', ({ statusCode }, socket, head) => {
@@ -53,7 +55,7 @@ function connectByHttp(server: ProxyServer, host: string, port: number): Promise
 }
 
 async function connectBySocks(server: ProxyServer, host: string, port: number): Promise<Socket> {
-  const socket = connect(server.port, server.host)
+  const socket = connect({ port: server.port, host: server.host, lookup: lookUp })
   socket.setTimeout(limit, () => socket.destroy(new Error('the proxy did not answer')))
   const read = reader(socket)
   try {
