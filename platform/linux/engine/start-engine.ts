@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { accessSync, constants, mkdirSync, readlinkSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { hostname } from 'node:os'
@@ -43,6 +44,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const windows = createWindowCatcher()
   let profile: readonly string[] | undefined
+  /** The engine listens to a few at a time, and refuses the others. */
+  let asked = Promise.resolve()
   let running: Running | undefined
   let next = Promise.withResolvers<Session>()
   let version = ''
@@ -68,7 +71,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     async openPage(flags) {
       // None of its windows is to be made that nobody catches.
       await Promise.all([next.promise, windows.parking()])
-      askForPage(flags)
+      asked = asked.then(() => askForPage(flags))
+      await asked
     },
     windows,
     root: () => next.promise,
@@ -155,15 +159,14 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 
   /** Says what a second start on the same folder would say to the running engine, without the half second it takes. */
-  function askForPage(flags: readonly string[]) {
-    const ended = () => log('the engine ended before it opened a page')
+  async function askForPage(flags: readonly string[]) {
     try {
       // By where the link leads, since a socket's own path must be short.
-      const socket = connect(readlinkSync(join(folder, 'SingletonSocket'))).on('error', ended)
+      const socket = connect(readlinkSync(join(folder, 'SingletonSocket')))
       socket.end(['START', folder, program, ...common(), ...flags].join('\0'))
-      socket.resume()
-    } catch {
-      ended()
+      await once(socket.resume(), 'close')
+    } catch (error) {
+      log(`the engine opened no page: ${(error as Error).message}`)
     }
   }
 }
