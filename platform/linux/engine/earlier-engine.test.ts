@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -9,12 +9,15 @@ import { earlierEngineGone, noteEngine } from './earlier-engine.ts'
 test('the engine of a killed app is waited for, and ended when it hangs; another process of its number isn’t', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   await earlierEngineGone(folder)
-  for (const [seconds, how] of [
-    ['0.3', null],
-    ['60', 'SIGKILL'],
+  const lock = (pid: number | undefined) => symlinkSync(`some-host-${pid}`, join(folder, 'SingletonLock'))
+  for (const [seconds, how, note] of [
+    ['0.3', null, (pid: number | undefined) => noteEngine(folder, pid)],
+    ['60', 'SIGKILL', (pid: number | undefined) => noteEngine(folder, pid)],
+    // Nobody noted this one, but it has the folder.
+    ['0.3', null, lock],
   ] as const) {
     const engine = spawn('sh', ['-c', `sleep ${seconds}; exit`, folder], { detached: true, stdio: 'ignore' })
-    noteEngine(folder, engine.pid)
+    note(engine.pid)
     await earlierEngineGone(folder)
     await new Promise(setImmediate)
     assert.deepEqual([engine.exitCode === null, engine.signalCode], [how !== null, how])

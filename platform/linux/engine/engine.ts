@@ -4,8 +4,11 @@ import type { Session } from './session.ts'
 
 /** The engine's one process, started again when it dies. */
 export interface Engine {
-  /** Starts it without a page, unless it runs. `flags` are those of its first page's profile. */
-  start(flags: readonly string[]): Promise<Session>
+  /**
+   * Starts it without a page, unless it runs. `profile` readies that of its first page and answers its flags, at each
+   * start anew.
+   */
+  start(profile: () => Promise<readonly string[]>): Promise<Session>
   /** Opens a page. `flags` name it and its profile. */
   openPage(flags: readonly string[]): Promise<void>
   readonly windows: Pick<WindowCatcher, 'parking'>

@@ -43,7 +43,7 @@ const endLimit = 5000
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const windows = createWindowCatcher()
-  let profile: readonly string[] | undefined
+  let firstProfile: Parameters<Engine['start']>[0] | undefined
   /** The engine listens to a few at a time, and refuses the others. */
   let asked = Promise.resolve()
   let running: Running | undefined
@@ -54,8 +54,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   next.promise.catch(() => {})
 
   return {
-    async start(flags) {
-      if (profile) return next.promise
+    async start(profile) {
+      if (firstProfile) return next.promise
       if (!program) {
         const reason = 'There is no browser engine here: install Chromium ("chromium" on the path).'
         events.emit('off', reason)
@@ -64,8 +64,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
       forgetOldName(folder)
-      profile = flags
-      launch(flags)
+      firstProfile = profile
+      void launch(profile)
       return next.promise
     },
     async openPage(flags) {
@@ -99,7 +99,19 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0 })
   }
 
-  function launch(flags: readonly string[]) {
+  async function launch(profile: () => Promise<readonly string[]>) {
+    let flags: readonly string[]
+    try {
+      flags = await profile()
+    } catch (error) {
+      // Whoever asks next may have more luck, such as room on the disk.
+      firstProfile = undefined
+      next.reject(error)
+      next = Promise.withResolvers()
+      next.promise.catch(() => {})
+      return
+    }
+    if (stopping) return
     const startedAt = performance.now()
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
@@ -154,7 +166,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
     if (pause === undefined) return events.emit('off', `The browser engine keeps ending (${how}).`)
     setTimeout(() => {
-      if (!stopping && profile) launch(profile)
+      if (!stopping && firstProfile) void launch(firstProfile)
     }, pause)
   }
 

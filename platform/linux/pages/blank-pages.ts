@@ -97,7 +97,7 @@ export function createBlankPages({
     orders.set(title, order)
     try {
       const profile = await flags(order.partition)
-      await engine.start(profile)
+      await engine.start(() => flags(order.partition))
       if (!orders.has(title)) return
       await engine.openPage([...profile, `--app=data:text/html,<title>${title}</title>`])
     } catch (error) {

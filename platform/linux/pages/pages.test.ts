@@ -187,7 +187,7 @@ test('the engine ends with the process that started it, however that ends', { ti
   const script = `
     const { createEngine } = await import(${JSON.stringify(new URL('../engine/start-engine.ts', import.meta.url))})
     const engine = createEngine({ folder: ${JSON.stringify(profile)}, switches: new Map(), log() {} })
-    await engine.start([])
+    await engine.start(async () => [])
     console.log(engine.pid())`
   const owner = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
   const pid = Number(await new Promise<Buffer>((done) => owner.stdout.once('data', done)))

@@ -107,6 +107,12 @@ export function createProfiles({
     })
   })
 
+  // On its way out an engine writes its settings over ours, also one that an earlier launch left behind.
+  engine.onDown(() => {
+    flagsOf.clear()
+    earlierGone = undefined
+  })
+
   function get(partition: string | undefined): Made {
     const known = made.get(partition)
     if (known) return known
