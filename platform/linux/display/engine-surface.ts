@@ -14,7 +14,7 @@ export interface EngineSurface extends Surface {
 
 const { FocusChange, PropertyChange, StructureNotify } = x11.eventMask
 const revertToParent = 2
-const stackBelow = 1
+const [stackAbove, stackBelow] = [0, 1]
 const inferior = 2
 const pointerAlone = 5
 
@@ -30,7 +30,13 @@ export function createEngineSurface({
 }): EngineSurface {
   const { X, root, atoms } = display
   const names = [atoms._NET_WM_NAME, X.atoms.WM_CLASS]
-  const events = createEmitter<{ focus: boolean; title: undefined; press: undefined; chosen: undefined }>()
+  const events = createEmitter<{
+    focus: boolean
+    fullScreen: boolean
+    title: undefined
+    press: undefined
+    chosen: undefined
+  }>()
   let parent = parking
   let box: Box | undefined
   let focused = false
@@ -60,10 +66,18 @@ export function createEngineSurface({
     takeKeyboard() {
       if (!gone) X.SetInputFocus(id, revertToParent)
     },
+    raise() {
+      if (!gone) X.ConfigureWindow(id, { stackMode: stackAbove })
+    },
+    fillsScreen(now) {
+      if (gone) return
+      display.setNumbers(id, atoms._NET_WM_STATE, X.atoms.ATOM, now ? [atoms._NET_WM_STATE_FULLSCREEN] : [])
+    },
     park() {
       if (!gone) moveTo(parking)
     },
     onFocus: (run) => events.on('focus', run),
+    onFullScreen: (run) => events.on('fullScreen', run),
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
     onChosen: (run) => events.on('chosen', run),
@@ -99,10 +113,11 @@ export function createEngineSurface({
   /** The engine opens its own small windows, such as a list of choices, by where it believes the page to be. */
   async function tellPlace() {
     if (parent === parking || !box) return
-    const { width, height } = box
     const at = await display
       .ask<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done))
       .catch(() => undefined)
+    // The size of now: the engine would keep to an earlier one that it hears of later.
+    const { width, height } = box
     const now = JSON.stringify([at, width, height])
     if (!at || now === told) return
     told = now
@@ -122,6 +137,7 @@ export function createEngineSurface({
 
   function hear(event: XEvent) {
     if (event.name === 'PropertyNotify' && names.includes(event.atom)) return events.emit('title', undefined)
+    if (event.name === 'ClientMessage') return asked(event)
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
     if (event.name === 'ConfigureNotify' && event.wid === id) return moved(event)
@@ -129,6 +145,12 @@ export function createEngineSurface({
     gone = true
     off()
     offParent?.()
+  }
+
+  /** What the engine asks of the window manager, which knows nothing of this window. */
+  function asked({ message_type: message, data: [action, ...states] }: XEvent) {
+    if (message !== atoms._NET_WM_STATE || !states.includes(atoms._NET_WM_STATE_FULLSCREEN)) return
+    events.emit('fullScreen', action === 1)
   }
 
   function focusChanged({ name, detail, mode }: XEvent) {

@@ -51,6 +51,8 @@ export interface NativeWindowEvents {
   minimise: undefined
   maximise: undefined
   restore: undefined
+  /** Fills the screen, or no longer. */
+  'full-screen': boolean
   /** The person, or the desktop, wants the window closed. */
   'close-asked': undefined
   /** The X server has let go of it. */
@@ -356,6 +358,7 @@ export function createNativeWindow({
     if (state.minimised && !before.state.minimised) events.emit('minimise', undefined)
     if (state.maximised && !before.state.maximised) events.emit('maximise', undefined)
     if (isNormal(state) && !isNormal(before.state)) events.emit('restore', undefined)
+    if (state.fullScreen !== before.state.fullScreen) events.emit('full-screen', state.fullScreen)
     if (!same(box, before.box)) events.emit('placed', box)
   }
 }

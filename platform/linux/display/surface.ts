@@ -14,9 +14,15 @@ export interface Surface {
   focus(): void
   /** Gives it the keyboard at once, whoever has it now. */
   takeKeyboard(): void
+  /** Puts it on top of what else stands in its window. */
+  raise(): void
+  /** Tells the page whether it fills the screen, as it had asked. */
+  fillsScreen(now: boolean): void
   /** Takes it out of sight; its page goes on. */
   park(): void
   onFocus(run: (focused: boolean) => void): Off
+  /** The page asks to fill the screen, or no longer. */
+  onFullScreen(run: (wanted: boolean) => void): Off
   /** The page has, or may have, another title. */
   onTitle(run: () => void): Off
   /** The person pressed a mouse button on it. */

@@ -3,6 +3,7 @@ import type { Off } from '../../events.ts'
 import type { AppWindow, View, WindowEvents } from '../../windows.ts'
 import type { NativeWindow } from '../display/native-window.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { createFullScreen } from './full-screen.ts'
 import { living } from './living.ts'
 import { createPane, type Pane } from './pane.ts'
 import type { Scale } from './scale.ts'
@@ -32,6 +33,7 @@ export function createAppWindow({
   scale,
   managed,
   underBox,
+  hideHint,
   paneOf,
   onFocus,
   onEnd,
@@ -46,6 +48,8 @@ export function createAppWindow({
   managed: () => boolean
   /** Whether the person is in a box over it. */
   underBox: () => boolean
+  /** Keeps what the engine says about a page that fills the screen off the screen. */
+  hideHint: (surface: number) => Off
   /** The view's pane, free to stand here. */
   paneOf: (view: View) => Pane
   onFocus: (window: AppWindow) => void
@@ -59,6 +63,7 @@ export function createAppWindow({
   const main = createPane(page)
   /** The window's own page, then its views from the lowest up. */
   const panes = new Map<Pane, Off>()
+  const fullScreen = createFullScreen({ native, panes: () => panes.keys(), hideHint })
   let chosen = main
   let title = firstTitle
   let alive = true
@@ -136,6 +141,10 @@ export function createAppWindow({
     const offs = [
       pane.on('ready', (ready) => (ready ? enter(pane) : leave(pane))),
       pane.on('chosen', () => choose(pane)),
+      pane.on('full-screen', (wanted) => {
+        if (wanted) fullScreen.begin(pane)
+        else if (fullScreen.pane() === pane) fullScreen.end()
+      }),
     ]
     panes.set(pane, () => {
       for (const off of offs) off()
@@ -145,12 +154,13 @@ export function createAppWindow({
 
   function enter(pane: Pane) {
     const order = [...panes.keys()]
-    const above = order.slice(order.indexOf(pane) + 1).map((each) => each.surface())
+    const above = [...order.slice(order.indexOf(pane) + 1), fullScreen.pane()].map((each) => each?.surface())
     pane.enter(native.id, above.find(Boolean))
     if (pane === chosen && native.state().focused) pane.surface()?.takeKeyboard()
   }
 
   function leave(pane: Pane) {
+    if (fullScreen.pane() === pane) fullScreen.end()
     pane.leave()
     if (pane === chosen && pane !== main) choose(main)
   }

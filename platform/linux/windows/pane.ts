@@ -1,6 +1,6 @@
 import { createEmitter } from '../../emitter.ts'
 import type { On } from '../../events.ts'
-import type { Box } from '../../geometry.ts'
+import type { Box, Size } from '../../geometry.ts'
 import type { Surface } from '../display/surface.ts'
 import type { Body, EnginePage } from '../pages/engine-page.ts'
 
@@ -19,6 +19,10 @@ export interface Pane {
   leave(): void
   /** In pixels, within the window's content. */
   place(box: Box): void
+  /** Lays it over the whole content, of this size, whatever its own place is; without a size it goes back there. */
+  cover(whole?: Size): void
+  /** Tells the page whether it fills the screen. */
+  fillsScreen(now: boolean): void
   show(visible: boolean): void
   readonly on: On<PaneEvents>
 }
@@ -29,14 +33,23 @@ interface PaneEvents {
   painted: undefined
   /** The page, or the person, wants the keyboard there. */
   chosen: undefined
+  /** The page asks to fill the screen, or no longer. */
+  'full-screen': boolean
 }
 
 /** How long a loaded page may take to paint before it is shown as it is. */
 const patience = 300
+/** How long a pane must have kept its size to be sure of the page's, in milliseconds. */
+const still = 150
+/** By how many pixels a page's own measure can be off on scaled screens. */
+const rounding = 4
 
 export function createPane(page: EnginePage): Pane {
   const events = createEmitter<PaneEvents>()
   let box: Box = { x: 0, y: 0, width: 1, height: 1 }
+  let whole: Box | undefined
+  let wantsScreen = false
+  let check: NodeJS.Timeout | undefined
   let wanted = true
   let painted = false
   let inside = false
@@ -48,6 +61,8 @@ export function createPane(page: EnginePage): Pane {
     inside = false
     now.surface.place(box)
     now.surface.onChosen(() => events.emit('chosen', undefined))
+    if (wantsScreen) wantScreen(false)
+    now.surface.onFullScreen(wantScreen)
     now.session.on('Page.lifecycleEvent', ({ frameId, name }) => {
       if (name === 'firstPaint' && frameId === now.target && page.alive() && page.url()) paint(now)
     })
@@ -62,7 +77,7 @@ export function createPane(page: EnginePage): Pane {
     surface: () => (inside ? body?.surface : undefined),
     enter(window, below) {
       inside = true
-      body?.surface.attach(window, box, below)
+      body?.surface.attach(window, whole ?? box, below)
     },
     leave() {
       inside = false
@@ -70,7 +85,15 @@ export function createPane(page: EnginePage): Pane {
     },
     place(next) {
       box = next
-      body?.surface.place(box)
+      if (!whole) settle()
+    },
+    cover(size) {
+      whole = size && { ...size, x: 0, y: 0 }
+      settle()
+    },
+    fillsScreen(now) {
+      body?.surface.fillsScreen(now)
+      if (!now && wantsScreen) body?.session.send('Runtime.evaluate', { expression: 'document.exitFullscreen()' })
     },
     show(visible) {
       if (visible === wanted) return
@@ -78,6 +101,28 @@ export function createPane(page: EnginePage): Pane {
       if (painted) events.emit('ready', visible)
     },
     on: events.on,
+  }
+
+  function settle(checks = 3) {
+    body?.surface.place(whole ?? box)
+    clearTimeout(check)
+    if (checks && inside) check = setTimeout(checkSize, still, checks - 1).unref()
+  }
+
+  /** When a window changes fast, the engine can pass over the last size. The next change it takes in again. */
+  async function checkSize(checks: number) {
+    const now = whole ?? box
+    const far = (side: string, length: number) => `Math.abs(inner${side} * devicePixelRatio - ${length}) > ${rounding}`
+    const expression = `${far('Width', now.width)} || ${far('Height', now.height)}`
+    const missed = await body?.session.send('Runtime.evaluate', { expression }).catch(() => undefined)
+    if (missed?.result.value !== true || now !== (whole ?? box)) return
+    body?.surface.place({ ...now, height: now.height - 1 })
+    settle(checks)
+  }
+
+  function wantScreen(now: boolean) {
+    wantsScreen = now
+    events.emit('full-screen', now)
   }
 
   function ready() {

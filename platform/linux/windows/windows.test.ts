@@ -115,6 +115,35 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
   assert.equal(view.page.alive(), false)
 })
 
+test('a page beside others fills the screen and comes back, whoever ends it', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'Video', box })
+  const view = windows.view({})
+  window.attach(view)
+  view.place({ x: 400, y: 0, width: 400, height: 500 })
+  const video = 'data:text/html,<body onclick="document.documentElement.requestFullscreen()">Play'
+  await Promise.all([window.page.load(field('Below')), view.page.load(video)])
+  const { id } = await (view.page as EnginePage).surface()
+  const seen = async () => [
+    await view.page.run('innerWidth + " " + !!document.fullscreenElement'),
+    window.state().fullScreen,
+  ]
+  const small = ([page, full]: unknown[]) => page === '400 false' && !full
+
+  for (const leave of [() => execFileSync('xdotool', ['key', 'Escape']), () => window.set('normal')]) {
+    await until(
+      () => {
+        execFileSync('xdotool', ['mousemove', '--window', String(id), '200', '300', 'click', '1'])
+        return seen()
+      },
+      ([page, full]) => page === '1400 true' && full === true,
+    )
+    leave()
+    await until(seen, small)
+  }
+  assert.deepEqual(window.box(), box)
+  window.destroy()
+})
+
 test('each request to close can be refused, also the window manager’s', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Stays', box })
   const child = windows.make({ title: 'Child', box, parent: window, hidden: true })

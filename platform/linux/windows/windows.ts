@@ -2,6 +2,7 @@ import type { PageOptions } from '../../pages.ts'
 import type { Picture } from '../../pictures.ts'
 import type { AppWindow, View, WindowOptions, Windows } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
+import { createHintHider } from '../display/engine-hint.ts'
 import { createNativeWindow } from '../display/native-window.ts'
 import type { Screens } from '../display/screens.ts'
 import type { WindowManager } from '../display/window-manager.ts'
@@ -39,6 +40,7 @@ export interface ApartOptions extends WindowOptions {
 export function createWindows(needs: WindowsNeeds): LinuxWindows {
   const { display, manager, screens, openPage } = needs
   const scale = createScale(screens.scale)
+  const hideHint = createHintHider(display)
   const open = new Map<AppWindow, OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean }>()
   const views = new Map<View, Pane>()
 
@@ -115,6 +117,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       scale,
       managed: manager.there,
       underBox: () => [...open.values()].some((box) => box.apart && box.parent === made.window && box.active()),
+      hideHint,
       paneOf(view) {
         const pane = views.get(view)
         if (!pane) throw new Error('The view is gone.')

@@ -1,0 +1,53 @@
+import type { Off } from '../../events.ts'
+import type { NativeWindow } from '../display/native-window.ts'
+import type { Pane } from './pane.ts'
+
+/** Lets one page of a window fill the screen, as a video does, and puts everything back afterwards. */
+export function createFullScreen({
+  native,
+  panes,
+  hideHint,
+}: {
+  native: Pick<NativeWindow, 'state' | 'set' | 'box' | 'on'>
+  /** From the lowest up. */
+  panes: () => Iterable<Pane>
+  hideHint: (surface: number) => Off
+}) {
+  let filling: Pane | undefined
+  let showHints: Off | undefined
+  let before: 'full-screen' | 'maximised' | 'normal' = 'normal'
+
+  native.on('size', (size) => filling?.cover(size))
+  native.on('full-screen', (now) => {
+    if (now) filling?.fillsScreen(true)
+    // The person left it by the window manager's own means.
+    else end()
+  })
+
+  return { pane: () => filling, begin, end }
+
+  function begin(pane: Pane) {
+    const surface = pane.surface()
+    if (!surface || filling === pane) return
+    end()
+    showHints = hideHint(surface.id)
+    filling = pane
+    const { fullScreen, maximised } = native.state()
+    before = fullScreen ? 'full-screen' : maximised ? 'maximised' : 'normal'
+    pane.cover(native.box())
+    surface.raise()
+    if (fullScreen) pane.fillsScreen(true)
+    else native.set('full-screen')
+  }
+
+  function end() {
+    const filled = filling
+    if (!filled) return
+    filling = undefined
+    showHints?.()
+    filled.fillsScreen(false)
+    filled.cover(undefined)
+    for (const pane of panes()) pane.surface()?.raise()
+    if (native.state().fullScreen && before !== 'full-screen') native.set(before)
+  }
+}
