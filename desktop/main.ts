@@ -2,6 +2,7 @@ import type { Shell } from '../platform/shell.ts'
 import type { Launching } from './app/launch/begin-launch.ts'
 import { type ReadyStep, runReadySteps } from './app/launch/ready-steps.ts'
 import { setLocalOrigin } from './pages/senders/local-origin.ts'
+import { wireAccount } from './wiring/account.ts'
 import { wireApp } from './wiring/app.ts'
 import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
@@ -28,18 +29,22 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 
   const thisComputer = wireThisComputer({ ...ground, mainWindow: () => mainWindow })
   const { credentials, localServer } = thisComputer
+  const account = wireAccount({ ...ground, mainWindow: () => mainWindow.current() })
   const window = wireWindow({
     ...ground,
     launching,
     openThisComputer: () => void placeSwitch.comeBack(),
     pageStopped: () => app.menu.pageChanged(),
+    unreachableCause: account.unreachableCause,
     watch(window) {
+      account.watch(window)
       app.native.watch(window)
       placeSwitch.watch(window)
     },
   })
   const { startupScreen, mainWindow, links } = window
-  const senders = wireSenders({ ...ground, mainWindow })
+  const senders = wireSenders({ ...ground, mainWindow, account })
+  account.serve(senders.localWorkspaceOnly)
   const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
@@ -77,6 +82,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'screen capture', run: () => app.native.capture.watch(shell.profiles.get()) },
     { name: 'first window', run: () => (launch.hiddenStart ? undefined : placeSwitch.openFirst()) },
     { name: 'windows for links', run: links.openWindows },
+    { name: 'account', run: account.start },
   ]
 
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -86,7 +92,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     plan: {
       before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
       closers: [{ name: 'startup screen', run: () => startupScreen.current()?.dispose() }],
-      stops: [credentials.stop, { name: 'local server', run: localServer.stop }],
+      stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops],
       lastStage: [
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },

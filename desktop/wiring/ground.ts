@@ -7,6 +7,7 @@ import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from '../app/
 import { createLaunchState } from '../app/launch/launch-state.ts'
 import { createDesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { createDesktopText } from '../app/preferences/desktop-text.ts'
+import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Step } from '../ground/steps.ts'
@@ -51,7 +52,7 @@ export function wireGround({
     cookieRequests: createCookieRequests(profiles.get().fetch),
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
-      file: createEnvironmentsFile({ path: file('environments.json'), log }),
+      file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),
       afterChange: placesChanged,
       log,
     }),

@@ -22,6 +22,7 @@ import { windowBackground, windowChromeOptions } from '../app/main-window/window
 import { installWindowControls } from '../app/main-window/window-controls.ts'
 import { createWindowStateFile, leastSize, resolveWindowState } from '../app/main-window/window-state.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
+import { cloudOnThisComputer } from '../cloud/cloud-account/cloud-target.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
@@ -44,6 +45,8 @@ interface Needs {
   readonly pageStopped: () => void
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
+  /** What the hosted service says of a Cloud that doesn't answer. */
+  readonly unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
   readonly watch: (window: AppWindow) => void
   readonly env: NodeJS.ProcessEnv
@@ -119,7 +122,7 @@ export function wireMainWindow(needs: Needs) {
     version,
     softwareRendering,
     remoteClient: false,
-    env,
+    cloudHere: cloudOnThisComputer({ packaged, remoteClient: false, env }),
   })
 
   const main = createMainWindow({
@@ -142,7 +145,7 @@ export function wireMainWindow(needs: Needs) {
           // Reloaded while the server was away: it comes back with the server.
           if (!server.ready) unavailable.add(window)
         },
-        unreachableCause: () => undefined,
+        unreachableCause: needs.unreachableCause,
         desk,
         t,
         log,

@@ -1,12 +1,13 @@
 import type { Sender } from '../../platform/hub.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
-import { activeRemote } from '../ground/saved-places/environments.ts'
+import { activeRemote, savedCloudHomeOrigin } from '../ground/saved-places/environments.ts'
 import { installCapabilities } from '../pages/capabilities/capability-channel.ts'
 import { type AppPermissions, appPermissionHandlers } from '../pages/permissions/app-permissions.ts'
 import { answerBridgeQuestions, createPageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { MicrophoneConsent } from '../places/saving/microphone-consent.ts'
+import type { Account } from './account.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 /** Which pages may ask for what. The facts of the sign-in and of saved places come with those areas. */
@@ -16,21 +17,23 @@ export function wireSenders({
   appWindows,
   places,
   env,
+  account,
 }: {
   shell: Shell
   mainWindow: ReturnType<typeof wireMainWindow>
   appWindows: AppWindows
   places: SavedPlaces
   env: NodeJS.ProcessEnv
+  account: Account
 }) {
   const classes = createPageClasses<never>({
     mainWindow: mainWindow.current,
     activeOrigin: () => mainWindow.place.remote()?.origin,
-    myCloud: () => undefined,
+    myCloud: account.myCloud,
     ownCloud: () => undefined,
     homeOrigin: () => undefined,
-    rememberedCloud: () => undefined,
-    signInRestored: () => true,
+    rememberedCloud: () => savedCloudHomeOrigin(places.current()),
+    signInRestored: account.isRestored,
     remoteAccess: () => false,
   })
   answerBridgeQuestions(shell.hub, classes)
@@ -63,7 +66,8 @@ export function wireSenders({
       permissions = appPermissionHandlers({
         rendererOrigin: mainWindow.localOrigin,
         mainContents: () => mainWindow.current()?.page,
-        cloudHomeOrigin: () => undefined,
+        cloudHomeOrigin: account.myCloud,
+        cloudHomeRestoring: account.restoring,
         activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
         activeRemoteMicrophone: () => activeRemote(places.current())?.microphone === true,
         askRemoteMicrophone: (origin) => (origin ? microphone.ask(origin) : undefined),

@@ -10,6 +10,7 @@ export function wireWindow({
   launching,
   openThisComputer,
   pageStopped,
+  unreachableCause,
   watch,
   ...ground
 }: Ground & {
@@ -18,6 +19,8 @@ export function wireWindow({
   openThisComputer: () => void
   /** A page came to rest in the window. */
   pageStopped: () => void
+  /** What the hosted service says of a Cloud that doesn't answer. */
+  unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
   watch: (window: AppWindow) => void
 }) {
@@ -31,6 +34,7 @@ export function wireWindow({
       pageStopped()
     },
     openThisComputer,
+    unreachableCause,
     watch,
   })
   const links = wireLinks({ ...ground, launching, mainWindow })

@@ -84,3 +84,12 @@ function placeRank(entry: EnvironmentEntry, homeOrigin: string | undefined): num
 
 export const teamRoleLabel = (role: string, t: NativeText = englishText.t): string =>
   t(`native.teamRole.${TEAM_ROLES.find((known) => known === role) ?? 'member'}`)
+
+/** The name of My Cloud's saved place until the person picks another. */
+export const CLOUD_HOME_NAME = 'My Cloud'
+
+/** Where My Cloud was last, by the saved places alone: a hint until the sign-in has spoken, and never its word. */
+export function savedCloudHomeOrigin({ environments }: EnvironmentsState): string | undefined {
+  const servers = environments.filter(isRemote)
+  return (servers.find(({ home }) => home) ?? servers.find(({ name }) => name === CLOUD_HOME_NAME))?.origin
+}

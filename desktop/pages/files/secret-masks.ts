@@ -1,4 +1,5 @@
 import { PROVIDER_KEYS } from '../../ground/provider-keys.ts'
+import { TOKEN_PREFIXES } from '../../ground/token-forms.ts'
 
 /** What the server is told in its environment and nobody else should read, beside the providers' keys. */
 const PRIVATE_VARIABLES = [
@@ -46,7 +47,7 @@ const TOKENS = [
   'AIza[\\w-]{30,}',
   'npm_[A-Za-z0-9]{20,}',
   'eyJ[\\w-]{10,}\\.[\\w-]{10,}\\.[\\w-]+',
-  'kiv_session_[^\\s;"\',]+',
+  `(?:${Object.values(TOKEN_PREFIXES).join('|')})[^\\s;"',]+`,
 ].join('|')
 
 /** JSON within JSON has its quotes escaped. */

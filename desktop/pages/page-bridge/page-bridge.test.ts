@@ -386,13 +386,13 @@ test('a company backup carries the listed keys of this computer’s page and not
 })
 
 test('each window passes the facts of its kind', () => {
-  const cases: [string, { packaged?: boolean; remoteClient?: boolean; staging?: string }, string[][]][] = [
+  const cases: [string, { packaged?: boolean; remoteClient?: boolean; cloudHere?: boolean }, string[][]][] = [
     ['installed', { packaged: true }, [[company, rendering], [company], [company, rendering]]],
     ['development', {}, [[development, rendering], [development], [rendering]]],
-    ['staging', { staging: '1' }, [[rendering], [], [rendering]]],
+    ['no hosted service', { cloudHere: false }, [[rendering], [], [rendering]]],
     ['thin client', { packaged: true, remoteClient: true }, [[client, rendering], [client], [client, rendering]]],
   ]
-  for (const [name, { packaged = false, remoteClient = false, staging }, expected] of cases) {
+  for (const [name, { packaged = false, remoteClient = false, cloudHere = !remoteClient }, expected] of cases) {
     const bridges = createPageBridges({
       localOrigin: () => 'http://127.0.0.1:8799',
       screenScale: () => 2,
@@ -400,7 +400,7 @@ test('each window passes the facts of its kind', () => {
       softwareRendering: true,
       packaged,
       remoteClient,
-      env: { KIV_CLOUD_STAGING: staging },
+      cloudHere,
     })
     const facts = ['--kiv-local-origin=http://127.0.0.1:8799', '--kiv-screen-scale=2', '--kiv-app-version=1.2.3']
     const passed = [bridges.mainWindow, bridges.rail, bridges.savedApp].map(({ switches }) => switches?.())

@@ -19,17 +19,17 @@ interface Facts {
   readonly softwareRendering: boolean
   /** This desktop shows another computer's server. */
   readonly remoteClient: boolean
-  readonly env: NodeJS.ProcessEnv
+  /** The hosted service's account can be used here. */
+  readonly cloudHere: boolean
 }
 
 /** The bridge of each of the windows and views that show a server's pages. */
 export function createPageBridges(facts: Facts) {
-  const { localOrigin, screenScale, packaged, version, softwareRendering, remoteClient, env } = facts
+  const { localOrigin, screenScale, packaged, version, softwareRendering, remoteClient, cloudHere } = facts
   const script = bridgeScript()
   const rendering = softwareRendering ? [SOFTWARE_RENDERING_ARG] : []
   const company = packaged && !remoteClient ? [COMPANY_DESKTOP_ARG] : []
-  // The hosted service's staging copy is for the installed app alone.
-  const cloud = !packaged && !remoteClient && env.KIV_CLOUD_STAGING !== '1' ? [CLOUD_DESKTOP_ARG] : []
+  const cloud = !packaged && cloudHere ? [CLOUD_DESKTOP_ARG] : []
 
   const bridge = (...own: string[]): Bridge => ({
     script,

@@ -11,6 +11,7 @@
  * Each button calls its operation and shows what the desktop answers.
  */
 export const sections = {
+  account: 'Account',
   appearance: 'Look and language',
   notifications: 'Notifications and permissions',
   keys: 'Keys',

@@ -7,7 +7,7 @@ import type { Place } from '../place.ts'
 export const rows: Rows<Place> = ({ kind, launchId }) => {
   if (kind !== 'computer') return []
   return [
-    row({ at: 'GET /api/brand', who: 'anybody', answer: () => ({ branded: false }) }),
+    row({ at: 'GET /api/brand', who: 'anybody', answer: () => ({ source: 'app' }) }),
     row({ at: 'GET /api/move/freeze', who: ['owner'], answer: () => ({ busy: null }) }),
     row({ at: 'POST /api/auth/stream-ticket', who: ['owner'], answer: () => ({ ticket: randomUUID() }) }),
     row({

@@ -1,0 +1,133 @@
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import type { AppWindow } from '../../platform/windows.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import {
+  cloudUnreachableText,
+  myCloudOrigin,
+  type RememberedCloudHome,
+  rememberedCloudHome,
+} from '../cloud/clouds/my-cloud.ts'
+import { realClock, wait } from '../ground/clock.ts'
+import { runSteps, type Step } from '../ground/steps.ts'
+import type { Guard } from '../pages/senders/local-origin.ts'
+import { tellThisComputer } from '../places/switching/shown-page.ts'
+import type { Ground } from './ground.ts'
+
+/** What waits for the restored sign-in waits no longer than this. */
+const RESTORED_WAIT_MS = 5_000
+/** A quit waits so long for the service to hear of a sign-out. */
+const REVOCATION_WAIT_MS = 2_500
+
+/** The channels of the person's account. Pages send nothing on them. */
+const channels: Readonly<Record<string, (account: CloudAccountClient) => unknown>> = {
+  state: (account) => account.state(),
+  begin: (account) => account.begin(),
+  signInAgain: (account) => account.signInAgain(),
+  reopen: (account) => account.reopen(),
+  cancel: (account) => account.cancel(),
+  refresh: (account) => account.refresh(),
+  signOut: (account) => account.signOut(),
+  openDashboard: (account) => account.openDashboard(),
+  resetSaved: (account) => account.resetSaved(),
+}
+
+/** The person's account with the hosted service. It loads once the first page is on its way, and others wait for it. */
+export function wireAccount({
+  shell,
+  env,
+  appWindows,
+  mainWindow,
+  t,
+  log,
+}: Ground & { mainWindow: () => AppWindow | undefined }) {
+  const { life, profiles, secrets, desk, hub, power } = shell
+  const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
+  const opened = Promise.withResolvers<CloudAccountClient>()
+  const restored = Promise.withResolvers<void>()
+  let account: CloudAccountClient | undefined
+  let isRestored = !allowed
+  let remembered: RememberedCloudHome | undefined
+
+  /** Who hears of each new state, in this order. */
+  const hearers: readonly Step<[CloudAccountState]>[] = [
+    {
+      name: 'remembered Cloud',
+      run(state) {
+        remembered = rememberedCloudHome(remembered, state)
+      },
+    },
+    { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
+  ]
+
+  const attended = () => {
+    const window = mainWindow()
+    const shown = window?.alive() && window.state().visible && !window.state().minimised
+    return shown || appWindows.all().some((other) => other.state().focused)
+  }
+
+  async function open(): Promise<CloudAccountClient> {
+    const [{ createCloudAccountClient }, { createEncryptedRecord }] = await Promise.all([
+      import('../cloud/cloud-account/cloud-account.ts'),
+      import('../this-computer/credentials/encrypted-record.ts'),
+    ])
+    const { origin, file } = cloudTarget(env)
+    return createCloudAccountClient({
+      store: createEncryptedRecord({ file: join(life.folder('data'), file), secrets }),
+      openBrowser: desk.openLink,
+      platform: process.platform,
+      deviceName: hostname().slice(0, 100) || 'My computer',
+      appVersion: life.facts.version,
+      origin,
+      env,
+      fetch: profiles.get().fetch,
+      attended,
+      onState: (state) => runSteps(hearers, log, state),
+      t,
+      log,
+    })
+  }
+
+  const freshen = () => void account?.freshen()
+  power.on('resume', freshen)
+  power.on('unlock', freshen)
+
+  return {
+    /** Restores the saved sign-in. Without one, the service is asked nothing. */
+    async start() {
+      if (!allowed) return
+      account = await open()
+      opened.resolve(account)
+      const done = () => {
+        isRestored = true
+        restored.resolve()
+      }
+      account.start().then(done, done)
+    },
+    serve(guard: Guard) {
+      for (const [verb, run] of Object.entries(channels)) {
+        const channel = `cloud-account:${verb}`
+        const handler = guard(channel, async () => {
+          if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
+          return run(await opened.promise)
+        })
+        hub.answer(channel, handler)
+      }
+    },
+    watch(window: AppWindow) {
+      for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)
+    },
+    /** My Cloud's address, by the sign-in. */
+    myCloud: () => myCloudOrigin({ account, remembered, remoteAccess: false }),
+    isRestored: () => isRestored,
+    restoring: () => (isRestored ? undefined : Promise.race([restored.promise, wait(realClock, RESTORED_WAIT_MS)])),
+    unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),
+    stops: [
+      { name: 'saved sign-in', run: () => account?.removal() },
+      { name: 'sign-out', run: () => account?.revocation(), limitMs: REVOCATION_WAIT_MS },
+    ],
+  }
+}
+export type Account = ReturnType<typeof wireAccount>

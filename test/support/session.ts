@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { startOwnBus } from '../../platform/linux/bus/own-bus.ts'
+import { until } from './app.ts'
+
+/** A person's session on this computer: a message bus with an open keyring, and a browser that only notes its pages. */
+export async function startSession(t: TestContext, folder: string) {
+  const { address, connect } = await startOwnBus(t)
+  const env = { DBUS_SESSION_BUS_ADDRESS: address }
+  const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}/control`]
+  const keyring = spawn('gnome-keyring-daemon', flags, {
+    env: { ...process.env, ...env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
+    stdio: ['pipe', 'ignore', 'ignore'],
+  })
+  t.after(() => keyring.kill())
+  keyring.stdin.end('password')
+  const bus = connect()
+  await until('the keyring', () => bus.taken('org.freedesktop.secrets'))
+
+  const tools = join(folder, 'tools')
+  const opened = join(folder, 'opened')
+  mkdirSync(tools)
+  writeFileSync(join(tools, 'xdg-open'), `#!/bin/sh\necho "$1" >>'${opened}'\n`)
+  chmodSync(join(tools, 'xdg-open'), 0o755)
+
+  return {
+    env: { ...env, PATH: `${tools}:${process.env.PATH}` },
+    /** The addresses that the browser was given. */
+    pages: () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []),
+  }
+}
