@@ -21,5 +21,7 @@ export interface Child {
   post(message: unknown): void
   /** Asks it to end. False when it is gone already. */
   stop(how?: 'at-once'): boolean
+  /** Whether it takes the connections to this port of the computer's now. One that has let go of a port never does. */
+  listensOn(port: number): boolean
   readonly on: On<{ spawn: undefined; message: unknown; exit: number }>
 }

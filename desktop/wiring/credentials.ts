@@ -12,6 +12,7 @@ import { installCredentialStoreIpc } from '../this-computer/credentials/credenti
 import { createSecureCredentialStore } from '../this-computer/credentials/secure-credential-store.ts'
 import { serveCredentialSaves } from '../this-computer/credentials/serve-credential-saves.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
+import { createServerFetch } from '../this-computer/server-child/server-fetch.ts'
 import { UTILITY_SERVER_STOP_TIMEOUT_MS } from '../this-computer/server-child/server-launcher.ts'
 
 /** The person's keys: read early, opened in their turn, handed to the server and saved by pages. */
@@ -41,7 +42,7 @@ export function wireCredentials({
   const save = createWorkspaceCredentialSave({
     packaged,
     server,
-    ownerToken: launch.ownerToken,
+    toServer: createServerFetch({ server, packaged }),
     available: store.available,
     update,
     connectedAppsKeyCleared() {},

@@ -10,17 +10,17 @@ import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
 import { createTrustedApprovalModeCoordinator } from '../this-computer/approval-trusted-mode/coordinator.ts'
-import { postDesktopMutationToken } from '../this-computer/server-child/desktop-mutation-token.ts'
-import { DESKTOP_MUTATION_HEADER } from '../this-computer/server-child/desktop-server-auth.ts'
+import { ownerToken, postDesktopMutationToken } from '../this-computer/server-child/desktop-mutation-token.ts'
 import { buildServerEnvironment, type EnvironmentShare } from '../this-computer/server-child/environment.ts'
 import { createDesktopIncludedPages } from '../this-computer/server-child/included-pages.ts'
 import { createDesktopIncludedX } from '../this-computer/server-child/included-x.ts'
 import { createLinkCommandsFact } from '../this-computer/server-child/link-commands-fact.ts'
 import { createLocalComputerGrant } from '../this-computer/server-child/local-computer-grant.ts'
-import type { LocalServer } from '../this-computer/server-child/local-server.ts'
+import { isServing, type LocalServer } from '../this-computer/server-child/local-server.ts'
 import { reportOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import { createPrivatePort, type PrivateReceiver } from '../this-computer/server-child/private-port.ts'
 import { serverChildLaunch } from '../this-computer/server-child/server-child-entry.ts'
+import { createServerFetch } from '../this-computer/server-child/server-fetch.ts'
 import { createServerLauncher } from '../this-computer/server-child/server-launcher.ts'
 import { installServerSessions } from '../this-computer/server-child/server-session.ts'
 import { createServerSupervisor } from '../this-computer/server-child/server-supervisor.ts'
@@ -46,12 +46,13 @@ export function wireLocalServer(needs: Needs) {
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
+  const toServer = createServerFetch({ server, packaged })
   const proxy = createSystemProxy()
   const proxyKnown = proxy.refresh()
 
   const postTokens = {
     name: 'owner tokens',
-    run: (child: Child) => postDesktopMutationToken(child, launch.ownerToken, launch.companionToken, log),
+    run: (child: Child) => postDesktopMutationToken(child, launch.companionToken, log),
   }
 
   const readyChild = () => (server.ready ? server.proc : undefined)
@@ -168,20 +169,16 @@ export function wireLocalServer(needs: Needs) {
       if (await supervisor.shutdown()) return
       log('server child did not stop before desktop exit; retaining the data-directory lease')
     },
-    /** The window's session acts as the owner of this launch's own server, while that is ready. */
+    /** The window's session acts as the owner of the app's own server, while that serves. */
     installSessions: () =>
       installServerSessions({
         profiles: shell.profiles,
         serverPort: () => server.port,
-        serverReady: () => server.ready,
-        ownerToken: () => (packaged ? launch.ownerToken : undefined),
+        isServing: () => isServing(server),
+        ownerToken: () => server.proc && ownerToken(server.proc),
       }),
-    /** Asks the server as its owner. No cookies, no redirects: the token must reach nobody else. */
-    async request(path: string, init: RequestInit = {}): Promise<Response> {
-      if (!server.proc || !server.ready) throw new Error('not running')
-      const headers = new Headers(init.headers)
-      headers.set(DESKTOP_MUTATION_HEADER, launch.ownerToken)
-      return send(`http://127.0.0.1:${server.port}${path}`, { fetch, ...init, headers, redirect: 'error' })
-    },
+    /** Asks the server as its owner. */
+    request: (path: string, init: RequestInit = {}): Promise<Response> =>
+      send(`http://127.0.0.1:${server.port}${path}`, { fetch: toServer, ...init }),
   }
 }

@@ -20,6 +20,8 @@ export interface MemoryChild {
   exit(code?: number): void
   /** Goes on running when it is asked to stop; "at-once" still ends it. */
   stubborn: boolean
+  /** Whether it has its ports. */
+  listening: boolean
 }
 
 export function createChildren() {
@@ -58,6 +60,7 @@ export function createChildren() {
         events.emit('exit', code)
       },
       stubborn: false,
+      listening: true,
     }
     children.push(child)
     void start()
@@ -80,6 +83,7 @@ export function createChildren() {
         if (how === 'at-once' || !child.stubborn) void nextTurn().then(() => child.exit(how === 'at-once' ? 137 : 143))
         return true
       },
+      listensOn: () => running && child.listening,
       on: events.on,
     }
 

@@ -4,8 +4,6 @@ import { drawMutationToken } from '../../this-computer/server-child/desktop-muta
 /** What holds for one launch: drawn or decided once, and known to every part that asks. */
 export const createLaunchState = () => ({
   id: randomUUID(),
-  /** Shows the local server that its owner asks. Only memory, private ports and the owner header carry it. */
-  ownerToken: drawMutationToken(),
   companionToken: drawMutationToken(),
   /** Started by the system, out of sight; over with the first main window. */
   hiddenStart: false,

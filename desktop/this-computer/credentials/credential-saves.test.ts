@@ -8,13 +8,13 @@ import { after, before, beforeEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { localOnly, setLocalOrigin } from '../../pages/senders/local-origin.ts'
-import { drawMutationToken } from '../server-child/desktop-mutation-token.ts'
+import { ownerToken } from '../server-child/desktop-mutation-token.ts'
+import { createServerFetch } from '../server-child/server-fetch.ts'
 import { createCredentialDocument } from './credential-document.ts'
 import { createWorkspaceCredentialSave, credentialSaveError } from './credential-saves.ts'
 import { createSecureCredentialStore } from './secure-credential-store.ts'
 import { phoneKeyCredential, serveCredentialSaves } from './serve-credential-saves.ts'
 
-const ownerToken = drawMutationToken()
 const requests: unknown[] = []
 let answer: { status: number; body: string } | 'never'
 const server = createServer(async (request, response) => {
@@ -41,13 +41,15 @@ async function launch({ packaged = true, ready = true, timeLimit = new AbortCont
   const { secrets, hub } = desktop.shell
   const { port } = server.address() as AddressInfo
   const events: string[] = []
+  const proc = packaged ? desktop.shell.startChild('server', { name: 'server', env: {} }) : undefined
+  const local = { port, ready, proc, conflictOnly: false, stuck: false }
   const store = createSecureCredentialStore({ folder, secrets, log: assert.fail })
   const changed = () => events.push('changed')
   const keys = createCredentialDocument({ store, packaged, defaultDir: folder, changed, log: assert.fail })
   const save = createWorkspaceCredentialSave({
     packaged,
-    server: { port, ready },
-    ownerToken,
+    server: local,
+    toServer: createServerFetch({ server: local, packaged }),
     available: store.available,
     update: keys.updateSecureCredentialDocument,
     connectedAppsKeyCleared: () => events.push('connected apps'),
@@ -68,18 +70,19 @@ async function launch({ packaged = true, ready = true, timeLimit = new AbortCont
   const set = (...values: unknown[]) => page.call('credential:set', ...values)
   if (packaged) await assert.rejects(set('openaiApiKey', 'k'), /Secure credentials are not ready/)
   await keys.open(await store.loadSecureCredentials())
-  return { ...keys, desktop, set, saveFromPhone: (patch: unknown) => saveFromPhone(patch), events }
+  const token = proc && ownerToken(proc)
+  return { ...keys, desktop, set, saveFromPhone: (patch: unknown) => saveFromPhone(patch), events, token }
 }
 
 test('a key goes into the encrypted file and to the server, and an empty text clears it', async () => {
-  const { set, events } = await launch()
+  const { set, events, token } = await launch()
   assert.deepEqual(await set('openaiApiKey', ' k1 '), { saved: true })
   await set('composioApiKey', 'ak_1')
   await set('composioApiKey', ' ')
   await set('anthropicApiKey', 'a', { everyClaudeBot: false, more: 1 })
   answer = { status: 200, body: 'fine' }
   assert.equal(await set('anthropicApiKey', 'a', { everyClaudeBot: true }), null)
-  const put = (body: object) => ['PUT', '/api/config?secretStorage=external', ownerToken, body]
+  const put = (body: object) => ['PUT', '/api/config?secretStorage=external', token, body]
   assert.deepEqual(requests, [
     put({ openai: { key: 'k1' } }),
     put({ composio: { apiKey: 'ak_1' } }),
@@ -105,6 +108,14 @@ test('a key that the server doesn’t take leaves everything as it was', async (
   const restarting = await launch({ ready: false })
   await assert.rejects(restarting.set('openaiApiKey', 'k2'), /Error: The embedded bot server is unavailable$/)
   assert.deepEqual((await launch()).read(), { openaiApiKey: 'k1' })
+})
+
+test('a key never goes to another program that has taken the server’s port', async () => {
+  const { set, read, desktop } = await launch()
+  const [child] = desktop.seen.children
+  if (child) child.listening = false
+  await assert.rejects(set('openaiApiKey', 'k1'), /not running/)
+  assert.deepEqual([requests, read()], [[], {}])
 })
 
 test('a server that never answers holds other saves up only for a time', async () => {

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
 import { CONNECTED_APPS_KEY, fitsEnvironment, PROVIDER_KEYS, type ProviderKey } from '../../ground/provider-keys.ts'
-import { ask } from '../../ground/requests.ts'
+import { ask, type Fetch } from '../../ground/requests.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
-import { desktopServerHeaders } from '../server-child/desktop-server-auth.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
 import type { UpdateCredentials } from './secure-credential-state.ts'
 import { SERVER_ANSWER_MS } from './server-answer.ts'
@@ -18,7 +17,8 @@ const DECIDER_ERRORS = new Map([
 interface Needs {
   readonly packaged: boolean
   readonly server: Pick<LocalServer, 'port' | 'ready'>
-  readonly ownerToken: string
+  /** Asks the server as its owner. */
+  readonly toServer: Fetch
   /** Whether the keyring encrypts now. */
   readonly available: () => Promise<boolean>
   /** The credential document's one writer. */
@@ -39,7 +39,7 @@ export type SaveWorkspaceCredential = (name: unknown, value: unknown, options?: 
 export function createWorkspaceCredentialSave({
   packaged,
   server,
-  ownerToken,
+  toServer,
   available,
   update,
   connectedAppsKeyCleared,
@@ -69,12 +69,10 @@ export function createWorkspaceCredentialSave({
 
   async function configure(patch: object): Promise<unknown> {
     if (packaged && !server.ready) throw new Error('The embedded bot server is unavailable')
-    const headers = desktopServerHeaders({}, { packaged, token: ownerToken })
     const address = `http://127.0.0.1:${server.port}/api/config${packaged ? '?secretStorage=external' : ''}`
     const answer = await ask(address, {
-      fetch,
+      fetch: toServer,
       method: 'PUT',
-      headers,
       json: patch,
       signal: timeLimit(),
       maxBytes: Number.POSITIVE_INFINITY,

@@ -15,6 +15,13 @@ export interface LocalServer {
   stuck: boolean
 }
 
+/**
+ * Whether requests may go to the server's port now: it is ready, and no other program has taken its port. In development
+ * somebody else starts the server, and answers for it.
+ */
+export const isServing = ({ ready, proc, port }: Pick<LocalServer, 'ready' | 'proc' | 'port'>): boolean =>
+  ready && (proc?.listensOn(port) ?? true)
+
 export const createLocalServer = ({ packaged }: { packaged: boolean }): LocalServer => ({
   port: DESKTOP_PORTS[0],
   ready: !packaged,

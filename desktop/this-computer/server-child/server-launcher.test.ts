@@ -2,14 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { createLocalServer } from './local-server.ts'
-import { createServerLauncher, type ServerLauncherNeeds } from './server-launcher.ts'
+import { createLocalServer, isServing } from './local-server.ts'
+import { createServerLauncher, type ServerLauncherNeeds, UTILITY_SERVER_STOP_TIMEOUT_MS } from './server-launcher.ts'
 
 function launch(probe: ServerLauncherNeeds['probe']) {
   const { shell, seen } = createMemoryShell()
   const clock = createMadeUpClock()
-  const { startServerOn } = createServerLauncher({
-    server: createLocalServer({ packaged: true }),
+  const server = createLocalServer({ packaged: true })
+  const { startServerOn, stopUtilityServer } = createServerLauncher({
+    server,
     startChild: shell.startChild,
     watch() {},
     isCurrent: () => true,
@@ -30,7 +31,7 @@ function launch(probe: ServerLauncherNeeds['probe']) {
     probe,
   })
   const start = startServerOn(8799)
-  return { start, clock, child: seen.children[0] }
+  return { start, clock, child: seen.children[0], server, stop: stopUtilityServer }
 }
 
 test('a port that somebody holds and never answers on costs a second, not the whole budget', async () => {
@@ -51,4 +52,20 @@ test('who answers in the name of a child that never listened is not taken for th
   const own = launch(inItsName)
   own.child?.write('marlzelk server on http://127.0.0.1:8799')
   assert.ok((await own.start).proc)
+})
+
+test('nobody asks a server anything once it is told to end, unless it won’t', async () => {
+  const { start, clock, child, server, stop } = launch(async () => ({ outcome: 'ready', latencyMs: 1 }))
+  child?.write('marlzelk server on http://127.0.0.1:8799')
+  const { proc } = await start
+  assert.ok(proc && child)
+  Object.assign(server, { proc, ready: true })
+  assert.equal(isServing(server), true)
+  child.stubborn = true
+  const stopped = stop(proc)
+  assert.equal(isServing(server), false)
+  await clock.pass(UTILITY_SERVER_STOP_TIMEOUT_MS)
+  assert.deepEqual([await stopped, isServing(server)], [false, true])
+  child.listening = false
+  assert.equal(isServing(server), false, 'whoever has its port is somebody else')
 })

@@ -165,11 +165,16 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     return false
   }
 
-  /** True once the child is gone. A child that was not started here is never said to be. */
+  /**
+   * True once the child is gone. A child that was not started here is never said to be. From now on nobody asks it
+   * anything: it lets go of its port long before it has ended.
+   */
   async function stopUtilityServer(child: Child | undefined, timeoutMs = UTILITY_SERVER_STOP_TIMEOUT_MS) {
     if (!child) return true
     const exit = exits.get(child)
     if (!exit) return false
+    const served = server.proc === child
+    if (served) Object.assign(server, { proc: undefined, ready: false })
     try {
       child.stop()
     } catch {
@@ -181,6 +186,8 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     })
     const gone = await Promise.race([exit.then(() => true), tooLate])
     callOff()
+    // One that would not end is still the only server there is.
+    if (!gone && served) Object.assign(server, { proc: child, ready: true })
     return gone
   }
 }

@@ -38,7 +38,7 @@ test('only the window’s session, and in it only the server’s own pages, act 
       onMade: (run: (made: Profile) => void) => [own, other].forEach(run),
     } as unknown as Profiles,
     serverPort: () => 8799,
-    serverReady: () => ready,
+    isServing: () => ready,
     ownerToken: () => token,
   })
   const ask = (who: Profile, url: string, headers: LocalRequest['headers']) => rules.get(who)?.({ url, headers })

@@ -17,22 +17,22 @@ export function targetsServer(url: string, serverPort: number): boolean {
  * The window is signed in to its own server by a header that is added beneath its pages; all other sessions are kept
  * off the server's port. Remote places' pages live in the window's session too, so a request must also come from a
  * page of the server itself, or from a load that the app began. While the server is away, another program may have its
- * port: the window asks nobody there, or that one's page would pass for this computer's.
+ * port: the window asks nobody there, or that one would learn its token, and its page pass for this computer's.
  */
 export function installServerSessions({
   profiles,
   serverPort,
-  serverReady,
+  isServing,
   ownerToken,
 }: {
   profiles: Profiles
   serverPort: () => number
-  serverReady: () => boolean
+  isServing: () => boolean
   ownerToken: () => string | undefined
 }) {
   const own = profiles.get()
   own.localRequests((request) => {
-    if (!serverReady()) return targetsServer(request.url, serverPort()) ? 'refuse' : undefined
+    if (!isServing()) return targetsServer(request.url, serverPort()) ? 'refuse' : undefined
     const token = ownerToken()
     if (!token || !isForServer(request.url, serverPort()) || !isOwnPage(request, serverPort())) return undefined
     return { [DESKTOP_MUTATION_HEADER]: token }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -55,6 +57,28 @@ test('a child is stopped politely or at once', async () => {
     assert.equal(child.stop(how), true)
     assert.equal(await next(child, 'exit'), code)
   }
+})
+
+test('a port counts as the child’s while that very process has it, and never again afterwards', async (t) => {
+  const entry = write(
+    'listen.ts',
+    `import { createServer } from 'node:net'
+    const server = createServer().listen(0, '127.0.0.1', () => process.send?.(server.address().port))
+    process.on('message', () => server.close(() => process.send?.('closed')))`,
+  )
+  const child = startChild(entry, { name: 'listen', env: {} })
+  const port = (await next(child, 'message')) as number
+  const own = createServer()
+  t.after(() => {
+    own.close()
+    child.stop()
+  })
+  assert.equal(child.listensOn(port), true)
+  child.post('close')
+  await next(child, 'message')
+  assert.equal(child.listensOn(port), false)
+  await once(own.listen(port, '127.0.0.1'), 'listening')
+  assert.equal(child.listensOn(port), false)
 })
 
 test('a child that can not be started ends with a line in the log', async () => {

@@ -3,6 +3,7 @@ import { constants } from 'node:os'
 import { Readable } from 'node:stream'
 import type { StartChild } from '../../children.ts'
 import { createEmitter } from '../../emitter.ts'
+import { watchListeningSocket } from './listening-socket.ts'
 
 interface Events {
   spawn: undefined
@@ -23,6 +24,7 @@ export function createStartChild({ log }: { log: (line: string) => void }): Star
   return (entry, { name, env, args = [] }) => {
     const { on, emit } = createEmitter<Events>()
     const child = start()
+    const listening = new Map<number, () => boolean>()
 
     child?.on('spawn', () => emit('spawn', undefined))
     child?.on('message', (message) => emit('message', message))
@@ -43,6 +45,12 @@ export function createStartChild({ log }: { log: (line: string) => void }): Star
         child.send(message as object, () => {})
       },
       stop: (how) => child?.kill(how ? 'SIGKILL' : 'SIGTERM') ?? false,
+      listensOn(port) {
+        if (!child?.pid) return false
+        const listens = listening.get(port) ?? watchListeningSocket(child.pid, port)
+        listening.set(port, listens)
+        return listens()
+      },
       on,
     }
 

@@ -16,8 +16,13 @@ const server = createServer(answer).on('upgrade', (incoming, socket) => {
 })
 const port = await listen(server)
 let server5: ProxyServer | undefined
+/** How often the rule still lets a request to "/gone" through. */
+let goneAfter = 0
 const proxy = await openLocalProxy({
-  rule: (user, { url }) => (url.endsWith('/no') ? 'refuse' : { 'X-Key': `key of ${user}` }),
+  rule(user, { url }) {
+    if (url.endsWith('/no') || (url.endsWith('/gone') && goneAfter-- <= 0)) return 'refuse'
+    return { 'X-Key': `key of ${user}` }
+  },
   through: () => server5,
   refused: () => {},
 })
@@ -69,6 +74,21 @@ test('adds what the rule gives, in place of what a page sends, and keeps our own
   await assert.rejects(ask('/odd'), 'a status that is none')
   await assert.rejects(ask('/x', {}, `127.0.0.1:${proxy.port}`), 'not to itself')
   await assert.rejects(ask('/', {}, '127.0.0.1:1'), 'a server that is not there')
+})
+
+test('a port that changed hands while the connection was made gets nothing', async () => {
+  seen.length = 0
+  for (const method of ['GET', 'PUT']) {
+    goneAfter = 1
+    const asking = request({ ...options('/gone', { 'X-Method': method }), method }).end(method === 'PUT' ? 'a key' : '')
+    await assert.rejects(once(asking, 'response'))
+  }
+  const socket = connect(proxy.port, '127.0.0.1')
+  goneAfter = 1
+  const sign = `Proxy-Authorization: ${signedIn}\r\nConnection: Upgrade\r\nUpgrade: websocket`
+  socket.write(`GET http://127.0.0.1:${port}/gone HTTP/1.1\r\nHost: x\r\n${sign}\r\n\r\n`)
+  await once(socket.resume(), 'close')
+  assert.deepEqual([seen, goneAfter], [[], -1])
 })
 
 test('streams both ways: events at once, a body as it comes', async () => {

@@ -1,8 +1,8 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
-import { type AddressInfo, connect, type Socket } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
-import { lookUp } from '../../look-up.ts'
+import { connectChecked } from '../../checked-connection.ts'
 import type { LocalRequest } from '../../profiles.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, request } from './http.ts'
@@ -18,7 +18,9 @@ interface Caller {
 }
 
 /** Where a request goes on to, and what it says there. */
-type Onward = RequestOptions & { readonly headers: RawHeaders }
+type Onward = RequestOptions & { readonly headers: RawHeaders } & Checked
+/** Whether the rule still lets it there, once there is a connection. */
+type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
 
 const tlsHello = 0x16
 const signInFirst = { 'Proxy-Authenticate': 'Basic realm="local"', 'Content-Length': '0' }
@@ -40,7 +42,8 @@ export async function openLocalProxy({
   refused(): void
 }) {
   const password = randomBytes(32).toString('base64url')
-  const kept = new Agent({ keepAlive: true, maxFreeSockets: 32 })
+  const kept = checking(new Agent({ keepAlive: true, maxFreeSockets: 32 }))
+  const single = checking(new Agent())
   const tunnels = new Map<Duplex, Caller>()
 
   // `outer` is what the engine connects to; `inner` reads the plain requests inside its tunnels, WebSockets above all.
@@ -78,7 +81,8 @@ export async function openLocalProxy({
     // Put together as texts: a path that begins with two slashes would otherwise name another host.
     const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
-    const answer = isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined
+    const judge = () => (isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined)
+    const answer = judge()
     if (answer === 'refuse') return
     const host = reachable(url.hostname)
     const at = Number(url.port || 80)
@@ -86,7 +90,7 @@ export async function openLocalProxy({
     return {
       host,
       port: at,
-      lookup: lookUp,
+      allowed: () => judge() !== 'refuse',
       path: url.pathname + url.search,
       method: incoming.method ?? 'GET',
       headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],
@@ -111,7 +115,7 @@ export async function openLocalProxy({
     // A server that may close after its answer does so in the middle of a body it refuses, and the answer is lost.
     const headers = [...way.headers, 'Connection', 'keep-alive', ...(chunked ? ['Transfer-Encoding', 'chunked'] : [])]
     // A server may close an idle connection just as it is used again. Only what has no body can be said twice.
-    const agent = hasBody ? false : kept
+    const agent = hasBody ? single : kept
     send(!hasBody)
 
     function send(again: boolean) {
@@ -150,7 +154,7 @@ export async function openLocalProxy({
     const way = wayOf(incoming, caller)
     if (!way) return void socket.destroy()
     const upgrade = ['Connection', 'Upgrade', 'Upgrade', incoming.headers.upgrade ?? '']
-    const onward = request({ agent: false, ...way, headers: [...way.headers, ...upgrade] })
+    const onward = request({ agent: single, ...way, headers: [...way.headers, ...upgrade] })
     onward.on('error', () => socket.destroy())
     onward.on('upgrade', (answer, other, rest) => {
       socket.write(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\n${headerLines(answer.rawHeaders)}\r\n`)
@@ -187,11 +191,15 @@ export async function openLocalProxy({
 
   /** Nothing can be added inside an encrypted connection; it can still be refused. */
   function passSealed(incoming: IncomingMessage, socket: Duplex, { user }: Caller, url: URL) {
-    if (isLoopback(url.hostname) && rule(user, asked(url.href, incoming)) === 'refuse') return void socket.destroy()
+    const allowed = () => !isLoopback(url.hostname) || rule(user, asked(url.href, incoming)) !== 'refuse'
+    if (!allowed()) return void socket.destroy()
     const host = reachable(url.hostname)
     const at = Number(url.port || 443)
     const server = through(user, host)
-    if (!server) return join(socket, connect({ port: at, host, lookup: lookUp }))
+    if (!server)
+      return connectChecked({ host, port: at, allowed }, (error, other) =>
+        error ? socket.destroy() : join(socket, other),
+      )
     connectThrough(server, host, at).then(
       (other) => join(socket, other),
       () => socket.destroy(),
@@ -206,6 +214,14 @@ function refuse(socket: Duplex) {
 function join(one: Duplex, other: Duplex) {
   pipeline(one, other, () => {})
   pipeline(other, one, () => {})
+}
+
+function checking(agent: InstanceType<typeof Agent>) {
+  agent.createConnection = (options, done) => {
+    connectChecked(options as unknown as Checked, (error, socket) => done?.(error, socket))
+    return undefined
+  }
+  return agent
 }
 
 function by(server: ProxyServer, host: string, port: number) {

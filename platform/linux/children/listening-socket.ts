@@ -1,0 +1,58 @@
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+
+/** How the system writes the addresses on which a socket hears connections to 127.0.0.1. */
+const heard = ['0100007F', '00000000', '0'.repeat(32), '0000000000000000FFFF00000100007F']
+const listening = '0A'
+
+/**
+ * Whether a process takes the connections to a port of this computer. It is found once; after that a look costs some
+ * microseconds. A process that has let go of its port never counts again: others may have had it meanwhile.
+ */
+export function watchListeningSocket(pid: number, port: number): () => boolean {
+  let socket: { readonly descriptor: string; readonly name: string } | undefined
+  let lost = false
+
+  return () => {
+    if (lost) return false
+    socket ??= find()
+    if (!socket) return false
+    lost = nameOf(socket.descriptor) !== socket.name
+    return !lost
+  }
+
+  function find() {
+    const names = new Set(['tcp', 'tcp6'].flatMap((table) => socketsOn(port, table)))
+    const folder = `/proc/${pid}/fd`
+    for (const entry of entriesOf(folder)) {
+      const descriptor = `${folder}/${entry}`
+      const name = nameOf(descriptor)
+      if (name && names.has(name)) return { descriptor, name }
+    }
+    return undefined
+  }
+}
+
+function socketsOn(port: number, table: string): string[] {
+  const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
+  return readFileSync(`/proc/net/${table}`, 'latin1')
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, local = '', , state]) => state === listening && heard.some((address) => local === address + end))
+    .map((columns) => `socket:[${columns[9]}]`)
+}
+
+function entriesOf(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return [] // the process is gone
+  }
+}
+
+function nameOf(descriptor: string): string | undefined {
+  try {
+    return readlinkSync(descriptor)
+  } catch {
+    return undefined
+  }
+}
