@@ -26,7 +26,10 @@ export function installContextMenu(window: AppWindow, needs: Needs) {
   page.on('context-menu', async (spot) => {
     try {
       const items = await contextMenuItems(spot, page, needs)
-      if (window.alive()) await needs.desk.popUpMenu(items, window)
+      if (!window.alive()) return
+      // The menu key asks for it too, and the pointer may be anywhere then.
+      const zoom = page.zoom()
+      await needs.desk.popUpMenu(items, window, { x: Math.round(spot.x * zoom), y: Math.round(spot.y * zoom) })
     } catch (error) {
       needs.log(`context menu failed: ${(error as Error).message}`)
     }

@@ -63,8 +63,8 @@ main { display: inline-flex; flex-direction: column; gap: 22px; padding: 24px; w
 section { display: flex; gap: 18px; }
 .words { flex: 1; min-width: 0; display: flex; flex-direction: column; gap: 8px; }
 h1, #detail { white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; cursor: text; overflow-y: auto; }
-h1 { font-size: 16px; line-height: 1.35; font-weight: 650; max-height: 200px; }
+h1 { font-size: 16px; line-height: 1.35; font-weight: 650; max-height: 160px; }
 h1:only-child { margin: auto 0; }
-#detail { color: var(--soft); max-height: 280px; }
+#detail { color: var(--soft); max-height: 220px; }
 footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; }
 `

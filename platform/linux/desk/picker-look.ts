@@ -47,7 +47,8 @@ select { max-width: 200px; }
 .row:hover { background: var(--hover); }
 .row[aria-selected=true] { background: var(--chosen); }
 .folder { --icon: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 18 18'%3E%3Cpath fill='%234c86e8' d='M1.5 4.500A1.5 1.5 0 0 1 3 3h3.600l1.7 1.800H15A1.5 1.5 0 0 1 16.5 6.300V13.500A1.5 1.5 0 0 1 15 15H3A1.5 1.5 0 0 1 1.5 13.500Z'/%3E%3Cpath fill='%2377a6f3' d='M1.5 7h15v6.500A1.5 1.5 0 0 1 15 15H3A1.5 1.5 0 0 1 1.5 13.500Z'/%3E%3C/svg%3E"); }
-.file { color: var(--soft); --icon: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 18 18'%3E%3Cpath fill='none' stroke='%238b91a0' stroke-width='1.4' stroke-linejoin='round' d='M4.5 2.200h6L13.7 5.400v10.400H4.500zM10.3 2.200v3.400h3.4'/%3E%3C/svg%3E"); }
+.file { --icon: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 18 18'%3E%3Cpath fill='none' stroke='%238b91a0' stroke-width='1.4' stroke-linejoin='round' d='M4.5 2.200h6L13.7 5.400v10.400H4.500zM10.3 2.200v3.400h3.4'/%3E%3C/svg%3E"); }
+[data-picks=name] .file { color: var(--soft); }
 footer { grid-column: 1 / 3; display: flex; align-items: center; gap: 10px; padding: 12px 18px; border-top: 1px solid var(--line); }
 .hidden { display: flex; align-items: center; gap: 8px; color: var(--soft); white-space: nowrap; }
 .hidden input { width: 16px; height: 16px; accent-color: var(--accent); }

@@ -75,11 +75,15 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
       const point = around ? middle(around) : await windows.pointer()
       if (!window.alive()) return
       const { workArea } = displayAt(windows.displays(), point)
-      window.place(centred(wanted, around ?? workArea, workArea))
+      const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
+      window.place(centred(wanted, around ?? workArea, free))
       window.show()
     }
   }
 }
+
+/** Room for the frame that a window manager will put around the window. */
+const frame = { width: 12, height: 36 }
 
 const middle = (box: Box) => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
