@@ -14,8 +14,7 @@ const { env } = process
 const direct = env.no_proxy ?? env.NO_PROXY ?? ''
 if ((env.http_proxy || env.HTTP_PROXY) && direct !== '*') env.no_proxy = `${direct},localhost,127.0.0.1`
 
-// Threads for look-ups of names and for files. With the usual four, two names that never resolve hold up every other
-// name for ten seconds, and four questions to a dead disk all files.
+// Threads for files and for names. With the usual four, four questions to a dead disk would hold up all other files.
 env.UV_THREADPOOL_SIZE ??= '64'
 
 const root = fileURLToPath(new URL('..', import.meta.url))

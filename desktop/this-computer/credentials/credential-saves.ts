@@ -4,7 +4,9 @@ import { ask, type Fetch } from '../../ground/requests.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import type { LocalServer } from '../server-child/local-server.ts'
 import type { UpdateCredentials } from './secure-credential-state.ts'
-import { SERVER_ANSWER_MS } from './server-answer.ts'
+
+/** The longest that the local server may take over a change of its settings. */
+export const SERVER_ANSWER_MS = 15_000
 
 /** Refusals that the server words in English alone, and the same words in the person's language. */
 const DECIDER_ERRORS = new Map([

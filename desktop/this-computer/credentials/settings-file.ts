@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Desk } from '../../../platform/desk.ts'
+import { readJson } from '../../ground/requests.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { readAnswer, SERVER_ANSWER_MS } from './server-answer.ts'
+import { SERVER_ANSWER_MS } from './credential-saves.ts'
 
 const CONFIG_RELOAD_PATH = '/api/config/reload'
 
@@ -99,7 +100,8 @@ export function createSettingsFile({
   async function askToReload(): Promise<unknown> {
     try {
       const signal = AbortSignal.timeout(SERVER_ANSWER_MS)
-      return await readAnswer(await request(CONFIG_RELOAD_PATH, { method: 'POST', signal }))
+      const read = await readJson(await request(CONFIG_RELOAD_PATH, { method: 'POST', signal }))
+      return typeof read === 'string' ? undefined : read.json
     } catch (error) {
       log(`settings reload: ${(error as Error).message}`)
       return undefined
