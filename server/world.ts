@@ -90,7 +90,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         return { ...running, begin() {} }
       })
       hostedOrigin = server.origin
-      return { ...server, accounts: () => running.accounts }
+      return { ...server, accounts: () => running.accounts, clouds: () => running.clouds }
     },
 
     /** What every place ran by itself, as each wrote it down. */

@@ -16,3 +16,5 @@ const SECRET = '[A-Za-z0-9_-]{43}'
 export const SESSION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.session}[A-Za-z0-9_-]{8,256}$`)
 export const PAIRING_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pairing}${SECRET}$`)
 export const DEVICE_TOKEN = new RegExp(`^${TOKEN_PREFIXES.device}${SECRET}$`)
+/** What a person can type in place of a pairing token: without the digits and letters that are easily taken for each other. */
+export const PAIRING_CODE = /^[2-9A-HJ-NP-Z]{4}(-[2-9A-HJ-NP-Z]{4}){2}$/

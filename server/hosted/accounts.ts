@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { join } from 'node:path'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import type { Clock } from '../clock.ts'
+import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
-import { openStore } from '../workspace/store.ts'
+import type { Store } from '../workspace/store.ts'
 
 export interface Account {
   readonly id: string
@@ -27,18 +27,7 @@ export interface Device {
 const DEVICE_LASTS_MS = 90 * 86_400_000
 
 /** The people that the hosted service knows, and the computers that act for them. */
-export function openAccounts({
-  dataDir,
-  clock,
-  random,
-  diskFull,
-}: {
-  dataDir: string
-  clock: Clock
-  random: Random
-  diskFull(): boolean
-}) {
-  const store = openStore(join(dataDir, 'accounts.db'), { diskFull })
+export function openAccounts({ store, clock, random }: { store: Store; clock: Clock; random: Random }) {
   const accounts = store.records<Account>('account')
   const devices = store.records<Device>('device')
 
@@ -67,7 +56,12 @@ export function openAccounts({
       const wanted = digest(token)
       return devices.all().find((one) => one.digest === wanted && one.expiresAt > clock.now())
     },
-    close: store.close,
+    /** The account in whose name a signed-in computer asks. */
+    ofDevice({ id = '' }: Caller): Account {
+      const account = accounts.get(devices.get(id)?.accountId ?? '')
+      if (!account) throw new Error('a computer is signed in to no account')
+      return account
+    },
   }
 }
 export type Accounts = ReturnType<typeof openAccounts>

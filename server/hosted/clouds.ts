@@ -1,17 +1,61 @@
 import type { Machine } from '../machine.ts'
+import type { Store } from '../workspace/store.ts'
 import type { Account } from './accounts.ts'
-import type { Hosted } from './hosted.ts'
 
-/** The Clouds that an account may open. In a world of its own, whoever signs in owns all of them. */
-export const cloudsOf = ({ machines }: Pick<Hosted, 'machines'>, _account: Account) => {
-  const all = machines.all()
-  return { own: all.filter(({ kind }) => kind === 'cloud'), teams: all.filter(({ kind }) => kind === 'team') }
+/** What the service itself keeps of a Cloud, once that differs from what its machine says. */
+interface Kept {
+  readonly id: string
+  readonly name: string
+  readonly kind: Machine['kind']
+  readonly color: string | null
+  /** One that has ended is held for its owner's export, until it is deleted. */
+  readonly status: 'checkout' | 'setting_up' | 'ready' | 'ended' | 'deleted'
+  /** Its machine's identity. A Cloud that is being bought has none yet. */
+  readonly machine: string | null
+}
+export interface Cloud extends Omit<Kept, 'machine'> {
+  readonly machine?: Machine | undefined
 }
 
+/** The Clouds that the service runs, and those that are on their way. */
+export function openClouds({ store, machines }: { store: Store; machines: { all(): readonly Machine[] } }) {
+  const kept = store.records<Kept>('cloud')
+  const asMade = (machine: Machine): Kept => {
+    const id = machine.identity()
+    return { id, name: machine.name, kind: machine.kind, color: null, status: 'ready', machine: id }
+  }
+
+  function all(): Cloud[] {
+    const records = kept.all()
+    const running = machines.all().map((machine) => {
+      const record = records.find((one) => one.machine === machine.identity()) ?? asMade(machine)
+      return { ...record, machine }
+    })
+    const coming = records.filter((record) => record.machine === null)
+    return [...running, ...coming.map((record) => ({ ...record, machine: undefined }))]
+  }
+
+  return {
+    /** What an account may open. In a world of its own, whoever signs in owns everything. */
+    of(_account: Account) {
+      const there = all().filter(({ status }) => status !== 'deleted')
+      return { own: there.filter(({ kind }) => kind === 'cloud'), teams: there.filter(({ kind }) => kind === 'team') }
+    },
+    all,
+    change(id: string, fields: Partial<Pick<Kept, 'name' | 'color' | 'status'>>) {
+      const cloud = all().find((one) => one.id === id)
+      if (cloud) kept.put({ ...cloud, ...fields, machine: cloud.machine?.identity() ?? null })
+    },
+  }
+}
+export type Clouds = ReturnType<typeof openClouds>
+
 /** One Cloud's machine, as the service describes it beside an account. */
-export function summaryOf({ origin, power }: Machine) {
-  const now = power()
+export function summaryOf({ status, machine }: Cloud) {
+  if (!machine) return { state: 'setting_up', setup: { step: 'reserving' } }
+  if (status !== 'ready') return { state: 'stopped', origin: machine.origin }
+  const now = machine.power()
   const asleep = { asleep: 'asleep', waking: 'waking' } as const
   const state = asleep[now.state() as keyof typeof asleep] ?? 'awake'
-  return { state: 'ready', origin, power: { state, since: now.since(), sleeps: true } }
+  return { state: 'ready', origin: machine.origin, power: { state, since: now.since(), sleeps: true } }
 }

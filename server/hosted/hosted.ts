@@ -1,9 +1,12 @@
+import { join } from 'node:path'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
 import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
 import type { Machine } from '../machine.ts'
 import type { Random } from '../random.ts'
+import { openStore } from '../workspace/store.ts'
 import { type Accounts, openAccounts } from './accounts.ts'
+import { type Clouds, openClouds } from './clouds.ts'
 
 export interface HostedNeeds {
   /** Keeps accounts, devices and all else that must outlive a restart. */
@@ -22,13 +25,16 @@ export interface HostedNeeds {
 /** The hosted service: it knows the person's account and runs their Clouds. */
 export interface Hosted extends HostedNeeds {
   readonly accounts: Accounts
+  readonly clouds: Clouds
 }
 
 export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(): void }) {
   const { control, clock } = needs
-  const accounts = openAccounts({ ...needs, diskFull: () => control.state().fullDisk })
-  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, accounts })
-  return { handle: createHandler({ rows, identify, control, clock, restart }), accounts, close: accounts.close }
+  const store = openStore(join(needs.dataDir, 'accounts.db'), { diskFull: () => control.state().fullDisk })
+  const accounts = openAccounts({ ...needs, store })
+  const clouds = openClouds({ ...needs, store })
+  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, accounts, clouds })
+  return { handle: createHandler({ rows, identify, control, clock, restart }), accounts, clouds, close: store.close }
 
   /** Only programs use its interface: a request that a page sends there is refused whole. */
   function identify({ url, headers }: Incoming): Caller | Answer {

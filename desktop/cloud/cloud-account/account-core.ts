@@ -5,7 +5,7 @@ import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState, CloudMessage, PlanHint } from '../clouds/account-state.ts'
 import { createOneTimer } from './one-timer.ts'
 import type { CloudAccountGrant } from './saved-sign-in.ts'
-import type { AskService } from './service-requests.ts'
+import type { AskService, CloudRequest } from './service-requests.ts'
 
 /** What this computer has of a sign-in. One value at a time, so that nobody is ever half signed in. */
 export type SignIn =
@@ -157,6 +157,12 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     return state()
   }
 
+  /** Asks the service. What is asked in the account's name is refused once another account takes over. */
+  async function askNow(...[route, request = {}]: Parameters<AskService>): Promise<unknown> {
+    if (request.token && open !== 'open') throw new Error('This sign-in is no longer in use.')
+    return ask(route, { signal: turn.signal, ...request })
+  }
+
   return {
     origin,
     clock,
@@ -203,11 +209,10 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
       waking = on === true
       publish()
     },
-    /** Asks the service. What is asked in the account's name is refused once another account takes over. */
-    async ask(...[route, request = {}]: Parameters<AskService>): Promise<unknown> {
-      if (request.token && open !== 'open') throw new Error('This sign-in is no longer in use.')
-      return ask(route, { signal: turn.signal, ...request })
-    },
+    ask: askNow,
+    /** Asks in the name of a sign-in. */
+    post: ({ grant }: Held, route: string, body: object = {}, more: CloudRequest = {}): Promise<unknown> =>
+      askNow(route, { method: 'POST', body, token: grant.token, ...more }),
     /** Ends a token at the service. No reset cuts it short. */
     revoke: (token: string) => ask('session', { method: 'DELETE', body: {}, token }),
   }

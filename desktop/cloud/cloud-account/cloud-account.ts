@@ -6,6 +6,7 @@ import { createAccountCore } from './account-core.ts'
 import { cloudOrigin } from './cloud-target.ts'
 import { createDeviceSignIn } from './device-sign-in.ts'
 import { createEntitlementReader } from './entitlement.ts'
+import { createOpening } from './opening.ts'
 import { createRestoring } from './restoring.ts'
 import { createServiceRequests, failureKind } from './service-requests.ts'
 import { createSessionReads, type SavedSignInStore } from './session-reads.ts'
@@ -95,18 +96,7 @@ export function createCloudAccountClient({
       await openBrowser(`${origin}/cloud`).catch((error) => log(`[cloud] no browser: ${failureKind(error)}`))
       return core.state()
     },
-    /** My Cloud, once it can be opened. */
-    homeTarget() {
-      const { status, machine } = core.state()
-      const ready = status === 'connected' && machine?.status === 'ready' ? machine.origin : undefined
-      return ready === undefined ? undefined : { origin: ready }
-    },
-    /** Whether My Cloud sleeps, by the service's last word. */
-    power() {
-      const { status, machine } = core.published()
-      return status === 'connected' ? machine?.power : undefined
-    },
-    setWaking: core.setWaking,
+    ...createOpening(core, refresh),
     quiesce: core.quieten,
     /** Forgets the sign-in, and restores the one that is saved now. */
     reload(): Promise<CloudAccountState> {

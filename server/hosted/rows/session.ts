@@ -1,6 +1,6 @@
 import { type Rows, refused, row } from '../../http.ts'
 import { identityOf } from '../accounts.ts'
-import { cloudsOf, summaryOf } from '../clouds.ts'
+import { summaryOf } from '../clouds.ts'
 import type { Hosted } from '../hosted.ts'
 
 /** What a signed-in computer learns of its account. */
@@ -12,7 +12,7 @@ export const rows: Rows<Hosted> = (hosted) => [
       const device = hosted.accounts.device(caller.id ?? '')
       const account = device && hosted.accounts.get(device.accountId)
       if (!account) return refused(401, 'invalid_token')
-      const { own, teams } = cloudsOf(hosted, account)
+      const { own, teams } = hosted.clouds.of(account)
       const [mine] = own
       const active = account.plan !== undefined && account.plan.until > hosted.clock.now()
       return {
@@ -26,21 +26,21 @@ export const rows: Rows<Hosted> = (hosted) => [
         },
         cloud: mine && summaryOf(mine),
         teams: teams.map((team) => ({
-          id: team.identity(),
+          id: team.id,
           name: team.name,
           role: 'owner',
           machine: summaryOf(team),
         })),
         clouds: [...own, ...teams].map((cloud) => ({
-          id: cloud.identity(),
+          id: cloud.id,
           name: cloud.name,
-          color: null,
+          color: cloud.color,
           role: 'owner',
           tier: account.plan?.tier ?? null,
           runsOn: 'cloud',
-          status: 'ready',
-          origin: cloud.origin,
-          teamId: cloud.kind === 'team' ? cloud.identity() : null,
+          status: cloud.status,
+          origin: cloud.machine?.origin ?? null,
+          teamId: cloud.kind === 'team' ? cloud.id : null,
           primary: cloud === mine,
         })),
         canAdd: true,
