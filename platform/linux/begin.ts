@@ -33,7 +33,7 @@ export function beginLinuxShell(options: LinuxShellOptions) {
   const switches = new Map([['accept-lang', locale]])
   const engineFolder = join(folder('data'), 'engine')
   const engine = createEngine({ folder: engineFolder, switches, ...testPort(env), log })
-  const profiles = createProfiles({ engine, folder: engineFolder, log })
+  const profiles = createProfiles({ engine, folder: engineFolder, locale, log })
   const blanks = createBlankPages({ engine, flags: profiles.flags, log })
   const { life, events, emptied, complete } = createLife({
     facts,

@@ -37,7 +37,7 @@ export function engineFlags({
     '--disable-component-update',
     `--component-updater=url-source=http://${nowhere}/`,
     `--gaia-url=http://${nowhere}/`,
-    // From there it would fetch a dictionary for the language of the person.
+    // It fetches dictionaries from there, also those that it was told not to use.
     `--host-rules=MAP redirector.gvt1.com ${nowhere}`,
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

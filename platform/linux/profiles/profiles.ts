@@ -11,6 +11,7 @@ import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Feature, FeatureHost } from '../pages/feature.ts'
 import { createAsks } from './asks.ts'
+import { spellingLanguages } from './dictionary.ts'
 import { createDisplayCapture, screenPartition } from './display-capture.ts'
 import { createEngineFolder } from './engine-folder.ts'
 import { extensionFlag, extensionId } from './extension.ts'
@@ -46,11 +47,14 @@ interface Rest {
 export function createProfiles({
   engine,
   folder,
+  locale,
   log,
 }: {
   engine: Engine
   /** The engine's own. */
   folder: string
+  /** The person's, such as "de-AT". */
+  locale: string
   log: (line: string) => void
 }) {
   const rest = late<Rest>()
@@ -63,6 +67,7 @@ export function createProfiles({
   const contexts = new Map<string, string>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
+  const dictionaries = spellingLanguages({ folder, locale, log })
   const later = () => {
     const there = rest.get()
     if (!there) throw new Error('no page can be opened yet')
@@ -161,6 +166,7 @@ export function createProfiles({
       download: { prompt_for_download: false },
       credentials_enable_service: false,
       history: { saving_disabled: true },
+      spellcheck: { dictionaries },
       translate: { enabled: false },
       // A document that a page had fetched ahead would be shown without a request, and so past every guard.
       net: { network_prediction_options: 2 },

@@ -31,6 +31,7 @@ export async function startProfiles({
   const profiles = createProfiles({
     engine,
     folder: join(folder, 'engine'),
+    locale: 'C',
     log,
   })
 
