@@ -27,9 +27,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   })
   const { launch, server, lease, log, t } = ground
 
-  const thisComputer = wireThisComputer({ ...ground, mainWindow: () => mainWindow })
+  const thisComputer = wireThisComputer({ ...ground, mainWindow: () => mainWindow, account: () => account.client() })
   const { credentials, localServer } = thisComputer
-  const account = wireAccount({ ...ground, mainWindow: () => mainWindow.current() })
+  const account = wireAccount({ ...ground, localServer, mainWindow: () => mainWindow.current() })
   const window = wireWindow({
     ...ground,
     launching,

@@ -8,7 +8,7 @@ import { freePort, freshHome, startApp, until } from './support/app.ts'
 import { pagesAt } from './support/devtools.ts'
 import { startSession } from './support/session.ts'
 
-test('the person signs this computer in, stays signed in after a restart, and a sign-out leaves nothing', async (t) => {
+test('the person signs this computer in, whose services reach their server, and a sign-out leaves nothing', async (t) => {
   const screen = await startScreen({ manager: true })
   t.after(screen.stop)
   const home = freshHome()
@@ -26,6 +26,10 @@ test('the person signs this computer in, stays signed in after a restart, and a 
     KIV_TEST_DEVTOOLS_PORT: String(await freePort()),
   }
   const file = join(home.folder, 'Marlzelk/cloud-account-custom.bin')
+
+  /** What this computer's server was told last of the pages that a sign-in includes. */
+  const pagesAccess = () =>
+    home.record().findLast(({ message }) => message?.type === 'marlzelk:included-pages')?.message.access
 
   async function start() {
     const app = startApp(home, [], env)
@@ -48,6 +52,7 @@ test('the person signs this computer in, stays signed in after a restart, and a 
   assert.equal(statSync(file).mode & 0o777, 0o600)
   assert.doesNotMatch(readFileSync(file, 'latin1'), /kiv_device_|ana@/)
   assert.equal(hosted.asked().find(({ url }) => url.endsWith('/authorize'))?.who, 'nobody')
+  await until('access to pages', () => pagesAccess()?.url.startsWith(hosted.origin))
 
   first.app.kill('SIGKILL')
   await first.app.ended
@@ -57,6 +62,7 @@ test('the person signs this computer in, stays signed in after a restart, and a 
   hosted.wish({ wishes: [{ at: 'DELETE ', after: 1_000 }] })
   void second.account('signOut').catch(() => {})
   await until('the sign-out', () => !existsSync(file))
+  await until('its end for the server', () => pagesAccess() === null)
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.deepEqual(

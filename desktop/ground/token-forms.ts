@@ -9,6 +9,9 @@ export const TOKEN_PREFIXES = {
   pairing: 'kiv_pairing_',
   /** A computer that is signed in to the hosted service. */
   device: 'kiv_device_',
+  /** This computer's server, at the services that a sign-in includes. */
+  research: 'kiv_research_',
+  pages: 'kiv_pages_',
 } as const
 
 /** 32 random bytes, as most of them end. */
@@ -16,5 +19,7 @@ const SECRET = '[A-Za-z0-9_-]{43}'
 export const SESSION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.session}[A-Za-z0-9_-]{8,256}$`)
 export const PAIRING_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pairing}${SECRET}$`)
 export const DEVICE_TOKEN = new RegExp(`^${TOKEN_PREFIXES.device}${SECRET}$`)
+export const RESEARCH_TOKEN = new RegExp(`^${TOKEN_PREFIXES.research}${SECRET}$`)
+export const PAGES_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pages}${SECRET}$`)
 /** What a person can type in place of a pairing token: without the digits and letters that are easily taken for each other. */
 export const PAIRING_CODE = /^[2-9A-HJ-NP-Z]{4}(-[2-9A-HJ-NP-Z]{4}){2}$/

@@ -15,6 +15,7 @@ import { runSteps, type Step } from '../ground/steps.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
 
 /** What waits for the restored sign-in waits no longer than this. */
 const RESTORED_WAIT_MS = 5_000
@@ -39,11 +40,13 @@ export function wireAccount({
   shell,
   env,
   appWindows,
+  localServer,
   mainWindow,
   t,
   log,
-}: Ground & { mainWindow: () => AppWindow | undefined }) {
+}: Ground & { localServer: ReturnType<typeof wireLocalServer>; mainWindow: () => AppWindow | undefined }) {
   const { life, profiles, secrets, desk, hub, power } = shell
+  const { includedX, includedPages } = localServer.facts
   const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
   const opened = Promise.withResolvers<CloudAccountClient>()
   const restored = Promise.withResolvers<void>()
@@ -59,6 +62,8 @@ export function wireAccount({
         remembered = rememberedCloudHome(remembered, state)
       },
     },
+    { name: 'X research', run: includedX.onState },
+    { name: 'pages', run: includedPages.onState },
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
   ]
 
@@ -118,7 +123,13 @@ export function wireAccount({
     },
     watch(window: AppWindow) {
       for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)
+      window.on('focus', () => {
+        includedX.retryNow()
+        includedPages.retryNow()
+      })
     },
+    /** None before the launch came to it, nor where this computer may have no account. */
+    client: () => account,
     /** My Cloud's address, by the sign-in. */
     myCloud: () => myCloudOrigin({ account, remembered, remoteAccess: false }),
     isRestored: () => isRestored,

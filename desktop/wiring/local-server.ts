@@ -4,6 +4,7 @@ import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSystemProxy } from '../app/native/system-proxy.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { Log } from '../ground/log.ts'
 import { send } from '../ground/requests.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
@@ -32,6 +33,8 @@ interface Needs {
   readonly launch: LaunchState
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
+  /** Knows what the person's sign-in includes. */
+  readonly account: () => CloudAccountClient | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   /** What other areas do when a server is ready, in order. */
   readonly whenReady: readonly Step<[Child]>[]
@@ -42,7 +45,8 @@ interface Needs {
 
 /** The local server's parts, tied to each other and to the launch. */
 export function wireLocalServer(needs: Needs) {
-  const { shell, server, credentials, launch, lease, preferences, errorBox, whenReady, t, log, logPath } = needs
+  const { shell, server, credentials, launch, lease, preferences, account, errorBox, whenReady, t, log, logPath } =
+    needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
@@ -58,8 +62,8 @@ export function wireLocalServer(needs: Needs) {
   const readyChild = () => (server.ready ? server.proc : undefined)
   /** What only the desktop knows of the person's sign-in and of this computer. Later areas tell these of each change. */
   const facts = {
-    includedX: createDesktopIncludedX({ account: () => undefined, server: readyChild, log }),
-    includedPages: createDesktopIncludedPages({ account: () => undefined, server: readyChild, log }),
+    includedX: createDesktopIncludedX({ account, server: readyChild, log }),
+    includedPages: createDesktopIncludedPages({ account, server: readyChild, log }),
     linkCommands: createLinkCommandsFact({ server: readyChild, log }),
     localComputer: createLocalComputerGrant({ connection: () => undefined, log }),
   }

@@ -1,3 +1,4 @@
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { setLocalOrigin } from '../pages/senders/local-origin.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
@@ -8,7 +9,10 @@ import type { wireMainWindow } from './main-window.ts'
 export function wireThisComputer({
   mainWindow,
   ...ground
-}: Ground & { mainWindow: () => ReturnType<typeof wireMainWindow> }) {
+}: Ground & {
+  mainWindow: () => ReturnType<typeof wireMainWindow>
+  account: () => CloudAccountClient | undefined
+}) {
   const credentials = wireCredentials({ ...ground, relaunch: () => mainWindow().relaunch() })
   const localServer = wireLocalServer({
     ...ground,

@@ -12,6 +12,8 @@ export interface Account {
   readonly plan?: { readonly tier: string; readonly until: number } | undefined
   /** Each change of the plan counts one up. */
   readonly version: number
+  /** The computer whose bots moved to My Cloud. What an ended Cloud holds comes home to it. */
+  readonly movedFrom?: string | undefined
 }
 
 /** Kept by the digests of their tokens. */
@@ -42,6 +44,9 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
     setPlan(id: string, plan: Account['plan']) {
       accounts.change(id, { plan, version: (accounts.get(id)?.version ?? 0) + 1 })
     },
+    /** Whether its plan is paid for now. */
+    pays: ({ plan }: Account) => plan !== undefined && plan.until > clock.now(),
+    setMovedFrom: (id: string, movedFrom: string | undefined) => accounts.change(id, { movedFrom }),
     signIn(account: Account, { name, platform }: Pick<Device, 'name' | 'platform'>) {
       const token = TOKEN_PREFIXES.device + random.secret()
       const expiresAt = clock.now() + DEVICE_LASTS_MS

@@ -4,7 +4,7 @@ import type { Control } from '../control.ts'
 import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
 import type { Machine } from '../machine.ts'
 import type { Random } from '../random.ts'
-import { openStore } from '../workspace/store.ts'
+import { openStore, type Store } from '../workspace/store.ts'
 import { type Accounts, openAccounts } from './accounts.ts'
 import { type Clouds, openClouds } from './clouds.ts'
 
@@ -24,6 +24,7 @@ export interface HostedNeeds {
 
 /** The hosted service: it knows the person's account and runs their Clouds. */
 export interface Hosted extends HostedNeeds {
+  readonly store: Store
   readonly accounts: Accounts
   readonly clouds: Clouds
 }
@@ -33,7 +34,7 @@ export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(
   const store = openStore(join(needs.dataDir, 'accounts.db'), { diskFull: () => control.state().fullDisk })
   const accounts = openAccounts({ ...needs, store })
   const clouds = openClouds({ ...needs, store })
-  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, accounts, clouds })
+  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, store, accounts, clouds })
   return { handle: createHandler({ rows, identify, control, clock, restart }), accounts, clouds, close: store.close }
 
   /** Only programs use its interface: a request that a page sends there is refused whole. */

@@ -176,6 +176,8 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     published: () => base,
     signIn: () => signIn,
     held,
+    /** Whether a sign-in is still the one that is held. */
+    holds: ({ grant }: Held) => held()?.grant.token === grant.token,
     become<Next extends SignIn>(next: Next): Next {
       signIn = next
       return next

@@ -4,10 +4,13 @@ import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { createAccountCore } from './account-core.ts'
 import { cloudOrigin } from './cloud-target.ts'
+import { createUpdatesConsent } from './consent.ts'
 import { createDeviceSignIn } from './device-sign-in.ts'
 import { createEntitlementReader } from './entitlement.ts'
 import { createOpening } from './opening.ts'
+import { createMoveReports } from './reports.ts'
 import { createRestoring } from './restoring.ts'
+import { createServiceAccess } from './service-access.ts'
 import { createServiceRequests, failureKind } from './service-requests.ts'
 import { createSessionReads, type SavedSignInStore } from './session-reads.ts'
 import { createSignOut } from './sign-out.ts'
@@ -97,6 +100,9 @@ export function createCloudAccountClient({
       return core.state()
     },
     ...createOpening(core, refresh),
+    ...createServiceAccess(core),
+    ...createMoveReports(core),
+    ...createUpdatesConsent(core),
     quiesce: core.quieten,
     /** Forgets the sign-in, and restores the one that is saved now. */
     reload(): Promise<CloudAccountState> {

@@ -71,8 +71,9 @@ export const rows: Rows<Hosted> = ({ accounts, clouds, clock, random }) => {
       at: 'POST /api/cloud/desktop/export',
       who: ['device'],
       body: v.object({ installation: v.optional(v.string()) }),
-      answer({ caller }) {
+      answer({ caller, body: { installation } }) {
         const account = accounts.ofDevice(caller)
+        if (account.movedFrom && account.movedFrom !== installation) return refused(403, 'other_computer')
         const gone = clouds
           .all()
           .filter(({ kind, status }) => kind === 'cloud' && ['ended', 'deleted'].includes(status))

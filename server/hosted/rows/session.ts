@@ -14,7 +14,7 @@ export const rows: Rows<Hosted> = (hosted) => [
       if (!account) return refused(401, 'invalid_token')
       const { own, teams } = hosted.clouds.of(account)
       const [mine] = own
-      const active = account.plan !== undefined && account.plan.until > hosted.clock.now()
+      const active = hosted.accounts.pays(account)
       return {
         ...identityOf(account, device),
         entitlement: {

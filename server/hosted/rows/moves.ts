@@ -1,0 +1,48 @@
+import * as v from 'valibot'
+import { type Rows, refused, row } from '../../http.ts'
+import type { Hosted } from '../hosted.ts'
+
+const installation = v.object({ installation: v.pipe(v.string(), v.minLength(1)) })
+const done = { cloudContractVersion: 1, recorded: true }
+/** One that is being set up runs for whoever moved there. */
+const whereabouts = { checkout: 'live', setting_up: 'live', ready: 'live', ended: 'ended', deleted: 'deleted' } as const
+
+/** What computers report of their bots' move to My Cloud. */
+export const rows: Rows<Hosted> = ({ accounts, clouds }) => [
+  row({
+    at: 'POST /api/cloud/desktop/moved',
+    who: ['device'],
+    body: installation,
+    answer({ caller, body }) {
+      const account = accounts.ofDevice(caller)
+      if (!clouds.of(account).own.length) return refused(409, 'not_moved')
+      accounts.setMovedFrom(account.id, body.installation)
+      return done
+    },
+  }),
+  row({
+    at: 'POST /api/cloud/desktop/kept',
+    who: ['device'],
+    body: installation,
+    answer({ caller, body }) {
+      const account = accounts.ofDevice(caller)
+      if (account.movedFrom === body.installation) accounts.setMovedFrom(account.id, undefined)
+      return done
+    },
+  }),
+  row({
+    at: 'POST /api/cloud/desktop/move-status',
+    who: ['device'],
+    body: v.looseObject({ v: v.number(), phase: v.string() }),
+    answer: () => done,
+  }),
+  row({
+    at: 'POST /api/cloud/desktop/moved-to',
+    who: ['device'],
+    body: v.object({ origin: v.string() }),
+    answer({ body: { origin } }) {
+      const cloud = clouds.all().find(({ machine }) => machine?.origin === origin)
+      return { cloudContractVersion: 1, state: cloud ? whereabouts[cloud.status] : 'unknown' }
+    },
+  }),
+]
