@@ -6,7 +6,7 @@ import { createSystemProxy } from '../app/native/system-proxy.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { Log } from '../ground/log.ts'
-import { send } from '../ground/requests.ts'
+import { type Sending, send } from '../ground/requests.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
@@ -182,7 +182,7 @@ export function wireLocalServer(needs: Needs) {
         ownerToken: () => server.proc && ownerToken(server.proc),
       }),
     /** Asks the server as its owner. */
-    request: (path: string, init: RequestInit = {}): Promise<Response> =>
+    request: (path: string, init: Partial<Sending> = {}): Promise<Response> =>
       send(`http://127.0.0.1:${server.port}${path}`, { fetch: toServer, ...init }),
   }
 }
