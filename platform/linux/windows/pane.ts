@@ -70,6 +70,13 @@ export function createPane(page: EnginePage): Pane {
     if (page.url() && !page.loading()) paintSoon()
   })
   page.on('finished', paintSoon)
+  page.on('gone', () => {
+    const off = page.on('navigated', () => {
+      off()
+      // The window still has the keyboard, but the engine gave it to nobody in the page's new process.
+      if (page.focused()) body?.session.send('Page.bringToFront')
+    })
+  })
 
   return {
     page,

@@ -167,6 +167,25 @@ test('each request to close can be refused, also the window manager’s', { time
   assert.throws(window.state)
 })
 
+test('keys go on to a page whose process died, without a click', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'Typing', box })
+  const typing = 'data:text/html,<body onkeydown="title = event.key">'
+  await window.page.load(typing)
+  await until(window.page.focused, Boolean)
+  const session = await (window.page as EnginePage).session()
+  session.send('Page.crash').catch(() => {})
+  await new Promise((gone) => window.page.on('gone', gone))
+  await window.page.load(typing)
+  await until(
+    () => {
+      execFileSync('xdotool', ['key', 'a'])
+      return window.page.run('document.body.title')
+    },
+    (key) => key === 'a',
+  )
+  window.destroy()
+})
+
 test('a window keeps its place for its page when the engine starts again', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Kept', box })
   await window.page.load(field('Before'))
