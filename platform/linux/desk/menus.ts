@@ -3,11 +3,12 @@ import type { Off } from '../../events.ts'
 import type { Box, Point, Size } from '../../geometry.ts'
 import { sized } from '../../sized.ts'
 import type { AppWindow } from '../../windows.ts'
+import { displayAt } from '../display/screens.ts'
 import { background, blankPage } from './look.ts'
 import type { MenuKey } from './menu-keys.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
 import type { Pointer } from './pointer.ts'
-import { displayAt, readPageScript, type SheetWindows } from './sheet.ts'
+import { readPageScript, type SheetWindows } from './sheet.ts'
 
 export interface Menus {
   /** Settles when the menu is closed. `choose` runs after that. */

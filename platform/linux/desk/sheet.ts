@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Off } from '../../events.ts'
 import type { Box, Size } from '../../geometry.ts'
-import type { AppWindow, Display, Windows } from '../../windows.ts'
+import type { AppWindow, Windows } from '../../windows.ts'
+import { displayAt } from '../display/screens.ts'
 import type { LinuxWindows } from '../windows/windows.ts'
 import { background, blankPage, type Markup } from './look.ts'
 
@@ -86,12 +87,6 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
 const frame = { width: 12, height: 36 }
 
 const middle = (box: Box) => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
-
-/** The display that shows the point; the primary one when none does. */
-export function displayAt(displays: readonly Display[], { x, y }: { x: number; y: number }): Display {
-  const holds = ({ box }: Display) => x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
-  return (displays.find(holds) ?? displays[0]) as Display
-}
 
 /** A box of this size in the middle of another, moved and shrunk as far as the screen's free area asks. */
 export function centred(size: Size, around: Box, free: Box): Box {

@@ -92,6 +92,8 @@ export function createNativeWindow({
   let box: Box = { x: 0, y: 0, ...options.box }
   let normal = box
   let earlier = { box, left: 0 }
+  /** Where a window that came up maximised goes from there. Some window managers haven't kept it. */
+  let owed: Box | undefined
   /** Whether the window has a place to come back to, or the window manager is still to find one. */
   let placed = options.box.x !== undefined && options.box.y !== undefined
   let state: WindowState = { visible: false, focused: false, minimised: false, maximised: false, fullScreen: false }
@@ -184,6 +186,7 @@ export function createNativeWindow({
   function appear(quiet: boolean) {
     announce()
     state = { ...state, visible: true }
+    owed = isNormal(state) ? undefined : normal
     writeSizes()
     writeStates()
     // The window manager takes the first size it sees for the one to come back to.
@@ -314,10 +317,17 @@ export function createNativeWindow({
       box = found.box
       state = { ...state, ...found.state }
       placed = true
-      if (isNormal(state)) keepNormal()
+      if (isNormal(state) && owed) giveBack(owed)
+      else if (isNormal(state)) keepNormal()
       else if (wasNormal && Date.now() - earlier.left < sameChange) normal = earlier.box
     }
     announce()
+  }
+
+  function giveBack(place: Box) {
+    owed = undefined
+    if (place.width === box.width && place.height === box.height) return keepNormal()
+    X.ConfigureWindow(id, place)
   }
 
   /** Some window managers resize a window first and say a moment later that this was to maximise it. */

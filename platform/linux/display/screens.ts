@@ -94,6 +94,12 @@ export async function watchScreens({ display }: { display: Display }): Promise<S
   }
 }
 
+/** The display that shows the point; the primary one when none does. */
+export function displayAt(displays: readonly Screen[], { x, y }: Point): Screen {
+  const holds = ({ box }: Screen) => x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
+  return (displays.find(holds) ?? displays[0]) as Screen
+}
+
 /** The desktop's text resolution, which is how X desktops say that everything should be larger. */
 function scaleFrom(resources: string): number {
   const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? usualDpi)

@@ -144,6 +144,16 @@ test('a page beside others fills the screen and comes back, whoever ends it', { 
   window.destroy()
 })
 
+test('a window as large as the screen lies on it with its frame', async () => {
+  const manager = await watchWindowManager({ display: screen.display })
+  const { height } = await until(manager.frame, (frame) => frame.height > 0)
+  const screenful = { width: 1400, height: 900 }
+  const window = windows.make({ title: 'Large', box: { x: 300, y: 200, ...screenful }, least: screenful })
+  await until(window.state, ({ focused }) => focused)
+  await until(window.box, (now) => now.x === 0 && now.y === 0 && now.height === screenful.height - height)
+  window.destroy()
+})
+
 test('each request to close can be refused, also the window manager’s', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Stays', box })
   const child = windows.make({ title: 'Child', box, parent: window, hidden: true })

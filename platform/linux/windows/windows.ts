@@ -1,13 +1,15 @@
+import type { Size } from '../../geometry.ts'
 import type { PageOptions } from '../../pages.ts'
 import type { Picture } from '../../pictures.ts'
 import type { AppWindow, View, WindowOptions, Windows } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
 import { createHintHider } from '../display/engine-hint.ts'
 import { createNativeWindow } from '../display/native-window.ts'
-import type { Screens } from '../display/screens.ts'
+import { displayAt, type Screens } from '../display/screens.ts'
 import type { WindowManager } from '../display/window-manager.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { createAppWindow, type OpenWindow } from './app-window.ts'
+import { fit } from './fit.ts'
 import { createPane, type Pane } from './pane.ts'
 import { createScale } from './scale.ts'
 
@@ -91,22 +93,31 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
     for (const { release } of open.values()) release(pane)
   }
 
+  /** In pixels. */
+  function boxFor({ box, frameless }: WindowOptions) {
+    const wanted = scale.toPixels(box)
+    if (frameless) return wanted
+    const { workArea } = displayAt(screens.all(), { ...nowhere, ...box })
+    return fit(wanted, scale.toPixels(workArea), manager.frame())
+  }
+
   function make(options: ApartOptions, apart: boolean): AppWindow {
     const { parent, least, icon = needs.icon, title, neverFocused = options.menu, ...looks } = options
     const above = parent && open.get(parent)?.native
     // The engine starts with its first page, so that comes before all else.
     const page = openPage(options)
+    const box = boxFor(options)
     const native = createNativeWindow({
       display,
       manager,
       options: {
         ...looks,
         title,
-        box: scale.toPixels(options.box),
+        box,
         ...(neverFocused && { neverFocused }),
         ...(icon && { icon }),
         ...(above && { parent: above }),
-        ...(least && { least: scale.toPixels(least) }),
+        ...(least && { least: smaller(scale.toPixels(least), box) }),
       },
     })
     const made = createAppWindow({
@@ -141,3 +152,11 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
     return made.window
   }
 }
+
+/** On no display, so that the primary one counts. */
+const nowhere = { x: Number.NaN, y: Number.NaN }
+
+const smaller = (a: Size, b: Size): Size => ({
+  width: Math.min(a.width, b.width),
+  height: Math.min(a.height, b.height),
+})
