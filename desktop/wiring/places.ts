@@ -2,6 +2,7 @@ import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
+import type { AppWindow } from '../../platform/windows.ts'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
@@ -21,11 +22,13 @@ import { createFolderPurge } from '../places/saving/purge-folder.ts'
 import { createServerFromLink } from '../places/saving/server-from-link.ts'
 import { createServerConnect } from '../places/servers/server-connect.ts'
 import { onTailnet } from '../places/servers/tailnet.ts'
+import { createDoubtedPlace } from '../places/start/doubted-place.ts'
 import { createHomePlaces, type RememberedPlace } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
 import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
+import { offerWayOut } from '../places/switching/hanging-page.ts'
 import { noHome, unwatchedServers } from '../places/switching/neighbours.ts'
 import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
@@ -178,11 +181,15 @@ export function wirePlaces(needs: Needs) {
     homeLine: () => undefined,
   })
 
+  const doubted = createDoubtedPlace({ file: jsonFile(join(life.folder('data'), 'doubted-place.json')), places, log })
+  life.on('quit', doubted.quit)
+
   /** The first window of a launch that the person sees. */
   async function openFirst() {
     const personChose = () => clicks.turn() > 0
     const show = async () => mainWindow.current() ?? mainWindow.create()
     try {
+      if (doubted.avoid()) homePlaces.remember(undefined)
       await openStartPlace({
         // Nobody is signed in.
         home: {
@@ -212,7 +219,11 @@ export function wirePlaces(needs: Needs) {
   return {
     openFirst,
     bootFolder,
-    watch: newBot.watch,
+    watch(window: AppWindow) {
+      newBot.watch(window)
+      doubted.watch(window)
+      offerWayOut(window, { places, desk, toThisComputer, t })
+    },
     goTo,
     toThisComputer,
     comeBack,

@@ -94,7 +94,10 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     dark: theme.dark,
     icon: pictures.read(icon),
     onMade: (window) => events.emit('window', window),
-    onFocus: (window) => events.emit('focus', window),
+    onFocus(window) {
+      events.emit('focus', window)
+      sheets.entered(window)
+    },
     onEmpty: begun.emptied,
   })
   const texts = { ...englishTexts }

@@ -25,7 +25,7 @@ export function openPage(options: PageOptions = {}) {
   const sent: unknown[][] = []
   const asked: string[] = []
   const ears = new Map<string, Set<(...values: unknown[]) => void>>()
-  const listeners: (() => void)[] = []
+  const listeners: { name: string; run: (event: { isTrusted: boolean }) => void }[] = []
   const stored = new Map<string, string>()
   const world = {
     location: { origin, pathname: path },
@@ -38,7 +38,7 @@ export function openPage(options: PageOptions = {}) {
       }
     },
     devicePixelRatio: 1,
-    addEventListener: (_name: string, run: () => void) => listeners.push(run),
+    addEventListener: (name: string, run: () => void) => listeners.push({ name, run }),
   }
   const page = { acts: false, fwb: {} as Members }
   const shell: BridgeWorld = {
@@ -69,6 +69,10 @@ export function openPage(options: PageOptions = {}) {
   const script = compileFunction(`'use strict'; ${bridgeScript('linux')}`, ['shell'], { contextExtensions: [world] })
   script(shell)
 
+  const dispatch = (event: string, isTrusted = true) => {
+    for (const { name, run } of listeners) if (name === event) run({ isTrusted })
+  }
+
   return Object.assign(page, {
     world,
     stored,
@@ -79,8 +83,8 @@ export function openPage(options: PageOptions = {}) {
     tell(channel: string, ...values: unknown[]) {
       for (const run of [...(ears.get(channel) ?? [])]) run(...values)
     },
-    resize() {
-      for (const run of listeners) run()
-    },
+    resize: () => dispatch('resize'),
+    /** The person, or else a script of the page's, clicks something on it. */
+    click: (isTrusted = true) => dispatch('click', isTrusted),
   })
 }

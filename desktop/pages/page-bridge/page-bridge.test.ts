@@ -132,6 +132,22 @@ test('what needs the person’s click sends nothing without it', async () => {
   assert.deepEqual([...page.sent(), ...acting.sent()], [])
 })
 
+test('another server’s page closes or hides the window only by a click on it', async () => {
+  for (const name of ['minimize', 'toggleMaximize', 'close']) {
+    const page = remote()
+    const call = async () => at(page, `windowControls.${name}`)()
+    page.acts = true // such as by the key that opens the app's menu
+    page.click(false)
+    await assert.rejects(call, { message: 'Choose a button of the window.' })
+    page.click()
+    await call()
+    assert.equal(page.sent().length, 1, name)
+    const here = own()
+    await at(here, `windowControls.${name}`)()
+    assert.equal(here.sent().length, 1)
+  }
+})
+
 test('only what an operation names is sent, each value in its form', async () => {
   const named = (name: string) => ({ toString: () => name, token: 'secret' })
   const bytes = new Uint8Array([7, 9, 8])

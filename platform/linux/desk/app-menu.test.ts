@@ -5,7 +5,7 @@ import type { Page } from '../../pages.ts'
 import type { AppWindow } from '../../windows.ts'
 import { createAppMenu } from './app-menu.ts'
 
-test('keys reach the menu’s items, shown or not, and Alt opens it', () => {
+test('keys reach the menu’s items, shown or not, and F10 opens it', () => {
   const done: string[] = []
   const page = {} as Page
   const menu = createAppMenu({
@@ -13,6 +13,7 @@ test('keys reach the menu’s items, shown or not, and Alt opens it', () => {
     menus: {
       open: async (rows) => void done.push(`menu of ${rows.length}`),
       warm() {},
+      isOpen: () => false,
     },
     choose: ({ role, label }) => void done.push(role ?? label ?? ''),
   })
@@ -27,15 +28,14 @@ test('keys reach the menu’s items, shown or not, and Alt opens it', () => {
     },
     { label: 'Edit', items: [{ role: 'copy' }, { role: 'zoomIn' }, { role: 'zoomIn', accelerator: 'Ctrl+=' }] },
   ]
-  menu.press(page, ['alt'])
+  menu.press(page, ['f10'])
   menu.set(items)
-  for (const chord of ['ctrl+,', 'ctrl+k', 'ctrl+c', 'ctrl++', 'ctrl+=', 'alt', 'f10', 'ctrl+q'])
-    menu.press(page, [chord])
+  for (const chord of ['ctrl+,', 'ctrl+k', 'ctrl+c', 'ctrl++', 'ctrl+=', 'f10', 'ctrl+q']) menu.press(page, [chord])
   menu.press({} as Page, ['ctrl+,'])
-  assert.deepEqual(done, ['Settings', 'zoomIn', 'zoomIn', 'menu of 2', 'menu of 2'])
+  assert.deepEqual(done, ['Settings', 'zoomIn', 'zoomIn', 'menu of 2'])
 
   menu.set([{ label: 'New', accelerator: 'Ctrl+K' }])
   menu.press(page, ['ctrl+,'])
   menu.press(page, ['ctrl+k'])
-  assert.deepEqual(done.slice(5), ['New'])
+  assert.deepEqual(done.slice(4), ['New'])
 })

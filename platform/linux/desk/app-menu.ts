@@ -1,7 +1,7 @@
 import type { MenuItem, MenuRole } from '../../desk.ts'
 import type { Focused } from '../../menu-roles.ts'
 import type { Page } from '../../pages.ts'
-import type { Windows } from '../../windows.ts'
+import type { AppWindow, Windows } from '../../windows.ts'
 import { chordOf } from './accelerators.ts'
 import { acceleratorOf } from './menu-rows.ts'
 import type { Menus } from './menus.ts'
@@ -17,7 +17,7 @@ const byEngine: readonly (MenuRole | undefined)[] = [
   'selectAll',
 ]
 
-/** The app's own menu. It has no bar: Alt or F10 opens it, and its keys work in every window. */
+/** The app's own menu. It has no bar: Alt or F10 opens it over a window, and its keys work in every window. */
 export function createAppMenu({
   windows,
   menus,
@@ -42,12 +42,17 @@ export function createAppMenu({
       if (!window) return
       const item = chords.map((chord) => byChord.get(chord)).find(Boolean)
       if (item) return choose(item, { page, window })
-      if (!items.length || !['alt', 'f10'].includes(chords[0] ?? '')) return
-      const corner = { x: 0, y: 0 }
-      menus
-        .open(items, { over: window, at: corner, byKey: true, choose: (chosen) => choose(chosen, { page, window }) })
-        .catch(() => {})
+      if (chords[0] === 'f10') open({ page, window })
     },
+    open,
+  }
+
+  function open(on: Focused & { readonly window: AppWindow }) {
+    if (!items.length) return
+    const corner = { x: 0, y: 0 }
+    menus
+      .open(items, { over: on.window, at: corner, byKey: true, choose: (chosen) => choose(chosen, on) })
+      .catch(() => {})
   }
 
   /** Hidden items count too; of two with the same keys, the first. */

@@ -3,28 +3,12 @@
 addEventListener(
   'keydown',
   (event) => {
-    const alone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey && !event.metaKey
-    altAlone = alone && event.isTrusted && (altAlone || !event.repeat)
     if (!isChord(event) || !event.isTrusted) return
     whenHandled(event, () => {
       if (event.defaultPrevented) return
       if (!isEditing(event)) event.preventDefault()
       if (!event.repeat || /^[-+=]$/.test(event.key)) tell(chordsOf(event))
     })
-  },
-  true,
-)
-
-let altAlone = false
-const otherwise = () => {
-  altAlone = false
-}
-for (const name of ['mousedown', 'wheel', 'blur']) addEventListener(name, otherwise, { capture: true, passive: true })
-addEventListener(
-  'keyup',
-  (event) => {
-    if (event.key === 'Alt' && altAlone) tell(['alt'])
-    altAlone = false
   },
   true,
 )

@@ -5,7 +5,7 @@ import { readPageScript } from './sheet.ts'
 
 /**
  * Hears the key chords that pages don't use themselves, from every frame of every page. `run` gets the spellings that
- * an accelerator may have for them; a lone Alt, pressed and released, is "alt".
+ * an accelerator may have for them.
  */
 export function watchKeys(run: (page: EnginePage, chords: readonly string[]) => void): Prepare {
   const script = `const chordsOf = ${chordsOf}\n${readPageScript('keys')}`

@@ -13,9 +13,9 @@ const [tries, pause] = [50, 10]
  * Hands a menu every key while it is open, as native menus do it: the window under it stays the active one and never
  * hears of a change. A key that was already down chooses nothing; held arrows go on.
  */
-export function grabKeys({ X, root, ask, onAny }: Display, run: (key: MenuKey) => void): Off {
-  const { min_keycode: first, max_keycode: last } = X.display
-  const symbols = ask<number[][]>((done) => X.GetKeyboardMapping(first, last - first + 1, done)).catch(() => [])
+export function grabKeys(display: Display, run: (key: MenuKey) => void): Off {
+  const { X, root, ask, onAny } = display
+  const keyboard = readKeyboard(display)
   let open = true
   let released: XEvent | undefined
   const off = onAny(async (event) => {
@@ -23,7 +23,7 @@ export function grabKeys({ X, root, ask, onAny }: Display, run: (key: MenuKey) =
     if (event.name !== 'KeyPress') return
     // A held key is released and pressed anew within the same millisecond.
     const held = released?.keycode === event.keycode && released.time === event.time
-    const key = keyOf((await symbols)[event.keycode - first] ?? [])
+    const key = (await keyboard)(event.keycode)
     if (open && key && (!held || key.includes('Arrow'))) run(key)
   })
   take(tries)
@@ -38,6 +38,13 @@ export function grabKeys({ X, root, ask, onAny }: Display, run: (key: MenuKey) =
     const answer = await ask<number>((done) => X.GrabKeyboard(root, 0, now, async, async, done)).catch(() => undefined)
     if (answer !== granted) setTimeout(take, pause, left - 1).unref()
   }
+}
+
+/** Tells the keys of the person's keyboard by X's numbers for them. */
+export async function readKeyboard({ X, ask }: Display): Promise<(code: number) => MenuKey | undefined> {
+  const { min_keycode: first, max_keycode: last } = X.display
+  const symbols = await ask<number[][]>((done) => X.GetKeyboardMapping(first, last - first + 1, done)).catch(() => [])
+  return (code) => keyOf(symbols[code - first] ?? [])
 }
 
 const names: Readonly<Record<number, string>> = {

@@ -15,6 +15,7 @@ export interface Menus {
   open(rows: readonly MenuItem[], options: MenuOptions): Promise<void>
   /** Readies the first menu's window, so that it opens at once. */
   warm(): void
+  isOpen(): boolean
 }
 
 interface MenuOptions {
@@ -101,6 +102,7 @@ export function createMenus({
       }
     },
     warm: () => void paneAt(0).catch(() => {}),
+    isOpen: () => menu !== undefined,
   }
 
   async function addLevel(opened: Open, items: readonly MenuItem[], from: Point | Box) {

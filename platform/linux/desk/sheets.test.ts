@@ -51,7 +51,7 @@ before(async () => {
   const ignore = () => {}
   const windows = createWindows({
     ...{ display, manager, screens, openPage: pages.open, dark: () => false },
-    ...{ onMade: ignore, onFocus: ignore, onEmpty: ignore },
+    ...{ onMade: ignore, onFocus: (window) => sheets.entered(window), onEmpty: ignore },
   })
   const needs = { windows, pages, display, engine, surfaces, manager, log }
   sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore })
@@ -84,6 +84,26 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
     (all) => all === 'Ctrl+K Ctrl+Shift+N Ctrl+W F5',
   )
   assert.equal(await app.page.run(`document.querySelector('#plain').value`), 'k')
+})
+
+test('no page keeps the person from the app’s menu', { timeout: 30_000 }, async () => {
+  sheets.setAppMenu([{ label: 'File', items: [{ label: 'Quit' }] }])
+  const swallow = `for (const name of ['keydown', 'keyup'])
+    addEventListener(name, (event) => { event.preventDefault(); event.stopImmediatePropagation() }, true)`
+  await app.page.load(`data:text/html,<input autofocus><script>document.open(); ${swallow}</script>`)
+  await until(() => app.state().focused, Boolean)
+  press('alt+x')
+  press('alt')
+  await shown(1)
+  press('alt')
+  await shown(0)
+
+  await app.page.run('void setTimeout(() => { while (true); })')
+  press('F10')
+  await shown(1)
+  press('Escape')
+  await shown(0)
+  await app.page.load('data:text/html,Left')
 })
 
 test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', {

@@ -2,6 +2,7 @@ import type { Desk, MenuItem } from '../../desk.ts'
 import { type DeskTexts, englishTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import { createRoles, type Focused } from '../../menu-roles.ts'
+import type { Page } from '../../pages.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
 import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
@@ -10,6 +11,7 @@ import { createBoxes } from './boxes.ts'
 import { watchKeys } from './keys.ts'
 import { grabKeys } from './menu-keys.ts'
 import { createMenus } from './menus.ts'
+import { watchOpeningKeys } from './opening-keys.ts'
 import { createPickers, type Pickers } from './pickers.ts'
 import { watchPointer } from './pointer.ts'
 import { createSheetOpener } from './sheet.ts'
@@ -18,6 +20,8 @@ import { createToolsToggle, type ToolsNeeds } from './tools.ts'
 export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popUpMenu'> {
   /** The layer's own windows, hidden ones too. */
   all(): AppWindow[]
+  /** The person is in this window of the app's now: the keys that open the menu are listened for until they leave it. */
+  entered(window: AppWindow): void
 }
 
 export interface SheetsNeeds extends ToolsNeeds {
@@ -33,6 +37,8 @@ export interface SheetsNeeds extends ToolsNeeds {
 
 /** By then a start is over, and readying the first menu takes nothing from it. */
 const settled = 3000
+/** For so many milliseconds a key is the page's, which may have a use for it, before the page counts as hanging. */
+const pagePatience = 500
 
 /** The questions, menus and pickers that the layer draws itself. Make it before the first page opens. */
 export function createSheets(needs: SheetsNeeds): Sheets {
@@ -70,6 +76,19 @@ export function createSheets(needs: SheetsNeeds): Sheets {
     }),
   )
 
+  let inside: AppWindow | undefined
+  const listenForKeys = watchOpeningKeys({
+    display: needs.display,
+    busy: menus.isOpen,
+    async run(key) {
+      const window = inside
+      if (!window) return
+      const on = { page: focusedPage(window), window }
+      if (key === 'F10' && (await answers(on.page))) return // then the page leaves it to the app, or not
+      if (window.alive() && !menus.isOpen()) appMenu.open(on)
+    },
+  })
+
   return {
     ask,
     ...createPickers({ openSheet, ask, folder, texts }),
@@ -80,10 +99,33 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       setTimeout(() => windows.all().length && menus.warm(), settled).unref()
     },
     popUpMenu(items, over, at) {
-      const inside = pages.all().find((page) => page.alive() && page.focused() && windows.holding(page) === over)
-      const on = { page: inside ?? over.page, window: over }
+      const on = { page: focusedPage(over), window: over }
       return menus.open(items, { over, at, choose: (item) => choose(item, on) })
     },
     all: () => [...own],
+    entered(window) {
+      if (inside === window) return
+      inside = window
+      void listenForKeys(true)
+      const left = () => {
+        for (const off of offs) off()
+        if (inside !== window) return
+        inside = undefined
+        void listenForKeys(false)
+      }
+      const offs = [window.on('blur', left), window.on('closed', left)]
+    },
+  }
+
+  function focusedPage(window: AppWindow) {
+    return pages.all().find((page) => page.alive() && page.focused() && windows.holding(page) === window) ?? window.page
+  }
+
+  function answers(page: Page): Promise<boolean> {
+    const answered = page.run('0').then(
+      () => true,
+      () => true,
+    )
+    return Promise.race([answered, new Promise<boolean>((settle) => setTimeout(settle, pagePatience, false).unref())])
   }
 }

@@ -2,7 +2,8 @@ import type { XEvent } from 'x11'
 import type { Off } from '../../events.ts'
 import type { Display } from './display.ts'
 
-interface InputExtension {
+export interface InputExtension {
+  readonly AllDevices: number
   readonly AllMasterDevices: number
   readonly xi2: object | null
   XISelectEvents(window: number, mask: { deviceId: number; mask: readonly string[] }): void

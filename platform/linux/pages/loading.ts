@@ -28,8 +28,8 @@ export function createLoading({
 }: {
   events: Emitter<PageEvents>
   frames: ReturnType<typeof createFrames>
-  /** Waits for the page's body. */
-  session: () => Promise<Session>
+  /** Waits for the page's body. `free`: no earlier load is still waiting for its server, which keeps the page from answering. */
+  session: (free: boolean) => Promise<Session>
 }) {
   const busy = new Set<string>()
   let shown = { document: '', finished: false }
@@ -79,22 +79,23 @@ export function createLoading({
   }
 
   function load(url: string): Promise<void> {
+    const free = !asked || asked.answered
     drop('net::ERR_ABORTED')
     const load: Asked = { url, answered: false, attempts: 0, begun: false, ...Promise.withResolvers<void>() }
     load.promise.catch(() => {})
     asked = load
     loading = true
-    go(load)
+    go(load, free)
     return load.promise
   }
 
-  async function go(load: Asked) {
+  async function go(load: Asked, free = false) {
     const attempt = load.attempts + 1
     Object.assign(load, { answered: false, attempts: attempt, begun: false })
     const isLatest = () => asked === load && load.attempts === attempt
     let body: Session | undefined
     try {
-      body = await session()
+      body = await session(free)
       if (!isLatest()) return
       const { loaderId, errorText } = await body.send('Page.navigate', { url: load.url })
       if (isLatest()) answered(load, loaderId, errorText)

@@ -8,6 +8,9 @@ import { createFrames } from './frames.ts'
 import { createLoading } from './loading.ts'
 
 export type MakeFeature = (host: FeatureHost) => Feature
+/** How many milliseconds a page that is to be left may take to say that it is there. */
+const patience = 1500
+
 type OpeningRule = Parameters<Page['opening']>[0]
 
 /** A page as `createPages` keeps it: the page itself, and what befalls it. */
@@ -19,18 +22,21 @@ export function createPage({
   options: firstOptions,
   features,
   close,
+  replaceBody,
 }: {
   id: number
   options: PageOptions
   features: readonly MakeFeature[]
   /** Ends the engine's page behind it. */
   close: (body: Body | undefined) => void
+  /** Ends the engine's page behind it, which hangs, and gets another one. */
+  replaceBody: (hanging: Body) => void
 }) {
   const heard = createEmitter<PageEvents>()
   const events: typeof heard = { ...heard, emit: (name, detail) => alive && heard.emit(name, detail) }
   const bodies = createEmitter<{ body: Body }>()
   const frames = createFrames(id)
-  const loading = createLoading({ events, frames, session: async () => (await next.promise).session })
+  const loading = createLoading({ events, frames, session: sessionToLoadIn })
   let options = firstOptions
   let body: Body | undefined
   let next = Promise.withResolvers<Body>()
@@ -143,6 +149,13 @@ export function createPage({
     heard.emit('destroyed', undefined)
   }
 
+  /** A page that hangs can't even be left: the next document may want the same process. */
+  async function sessionToLoadIn(free: boolean): Promise<Session> {
+    const asked = await next.promise
+    if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked) replaceBody(asked)
+    return asked.session
+  }
+
   function whenThere(run: (body: Body) => void) {
     next.promise.then(run, () => {})
   }
@@ -154,6 +167,15 @@ export function createPage({
     title = result.value
     events.emit('title', title)
   }
+}
+
+async function answers(session: Session): Promise<boolean> {
+  const answered = session.send('Runtime.evaluate', { expression: '0' }).then(
+    () => true,
+    () => true,
+  )
+  const tooLate = new Promise<boolean>((settle) => setTimeout(settle, patience, false).unref())
+  return Promise.race([answered, tooLate])
 }
 
 /** By what the engine calls them. */

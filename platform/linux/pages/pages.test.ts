@@ -51,6 +51,15 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+test('a page that hangs can be left, also for one of the same site', { timeout: 30_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/hangs`)
+  await page.run('void setTimeout(() => { while (true); })')
+  await page.load(`${site}/next`)
+  assert.deepEqual([page.url(), await page.run('document.title')], [`${site}/next`, '/next'])
+  page.close()
+})
+
 test('a page tells of its loads in order, also when they fail or are replaced', { timeout: 60_000 }, async () => {
   const page = pages.open({})
   const told = listen(page)

@@ -101,7 +101,18 @@ export function createPages({
 
   function make(options: PageOptions): KeptPage {
     lastId += 1
-    const page = createPage({ id: lastId, options, features, close: (body) => body && closeTarget(body.target) })
+    const page = createPage({
+      id: lastId,
+      options,
+      features,
+      close: (body) => body && closeTarget(body.target),
+      replaceBody(hanging) {
+        byTarget.delete(hanging.target)
+        closeTarget(hanging.target)
+        page.lost()
+        embody(page)
+      },
+    })
     kept.set(lastId, page)
     page.page.on('destroyed', () => kept.delete(page.page.id))
     page.page.on('stopped', () => {

@@ -2,19 +2,47 @@ import type { BridgeTools } from '../bridge-tools.ts'
 import { asIs, isRailAction, isText, isYesOrNo, notFalse, pageName, text, yes } from '../conversions.ts'
 import { type Callback, readNow } from '../forms.ts'
 
+declare const addEventListener: (
+  name: string,
+  run: (event: { readonly isTrusted: boolean }) => void,
+  capture: boolean,
+) => void
+
+/**
+ * Tells whether the person pressed something on the page a moment ago. A key alone doesn't count: one that is meant for
+ * the app reaches the page too.
+ */
+export function watchClicks(): () => boolean {
+  let last = Number.NEGATIVE_INFINITY
+  addEventListener(
+    'click',
+    ({ isTrusted }) => {
+      if (isTrusted) last = performance.now()
+    },
+    true,
+  )
+  return () => performance.now() - last < 1_000
+}
+
 /** The window, its rail, and the choices that all its pages share. */
 export function windowOperations({ ask, tell, hear, shell, platform, page, early }: BridgeTools) {
   const { ownPage } = page
   let analytics: unknown
+  const clicked = watchClicks()
+  /** By themselves, other places' pages could keep the person out of the app with these. */
+  const button = (act: () => Promise<unknown>) => async () => {
+    if (!ownPage && !clicked()) throw new Error('Choose a button of the window.')
+    return act()
+  }
 
   return {
     platform,
     softwareRendering: page.softwareRendering,
     app: { version: page.version, ownPage },
     windowControls: {
-      minimize: ask('window:minimize'),
-      toggleMaximize: ask('window:toggle-maximize'),
-      close: ask('window:close'),
+      minimize: button(ask('window:minimize')),
+      toggleMaximize: button(ask('window:toggle-maximize')),
+      close: button(ask('window:close')),
       state: ask('window:state'),
       onMaximizedChanged: hear('window:maximized-changed'),
     },

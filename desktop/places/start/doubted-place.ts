@@ -1,0 +1,87 @@
+import * as v from 'valibot'
+import type { AppWindow } from '../../../platform/windows.ts'
+import { webOrigin } from '../../app/main-window/navigation-fences.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import { activeRemote } from '../../ground/saved-places/environments.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
+
+/** A page that is still there and answers after so long is fit to start with. */
+const PROOF_MS = 3_000
+
+const stored = v.fallback(v.object({ server: v.nullable(v.string()) }), { server: null })
+
+/**
+ * Notes the server whose page is being opened, or hangs, until it has proved that it stands. What is still noted at the
+ * next start is what ended the last one: a start doesn't open that by itself again.
+ */
+export function createDoubtedPlace({
+  file,
+  places,
+  clock = realClock,
+  log,
+}: {
+  file: JsonFile
+  places: Pick<SavedPlaces, 'current' | 'stayHere'>
+  clock?: Clock
+  log: Log
+}) {
+  let doubted: string | null | undefined
+  let proveNow = () => {}
+
+  return {
+    /** Before a start opens a place. True when that would have been the one in doubt. */
+    avoid(): boolean {
+      const place = activeRemote(places.current())
+      if (!place || place.id !== read()) return false
+      log(`start: the page of ${place.name} did not stand last time; this computer instead`)
+      places.stayHere()
+      return true
+    },
+    watch({ page }: AppWindow) {
+      let callOff = () => {}
+      const answers = async () => {
+        await page.run('0')
+        note(null)
+      }
+      const prove = () => void (page.alive() && answers().catch(() => {}))
+      const doubt = () => {
+        callOff()
+        const place = activeRemote(places.current())
+        if (place && webOrigin(page.url()) === place.origin) note(place.id)
+        return place !== undefined
+      }
+      page.on('navigated', () => {
+        if (doubt()) callOff = clock.after(PROOF_MS, prove)
+      })
+      page.on('hung', doubt)
+      page.on('back-again', prove)
+      page.on('destroyed', () => callOff())
+      proveNow = prove
+    },
+    /** The person ends the app: a page that answers had no part in it. */
+    quit: () => proveNow(),
+  }
+
+  function read() {
+    if (doubted !== undefined) return doubted
+    try {
+      doubted = v.parse(stored, file.read()).server
+    } catch {
+      doubted = null
+    }
+    return doubted
+  }
+
+  function note(server: string | null) {
+    if (server === read()) return
+    doubted = server
+    try {
+      file.write({ server })
+    } catch (error) {
+      log(`place in doubt not saved: ${reasonOf(error)}`)
+    }
+  }
+}
