@@ -8,15 +8,19 @@ import { createEncryptedRecord, unreadableRecord } from './encrypted-record.ts'
 function made() {
   const folder = mkdtempSync(join(tmpdir(), 'record-'))
   const file = join(folder, 'own', 'account.bin')
-  const keyring = { open: true, backend: 'secret_service' as 'secret_service' | 'basic_text' }
+  const keyring = { open: true, refused: false, backend: 'secret_service' as 'secret_service' | 'basic_text' }
+  const asked = async () => {
+    if (keyring.refused) throw Object.assign(new Error('locked'), { name: 'KeyringLocked' })
+  }
   const reversed = (text: string) => [...text].reverse().join('')
   const record = createEncryptedRecord({
     file,
     secrets: {
       available: async () => keyring.open,
       backend: async () => keyring.backend,
-      encrypt: async (text) => Buffer.from(reversed(text)),
+      encrypt: async (text) => asked().then(() => Buffer.from(reversed(text))),
       async decrypt(bytes) {
+        await asked()
         const text = reversed(Buffer.from(bytes).toString())
         return text.startsWith('!') ? Promise.reject(new Error('another key')) : text
       },
@@ -39,7 +43,7 @@ test('a record is kept encrypted for its owner alone, and a removal always lands
 })
 
 test('a locked keyring keeps the record and takes none, but lets one be removed', async () => {
-  for (const locked of [{ open: false }, { backend: 'basic_text' as const }]) {
+  for (const locked of [{ open: false }, { refused: true }, { backend: 'basic_text' as const }]) {
     const { keyring, record } = made()
     await record.write(7)
     Object.assign(keyring, locked)

@@ -25,7 +25,9 @@ export function createEncryptedRecord({ file, secrets }: { file: string; secrets
   async function save(text: string) {
     if (!(await available())) throw new Error(WRITE_REFUSED)
     await mkdir(dirname(file), { recursive: true, mode: 0o700 })
-    const bytes = await secrets.encrypt(text)
+    const bytes = await secrets.encrypt(text).catch((error) => {
+      throw isLocked(error) ? new Error(WRITE_REFUSED) : error
+    })
     const draft = `${file}.${randomUUID()}.tmp`
     try {
       const handle = await open(draft, 'wx', 0o600)
@@ -95,10 +97,12 @@ export function createEncryptedRecord({ file, secrets }: { file: string; secrets
     try {
       return await secrets.decrypt(bytes)
     } catch (error) {
-      throw (await available()) ? unreadable() : error
+      throw !isLocked(error) && (await available()) ? unreadable() : error
     }
   }
 }
 export type EncryptedRecord = ReturnType<typeof createEncryptedRecord>
 
+/** The person was asked to unlock the keyring, and didn't. */
+const isLocked = (error: unknown) => Object(error).name === 'KeyringLocked'
 const unreadable = () => Object.assign(new Error('unreadable'), { code: UNREADABLE })
