@@ -1,4 +1,5 @@
 import type { Machine } from '../machine.ts'
+import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
 import type { Account } from './accounts.ts'
 
@@ -12,13 +13,21 @@ interface Kept {
   readonly status: 'checkout' | 'setting_up' | 'ready' | 'ended' | 'deleted'
   /** Its machine's identity. A Cloud that is being bought has none yet. */
   readonly machine: string | null
+  readonly tier?: string
+  /** Its owner took it off their list. */
+  readonly hidden?: boolean
 }
 export interface Cloud extends Omit<Kept, 'machine'> {
   readonly machine?: Machine | undefined
 }
 
+export interface Machines {
+  all(): readonly Machine[]
+  add(name: string, kind: Machine['kind']): Promise<Machine>
+}
+
 /** The Clouds that the service runs, and those that are on their way. */
-export function openClouds({ store, machines }: { store: Store; machines: { all(): readonly Machine[] } }) {
+export function openClouds({ store, random, machines }: { store: Store; random: Random; machines: Machines }) {
   const kept = store.records<Kept>('cloud')
   const asMade = (machine: Machine): Kept => {
     const id = machine.identity()
@@ -35,16 +44,27 @@ export function openClouds({ store, machines }: { store: Store; machines: { all(
     return [...running, ...coming.map((record) => ({ ...record, machine: undefined }))]
   }
 
+  function change(id: string, fields: Partial<Pick<Kept, 'color' | 'status' | 'hidden'>>) {
+    const cloud = all().find((one) => one.id === id)
+    return cloud && kept.put({ ...cloud, ...fields, machine: cloud.machine?.identity() ?? null })
+  }
+
   return {
     /** What an account may open. In a world of its own, whoever signs in owns everything. */
     of(_account: Account) {
-      const there = all().filter(({ status }) => status !== 'deleted')
+      const there = all().filter(({ status, hidden }) => status !== 'deleted' && !hidden)
       return { own: there.filter(({ kind }) => kind === 'cloud'), teams: there.filter(({ kind }) => kind === 'team') }
     },
     all,
-    change(id: string, fields: Partial<Pick<Kept, 'name' | 'color' | 'status'>>) {
-      const cloud = all().find((one) => one.id === id)
-      if (cloud) kept.put({ ...cloud, ...fields, machine: cloud.machine?.identity() ?? null })
+    change,
+    /** One that has no machine yet. */
+    add: (about: Pick<Kept, 'name' | 'kind' | 'color' | 'status' | 'tier'>) =>
+      kept.put({ id: random.id(), machine: null, ...about }),
+    /** Gives it its machine. */
+    async setUp(id: string) {
+      const cloud = change(id, { status: 'setting_up' })
+      const machine = cloud && (await machines.add(cloud.name, cloud.kind))
+      if (machine) kept.change(id, { status: 'ready', machine: machine.identity() })
     },
   }
 }

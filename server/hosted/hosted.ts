@@ -2,11 +2,10 @@ import { join } from 'node:path'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
 import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
-import type { Machine } from '../machine.ts'
 import type { Random } from '../random.ts'
 import { openStore, type Store } from '../workspace/store.ts'
 import { type Accounts, openAccounts } from './accounts.ts'
-import { type Clouds, openClouds } from './clouds.ts'
+import { type Clouds, type Machines, openClouds } from './clouds.ts'
 
 export interface HostedNeeds {
   /** Keeps accounts, devices and all else that must outlive a restart. */
@@ -15,10 +14,7 @@ export interface HostedNeeds {
   readonly clock: Clock
   readonly random: Random
   /** The Clouds that it runs, teams' too. */
-  readonly machines: {
-    all(): readonly Machine[]
-    add(name: string, kind: Machine['kind']): Promise<Machine>
-  }
+  readonly machines: Machines
   origin(): string
 }
 

@@ -34,6 +34,8 @@ export async function accountInWorld(t: TestContext, clouds: readonly string[] =
     env: { KIV_CLOUD_ORIGIN: hosted.origin },
     fetch: world.fetch,
     clock,
+    random: () => 0.5,
+    attended: () => false,
     t: englishText.t,
     log: (line) => t.diagnostic(line),
   })

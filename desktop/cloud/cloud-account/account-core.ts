@@ -3,6 +3,8 @@ import { withoutMissing } from '../../ground/forms.ts'
 import { STAGING_CLOUD_ORIGIN } from '../../ground/hosted-service.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState, CloudMessage, PlanHint } from '../clouds/account-state.ts'
+import type { AddedCloud } from './added-cloud.ts'
+import { createKeptPurchase } from './kept-purchase.ts'
 import { createOneTimer } from './one-timer.ts'
 import type { CloudAccountGrant } from './saved-sign-in.ts'
 import type { AskService, CloudRequest } from './service-requests.ts'
@@ -87,6 +89,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
   let waking = false
   let [telling, toldAgain] = [false, false]
   let turn = newTurn()
+  const adding = createKeptPurchase<AddedCloud>({ now: clock.now, turn: () => turn })
 
   function newTurn(): Turn & { end(): void } {
     const stop = new AbortController()
@@ -134,7 +137,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
   function state(): CloudAccountState {
     const now = standing()
     return structuredClone({
-      ...now,
+      ...withoutMissing({ ...now, adding: adding.shown() }),
       ...(waking && now.status === 'connected' && { waking }),
       ...(held()?.unsaved && { unsaved: true }),
       ...(origin === STAGING_CLOUD_ORIGIN && { staging: true }),
@@ -169,6 +172,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     timer,
     t,
     log,
+    adding,
     state,
     view,
     publish,

@@ -7,6 +7,7 @@ import { cloudOrigin } from './cloud-target.ts'
 import { createUpdatesConsent } from './consent.ts'
 import { createDeviceSignIn } from './device-sign-in.ts'
 import { createEntitlementReader } from './entitlement.ts'
+import { createFurtherClouds } from './further-clouds.ts'
 import { createOpening } from './opening.ts'
 import { createMoveReports } from './reports.ts'
 import { createRestoring } from './restoring.ts'
@@ -99,6 +100,7 @@ export function createCloudAccountClient({
       await openBrowser(`${origin}/cloud`).catch((error) => log(`[cloud] no browser: ${failureKind(error)}`))
       return core.state()
     },
+    ...createFurtherClouds(core, { refresh, openBrowser }),
     ...createOpening(core, refresh),
     ...createServiceAccess(core),
     ...createMoveReports(core),

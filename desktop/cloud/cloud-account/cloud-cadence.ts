@@ -2,6 +2,8 @@ import { type RetryOptions, retryWait } from '../../ground/backoff.ts'
 
 /** The steady pace while somebody looks at the app, and the age from which what was read is read again. */
 export const REFRESH_MS = 60_000
+/** While the person pays for something in their browser. */
+export const PAYING_REFRESH_MS = 3_000
 export const IDLE_REFRESH_MS = 300_000
 const IDLE_RETRY_MS = [15_000, 30_000, 60_000, 120_000, 240_000, 300_000]
 const ATTENDED_RETRY_MS = [15_000, 30_000, 60_000]

@@ -35,10 +35,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
   }
 
   /** Whether My Cloud sleeps, by the service's last word. */
-  function power(): CloudPower | undefined {
-    const { status, machine } = core.published()
-    return status === 'connected' ? machine?.power : undefined
-  }
+  const power = (): CloudPower | undefined => core.published().machine?.power
 
   async function grantFor(held: Held, { route, body, origin, refused }: Wanted): Promise<CloudHomeGrant> {
     const answer = await core.post(held, route, body).catch(refused)
@@ -65,8 +62,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
 
   async function pairOtherCloud(cloudId: string): Promise<CloudHomeGrant> {
     const held = core.held()
-    const { status, clouds } = core.state()
-    const cloud = status === 'connected' ? otherOwnClouds(clouds).find(({ id }) => id === cloudId) : undefined
+    const cloud = otherOwnClouds(core.state().clouds).find(({ id }) => id === cloudId)
     if (!held || !cloud) throw gone(t('native.cloud.otherGone'))
     const { name, origin } = cloud
     // One that is offline opens, and its own screen says that it doesn't answer.
@@ -87,8 +83,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
   async function pairTeam(teamId: string): Promise<CloudHomeGrant> {
     const held = core.held()
     // The last word on a team holds, even when it is being checked.
-    const { status, teams } = core.published()
-    const team = status === 'connected' ? teams?.find(({ id }) => id === teamId) : undefined
+    const team = core.published().teams?.find(({ id }) => id === teamId)
     if (!held || !team) throw gone("You're no longer in this team.")
     const { name, machine } = team
     if (machine?.status !== 'ready' || !machine.origin) throw new Error(`${name} isn't ready to open yet.`)

@@ -2,13 +2,15 @@ import { jittered, jitteredBelow } from '../../ground/backoff.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { otherOwnClouds } from '../clouds/cloud-list.ts'
 import { anyOperation, OPERATION_REFRESH_MS } from '../clouds/operation.ts'
-import { IDLE_REFRESH_MS, REFRESH_MS } from './cloud-cadence.ts'
+import { IDLE_REFRESH_MS, PAYING_REFRESH_MS, REFRESH_MS } from './cloud-cadence.ts'
 
 const SETUP_REFRESH_MS = 15_000
 const ASLEEP_REFRESH_MS = 15_000
 
 interface Watching {
   readonly state: CloudAccountState
+  /** The person pays for something in their browser. */
+  readonly paying: boolean
   /** Somebody looks at the app. */
   readonly attended: boolean
   /** Background work waits for a Cloud that sleeps. */
@@ -17,6 +19,7 @@ interface Watching {
 
 /** How soon the session is read again after a good read: the first case that applies. */
 const paces: readonly { readonly when: (now: Watching) => boolean; readonly ms: number }[] = [
+  { when: ({ paying }) => paying, ms: PAYING_REFRESH_MS },
   { when: ({ state }) => beingSetUp(state), ms: SETUP_REFRESH_MS },
   { when: ({ awaitingWake }) => awaitingWake, ms: ASLEEP_REFRESH_MS },
   { when: ({ state }) => anyOperation(state.machine, state.clouds), ms: OPERATION_REFRESH_MS },

@@ -1,6 +1,7 @@
 import type { CloudAccountState, CloudEntitlement } from '../clouds/account-state.ts'
 import { readSessionParts } from '../clouds/session-parts.ts'
 import type { AccountCore, Held, Turn } from './account-core.ts'
+import { followWaitingCloud, isBeingPaid } from './added-cloud.ts'
 import { REFRESH_MS, sessionRetryWait } from './cloud-cadence.ts'
 import { hintOf, identity, sameHint, savedRecord } from './saved-sign-in.ts'
 import { CloudRequestFailure, signInEnded } from './service-requests.ts'
@@ -99,8 +100,10 @@ export function createSessionReads(core: AccountCore, needs: Needs) {
       active && entitlement.expiresAt ? entitlement.expiresAt : Number.POSITIVE_INFINITY,
     )
     core.read({ verifiedUntil, failures: 0, failingUntil: 0 })
+    followWaitingCloud(core.adding, parts.clouds)
     const state = { ...core.view('connected'), entitlement, ...parts, verifiedAt: now, verifiedUntil }
-    const wait = sessionPace({ state, attended: attended(), awaitingWake: awaitingWake() }, random)
+    const paying = isBeingPaid(core.adding.watched(), parts.clouds)
+    const wait = sessionPace({ state, paying, attended: attended(), awaitingWake: awaitingWake() }, random)
     timer.set(Math.min(wait, verifiedUntil - now), refresh)
     return core.publish(state)
   }

@@ -1,3 +1,4 @@
+import type { CloudSwatch } from '../../ground/saved-places/swatches.ts'
 import type { CloudCredit, CloudPurchase, CloudRoom, CloudTrial, CloudUsage } from './billing.ts'
 import type { CloudListEntry, CloudOrganizations, CloudRenewal } from './cloud-list.ts'
 import type { CloudMachine, CloudTeam } from './machine.ts'
@@ -19,7 +20,11 @@ export interface PlanHint {
   readonly active: boolean
 }
 
-/** Beside the entitlement, what one answer of the service said about the account. Each part may be missing. */
+/** Why no further Cloud can be bought now. */
+export const ADD_BLOCKS = ['cap', 'checkout_open', 'rate', 'signups_closed'] as const
+export type CloudAddBlock = (typeof ADD_BLOCKS)[number]
+
+/** Beside the entitlement, what the service's last answer said. Each part may be missing; only a connected state has any. */
 export interface SessionParts {
   /** My Cloud. */
   readonly machine?: CloudMachine | undefined
@@ -34,7 +39,7 @@ export interface SessionParts {
   readonly renewal?: CloudRenewal | undefined
   /** All Clouds of the person's own and of their teams. */
   readonly clouds?: readonly CloudListEntry[] | undefined
-  readonly addCloud?: { readonly canAdd: boolean; readonly blocked?: string | undefined } | undefined
+  readonly addCloud?: { readonly canAdd: boolean; readonly blocked?: CloudAddBlock | undefined } | undefined
   readonly organizations?: CloudOrganizations | undefined
   /** The newest release of the app. */
   readonly latestVersion?: string | undefined
@@ -74,6 +79,19 @@ export interface CloudAccountState extends SessionParts {
   readonly reset?: true
   /** The sign-in lives in memory alone. */
   readonly unsaved?: true
+  /** Another Cloud that the person is buying. */
+  readonly adding?: {
+    /** Null while the service hasn't named it. */
+    readonly cloudId: string | null
+    readonly name: string
+    readonly color: CloudSwatch | null
+    readonly tier: string | null
+    readonly startedAt: number
+    /** Its page can be opened again. */
+    readonly link?: true
+    /** It has been opened, or announced. */
+    readonly done?: true
+  }
   /** A sleeping Cloud is being woken to be opened. */
   readonly waking?: true
   readonly staging?: true

@@ -28,13 +28,13 @@ const DEAD = ['ended', 'stopped', 'payment_problem']
 const version = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][A-Za-z0-9.+-]{0,39}$/))
 export const releaseVersion = cleaner(version)
 
-const cloudName = v.pipe(
+/** A Cloud's or an organization's name as the service keeps it. A longer one is never cut short. */
+export const cloudName = v.pipe(
   v.string(),
   v.transform((name) => oneLine(name)),
   v.minLength(1),
   v.check((name) => [...name].length <= CLOUD_NAME_LIMIT && !/[\p{Cc}<>]/u.test(name)),
 )
-/** A Cloud's or an organization's name as the service keeps it. A longer one is never cut short. */
 export const cleanCloudListName = cleaner(cloudName)
 
 const entryForm = v.pipe(
@@ -122,11 +122,14 @@ export function ownCloud(
 export const otherOwnClouds = (clouds: readonly CloudListEntry[] | undefined): CloudListEntry[] =>
   (clouds ?? []).filter((entry) => ownCloud(entry) && !entry.primary)
 
+/** Why no further organization can be added now. */
+export const ORGANIZATION_BLOCKS = ['no_team_plan', 'limit', 'rate', 'off'] as const
+
 const organizationsForm = v.pipe(
   v.object({
     planCloudId: cloudId,
     canAdd: v.boolean(),
-    addBlocked: lenient(v.picklist(['no_team_plan', 'limit', 'rate', 'off'])),
+    addBlocked: lenient(v.picklist(ORGANIZATION_BLOCKS)),
     count: whole(0, Number.MAX_SAFE_INTEGER),
     max: whole(1, Number.MAX_SAFE_INTEGER),
   }),

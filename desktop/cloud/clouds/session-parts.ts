@@ -1,14 +1,12 @@
 import * as v from 'valibot'
 import { lenient, withoutMissing } from '../../ground/forms.ts'
-import type { SessionParts } from './account-state.ts'
+import { ADD_BLOCKS, type SessionParts } from './account-state.ts'
 import { parseCloudCredit, parseCloudPurchase, parseCloudRoom, parseCloudTrial, parseCloudUsage } from './billing.ts'
 import { parseCloudList, parseCloudRenewal, parseOrganizations, releaseVersion } from './cloud-list.ts'
 import { parseCloudLanding, parseCloudSummary, parseCloudTeams } from './machine.ts'
 import { parseCloudOffer } from './offer.ts'
 
 const record = v.fallback(v.record(v.string(), v.unknown()), {})
-/** Why no further Cloud can be bought now. */
-export const ADD_BLOCKS = ['cap', 'checkout_open', 'rate', 'signups_closed'] as const
 const addBlocked = lenient(v.picklist(ADD_BLOCKS))
 
 /** Reads every part of a session's answer by itself: one that is malformed is missing, and the others stand. */

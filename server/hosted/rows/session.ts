@@ -1,5 +1,6 @@
 import { type Rows, refused, row } from '../../http.ts'
 import { identityOf } from '../accounts.ts'
+import { whatMayBeAdded } from '../adding.ts'
 import { summaryOf } from '../clouds.ts'
 import type { Hosted } from '../hosted.ts'
 
@@ -36,14 +37,15 @@ export const rows: Rows<Hosted> = (hosted) => [
           name: cloud.name,
           color: cloud.color,
           role: 'owner',
-          tier: account.plan?.tier ?? null,
+          tier: cloud.tier ?? account.plan?.tier ?? null,
           runsOn: 'cloud',
           status: cloud.status,
           origin: cloud.machine?.origin ?? null,
           teamId: cloud.kind === 'team' ? cloud.id : null,
           primary: cloud === mine,
+          removable: cloud.status === 'ended',
         })),
-        canAdd: true,
+        ...whatMayBeAdded(account, { own, teams }),
       }
     },
   }),
