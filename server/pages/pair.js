@@ -1,4 +1,4 @@
-import { h } from './shared/elements.js'
+import { h, own } from './shared/elements.js'
 import { ask } from './shared/server.js'
 
 /** Lets somebody in with a code: the one in the address, or the one that they type. */
@@ -27,11 +27,11 @@ const form = h(
   trouble,
   button,
 )
-const name = h('h1', { dir: 'auto' })
+const name = h('h1')
 const line = h('p', { class: 'soft', role: 'status' })
 
 const { label = 'this server' } = await ask('GET /.well-known/marlzelk/environment').catch(() => ({}))
-name.textContent = `Your team at ${label}`
+name.append('Your team at ', own(label))
 const door = h('main', { class: 'door' }, name, line)
 document.getElementById('root').append(door)
 if (code) await signIn(code)

@@ -1,4 +1,4 @@
-import { h } from '../shared/elements.js'
+import { h, own } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
@@ -22,7 +22,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     h(
       'header',
       {},
-      h('h1', { dir: 'auto' }, atHome ? 'Your team is at home' : `Your team at ${label}`),
+      h('h1', {}, atHome ? 'Your team is at home' : ['Your team at ', own(label)]),
       h('p', { class: 'soft' }, `Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`),
     ),
     list,

@@ -1,12 +1,12 @@
-import { back, h } from '../shared/elements.js'
+import { back, h, own } from '../shared/elements.js'
 import { avatar } from './avatar.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
 
 /** One conversation with a bot, and the place to write. */
 export function createConversation({ bot, thread }) {
-  const heading = h('h2', { dir: 'auto' })
-  const line = h('p', { class: 'soft', dir: 'auto' })
+  const heading = own('')
+  const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
   const trouble = h('p', { class: 'trouble', role: 'alert' })
   const input = h('textarea', {
@@ -38,7 +38,7 @@ export function createConversation({ bot, thread }) {
       {},
       back('/', 'All bots'),
       avatar(bot),
-      h('div', { class: 'who' }, heading, line),
+      h('div', { class: 'who' }, h('h2', {}, heading), h('p', { class: 'soft' }, line)),
       h('a', { class: 'quiet', href: `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
@@ -108,7 +108,7 @@ const welcome = (bot, send) =>
     'div',
     { class: 'welcome' },
     avatar(bot),
-    h('h3', { dir: 'auto' }, `Say hello to ${bot.name}`),
+    h('h3', {}, 'Say hello to ', own(bot.name)),
     h('p', { class: 'soft' }, 'This bot is built in: it repeats what you write, or works for as long as you say.'),
     h(
       'p',

@@ -1,4 +1,4 @@
-import { h, unseen } from '../shared/elements.js'
+import { h, own, unseen } from '../shared/elements.js'
 import { avatar } from './avatar.js'
 
 const SHOWN_TASKS = 5
@@ -6,7 +6,7 @@ const SHOWN_TASKS = 5
 /** The list of bots, with the tasks of the one that is open. */
 export function team({ bots, open, allTasks, showAll }) {
   const entry = (bot) => {
-    const own = bot.tasks.find(({ threadId }) => threadId === bot.threadId)
+    const chat = bot.tasks.find(({ threadId }) => threadId === bot.threadId)
     const isOpen = bot.id === open?.bot
     return h(
       'li',
@@ -15,8 +15,8 @@ export function team({ bots, open, allTasks, showAll }) {
         'a',
         { href: `/chats/${bot.id}`, 'aria-current': isOpen && open.thread === bot.threadId && 'page' },
         avatar(bot),
-        h('span', { class: 'who' }, h('b', { dir: 'auto' }, bot.name), lastWords(bot)),
-        h('span', { class: 'marks' }, own?.unread && unread()),
+        h('span', { class: 'who' }, h('b', {}, own(bot.name)), lastWords(bot)),
+        h('span', { class: 'marks' }, chat?.unread && unread()),
       ),
       isOpen && taskList({ bot, open, allTasks, showAll }),
     )
@@ -25,7 +25,7 @@ export function team({ bots, open, allTasks, showAll }) {
 }
 
 function lastWords({ busy, title = 'New here', messages: [last] = [] }) {
-  return h('span', { class: 'soft', dir: 'auto' }, busy ? 'Writing…' : (last?.text ?? title))
+  return h('span', { class: 'soft' }, busy ? 'Writing…' : own(last?.text ?? title))
 }
 
 function taskList({ bot, open, allTasks, showAll }) {
@@ -41,7 +41,7 @@ function taskList({ bot, open, allTasks, showAll }) {
       h(
         'a',
         { href: `/chats/${bot.id}/${threadId}`, 'aria-current': threadId === open.thread && 'page' },
-        h('span', { class: 'who', dir: 'auto' }, title),
+        h('span', { class: 'who' }, own(title)),
         h('span', { class: 'marks' }, busy && '···', isNew && unread()),
       ),
     )

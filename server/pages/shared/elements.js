@@ -9,6 +9,9 @@ export function h(tag, given = {}, ...children) {
   return element
 }
 
+/** A text of the person's: it may run the other way than the page, and stays where the page puts it. */
+export const own = (text) => h('bdi', {}, text)
+
 /** Text for those who hear the page instead of seeing it. */
 export const unseen = (text) => h('span', { class: 'unseen' }, text)
 
