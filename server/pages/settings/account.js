@@ -1,15 +1,8 @@
-import { group, operation } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
+import { group, live, operation } from '../shared/controls.js'
 
-/** The computer's sign-in to the hosted service. Its state is drawn again with each change. */
+/** The computer's sign-in to the hosted service. */
 export default ({ fwb }) => {
   const { cloudAccount } = fwb
-  const now = h('pre', { role: 'status' })
-  const show = (state) => {
-    now.textContent = JSON.stringify(state, null, 2)
-  }
-  cloudAccount.onState(show)
-  cloudAccount.state().then(show, (error) => show(error.message))
   return [
     group(
       'Zelk Cloud',
@@ -23,7 +16,7 @@ export default ({ fwb }) => {
     group(
       'How it stands',
       undefined,
-      now,
+      live(cloudAccount),
       operation('Ask again', () => cloudAccount.refresh()),
       operation('Open the dashboard', () => cloudAccount.openDashboard()),
       operation('Clear the saved sign-in', () => cloudAccount.resetSaved()),

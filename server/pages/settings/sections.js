@@ -8,7 +8,7 @@
  *       operation('Open', ({ path }) => fwb.openFolder(path), { path: 'Folder' }),
  *     ]
  *
- * Each button calls its operation and shows what the desktop answers.
+ * Each button calls its operation and shows what the desktop answers; `live` shows how an area stands.
  */
 export const sections = {
   account: 'Account',

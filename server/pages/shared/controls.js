@@ -58,6 +58,21 @@ export function facts(read) {
   return list
 }
 
+/** How an area of the desktop stands, drawn again with each change: `live(fwb.cloudAccount)`. */
+export function live({ state, onState }) {
+  const now = h('output')
+  const draw = show(now)
+  let seen = false
+  const off = onState((value) => {
+    // The person has gone on to another section.
+    if (seen && !now.isConnected) return off()
+    seen = now.isConnected
+    draw({ value })
+  })
+  attempt(state).then(draw)
+  return now
+}
+
 function field(name, { label, options, value, type = 'text' }) {
   const control = options
     ? h(
