@@ -72,6 +72,25 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   assert.equal(again.status, 200, 'whoever was signed in can come again')
 })
 
+test('a page hears answers as they are written, for as long as it is signed in', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud' })
+  const page = await signedIn(world, cloud)
+  const { ask } = await signedIn(world, cloud)
+  const heard = world.fetch(`${cloud.origin}/api/events`, { headers: { cookie: page.cookie } })
+  const [bot] = (await ask('GET /api/bots')).body.bots
+  const talk = async (text: string) => {
+    await ask(`POST /api/bots/${bot.id}/messages`, { text })
+    await clock.pass(5_000)
+  }
+  await talk('Good morning to all of you')
+  await page.ask('POST /api/auth/logout', {})
+  await talk('Between the two of us')
+  const text = await (await heard).text()
+  assert.match(text, /"writing":"Good morning/)
+  assert.doesNotMatch(text, /Between/)
+})
+
 test('two places run the same routine at each due time, and one that breaks off goes on where it was', async (t) => {
   const { world, clock } = await madeUpWorld(t)
   const places = [await world.server({ name: 'Office' }), await world.server({ name: 'Attic' })] as const

@@ -42,6 +42,7 @@ export async function follow({ heard, connected }) {
 
 async function listen({ heard, reached }) {
   const { ok, status, body } = await fetch('/api/events', { headers: { 'x-kiv-background': '1' } })
+  if (status === 401) signIn()
   if (!ok) return status
   reached()
   let rest = ''

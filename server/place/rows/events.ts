@@ -11,8 +11,9 @@ export const rows: Rows<Place> = ({ workspace, sessions }) => [
       const lines = new Readable({ read() {} })
       const stop = workspace.onChange((change) => {
         // Whoever was signed out meanwhile hears no more.
-        if (caller.id && !sessions.get(caller.id)) return void lines.destroy()
-        lines.push(`${JSON.stringify(change)}\n`)
+        const over = caller.id !== undefined && !sessions.get(caller.id)
+        if (over) stop()
+        lines.push(over ? null : `${JSON.stringify(change)}\n`)
       })
       gone.addEventListener('abort', stop)
       // Nothing is sent before the first byte, and the page waits to hear that it is connected.
