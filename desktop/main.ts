@@ -29,7 +29,12 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 
   const thisComputer = wireThisComputer({ ...ground, mainWindow: () => mainWindow, account: () => account.client() })
   const { credentials, localServer } = thisComputer
-  const account = wireAccount({ ...ground, localServer, mainWindow: () => mainWindow.current() })
+  const account = wireAccount({
+    ...ground,
+    localServer,
+    mainWindow: () => mainWindow.current(),
+    followClouds: (state) => placeSwitch.followClouds(state),
+  })
   const window = wireWindow({
     ...ground,
     launching,
@@ -45,8 +50,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const { startupScreen, mainWindow, links } = window
   const senders = wireSenders({ ...ground, mainWindow, account })
   account.serve(senders.localWorkspaceOnly)
-  const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders })
-  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch })
+  const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account })
+  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   const ready: ReadyStep[] = [

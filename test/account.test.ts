@@ -1,58 +1,50 @@
 import assert from 'node:assert/strict'
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { startScreen } from '../platform/linux/display/test-screen.ts'
-import { openWorld } from '../server/world.ts'
-import { freePort, freshHome, startApp, until } from './support/app.ts'
-import { pagesAt } from './support/devtools.ts'
-import { startSession } from './support/session.ts'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
 
-test('the person signs this computer in, whose services reach their server, and a sign-out leaves nothing', async (t) => {
-  const screen = await startScreen({ manager: true })
-  t.after(screen.stop)
-  const home = freshHome()
-  t.after(home.remove)
-  const session = await startSession(t, home.folder)
-  const world = await openWorld({ home: home.folder })
-  t.after(world.close)
+test('the person signs this computer in, has their Clouds among the places, and a sign-out leaves nothing', async (t) => {
+  const { world, hosted, home, file, start, approve } = await startWorld(t)
   await world.cloud({ name: 'My Cloud' })
-  const hosted = await world.hosted()
-  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '' } = await world.environment()
-  const env = {
-    ...session.env,
-    NODE_EXTRA_CA_CERTS,
-    KIV_CLOUD_ORIGIN,
-    KIV_TEST_DEVTOOLS_PORT: String(await freePort()),
-  }
-  const file = join(home.folder, 'Marlzelk/cloud-account-custom.bin')
+  const cloud = await world.cloud({ name: 'Lab' })
+  await world.cloud({ name: 'Acme', kind: 'team' })
+  const signIn = file('cloud-account-custom.bin')
 
   /** What this computer's server was told last of the pages that a sign-in includes. */
   const pagesAccess = () =>
     home.record().findLast(({ message }) => message?.type === 'marlzelk:included-pages')?.message.access
 
-  async function start() {
-    const app = startApp(home, [], env)
-    t.after(() => app.kill('SIGKILL'))
-    const page = await pagesAt(Number(env.KIV_TEST_DEVTOOLS_PORT)).showing('Your team is at home')
-    const account = (call: string) =>
-      page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
-    const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
-    return { app, account, becomes }
-  }
-
   const first = await start()
   await first.becomes('signed-out')
   await first.account('begin')
-  const address = await until('the browser', () => session.pages()[0])
-  const { searchParams } = new URL(address)
-  const body = JSON.stringify({ code: searchParams.get('code'), email: 'ana@example.com' })
-  await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+  await approve('ana@example.com')
   await first.becomes('connected')
-  assert.equal(statSync(file).mode & 0o777, 0o600)
-  assert.doesNotMatch(readFileSync(file, 'latin1'), /kiv_device_|ana@/)
+  assert.equal(statSync(signIn).mode & 0o777, 0o600)
+  assert.doesNotMatch(readFileSync(signIn, 'latin1'), /kiv_device_|ana@/)
   assert.equal(hosted.asked().find(({ url }) => url.endsWith('/authorize'))?.who, 'nobody')
   await until('access to pages', () => pagesAccess()?.url.startsWith(hosted.origin))
+
+  const places = () => JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
+  await until('the Clouds among the places', () => existsSync(file('environments-custom.json')) && places())
+  const { environments, activeId } = places()
+  assert.deepEqual(
+    [environments.map(({ name }: { name: string }) => name), activeId],
+    [['My Cloud', 'Acme', 'Lab'], 'local'],
+  )
+
+  const codes = () => hosted.asked().filter(({ url }) => url.endsWith('/pairing')).length
+  const { id } = environments.find(({ name }: { name: string }) => name === 'Lab')
+  void first.page.run(`fwb.environments.switch('${id}')`).catch(() => {}) // Its page is gone before it answers.
+  const lab = await first.pages.showing('Signed in as its owner')
+  assert.deepEqual([codes(), places().activeId], [1, id])
+  assert.doesNotMatch(JSON.stringify(cloud.asked()), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)
+  void lab.run('fwb.workspaces.menu()').catch(() => {})
+  const menu = await first.pages.showing('Connect to another computer…')
+  await menu.run(
+    `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText === 'This computer').click()`,
+  )
+  await first.pages.showing('Your team is at home')
 
   first.app.kill('SIGKILL')
   await first.app.ended
@@ -61,13 +53,14 @@ test('the person signs this computer in, whose services reach their server, and 
   // The service takes its time to hear of it, and the person quits at once.
   hosted.wish({ wishes: [{ at: 'DELETE ', after: 1_000 }] })
   void second.account('signOut').catch(() => {})
-  await until('the sign-out', () => !existsSync(file))
+  await until('the sign-out', () => !existsSync(signIn))
   await until('its end for the server', () => pagesAccess() === null)
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.deepEqual(
-    readdirSync(join(file, '..')).filter((name) => name.startsWith('cloud-account')),
+    readdirSync(file('')).filter((name) => name.startsWith('cloud-account')),
     [],
   )
   assert.equal(hosted.asked().filter(({ method }) => method === 'DELETE').length, 1)
+  assert.equal(home.log().match(/[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/), null)
 })

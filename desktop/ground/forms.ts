@@ -13,6 +13,14 @@ export const cleaner =
     return read.success ? read.output : undefined
   }
 
-export function withoutMissing<Fields extends object>(record: Fields): Fields {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields
+/** The same record, where what could be undefined can be missing instead. */
+export type WithoutMissing<Fields> = {
+  [Name in keyof Fields as undefined extends Fields[Name] ? never : Name]: Fields[Name]
+} & {
+  [Name in keyof Fields as undefined extends Fields[Name] ? Name : never]?: Exclude<Fields[Name], undefined>
+}
+
+export function withoutMissing<Fields extends object>(record: Fields): WithoutMissing<Fields> {
+  const there = Object.entries(record).filter(([, value]) => value !== undefined)
+  return Object.fromEntries(there) as WithoutMissing<Fields>
 }

@@ -4,13 +4,16 @@ import type { AppWindow } from '../../platform/windows.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { createCloudFocusWake } from '../cloud/clouds/focus-wake.ts'
 import {
   cloudUnreachableText,
   myCloudOrigin,
   type RememberedCloudHome,
   rememberedCloudHome,
 } from '../cloud/clouds/my-cloud.ts'
+import { createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import { realClock, wait } from '../ground/clock.ts'
+import { jsonFile } from '../ground/json-file.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
@@ -42,9 +45,15 @@ export function wireAccount({
   appWindows,
   localServer,
   mainWindow,
+  followClouds,
   t,
   log,
-}: Ground & { localServer: ReturnType<typeof wireLocalServer>; mainWindow: () => AppWindow | undefined }) {
+}: Ground & {
+  localServer: ReturnType<typeof wireLocalServer>
+  mainWindow: () => AppWindow | undefined
+  /** Brings the saved places in line with the account. */
+  followClouds: (state: CloudAccountState) => Promise<void>
+}) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
   const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
@@ -54,14 +63,26 @@ export function wireAccount({
   let isRestored = !allowed
   let remembered: RememberedCloudHome | undefined
 
+  /** Says whether background work may call My Cloud now. */
+  const gate = createCloudPowerGate({ power: () => account?.power(), wanted: () => false })
+  const focusWake = createCloudFocusWake({
+    env,
+    account: () => account,
+    file: jsonFile(join(life.folder('data'), 'cloud-focus-wake.json')),
+    log,
+  })
+  const myCloud = () => myCloudOrigin({ account, remembered, remoteAccess: false })
+
   /** Who hears of each new state, in this order. */
   const hearers: readonly Step<[CloudAccountState]>[] = [
+    { name: 'saved Clouds', run: followClouds },
     {
       name: 'remembered Cloud',
       run(state) {
         remembered = rememberedCloudHome(remembered, state)
       },
     },
+    { name: 'sleeping Cloud', run: gate.changed },
     { name: 'X research', run: includedX.onState },
     { name: 'pages', run: includedPages.onState },
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
@@ -89,6 +110,7 @@ export function wireAccount({
       env,
       fetch: profiles.get().fetch,
       attended,
+      awaitingWake: gate.awaiting,
       onState: (state) => runSteps(hearers, log, state),
       t,
       log,
@@ -123,15 +145,22 @@ export function wireAccount({
     },
     watch(window: AppWindow) {
       for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)
+      const showingCloud = () => !window.page.loading() && URL.parse(window.page.url())?.origin === myCloud()
       window.on('focus', () => {
         includedX.retryNow()
         includedPages.retryNow()
+        const { visible, minimised } = window.state()
+        focusWake.focused({ shown: visible && !minimised, showingCloud: showingCloud() })
       })
+      window.on('blur', () => focusWake.blurred({ showingCloud: showingCloud() }))
     },
     /** None before the launch came to it, nor where this computer may have no account. */
     client: () => account,
+    /** Once it is there. */
+    opened: () => opened.promise,
+    gate,
     /** My Cloud's address, by the sign-in. */
-    myCloud: () => myCloudOrigin({ account, remembered, remoteAccess: false }),
+    myCloud,
     isRestored: () => isRestored,
     restoring: () => (isRestored ? undefined : Promise.race([restored.promise, wait(realClock, RESTORED_WAIT_MS)])),
     unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),

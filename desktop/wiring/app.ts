@@ -1,3 +1,4 @@
+import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import { wireMenus } from './menus.ts'
 import { wireNative } from './native.ts'
@@ -14,6 +15,7 @@ export function wireApp(
     ReturnType<typeof wireWindow> & {
       placeSwitch: ReturnType<typeof wirePlaces>
       senders: ReturnType<typeof wireSenders>
+      account: Account
     },
 ) {
   const { mainWindow, startupScreen, links, senders } = needs

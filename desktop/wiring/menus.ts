@@ -2,13 +2,14 @@ import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import { createCloudMenu } from '../app/menus/cloud-menu.ts'
 import { createCloudOffers } from '../app/menus/cloud-offers.ts'
+import { createColorDots } from '../app/menus/color-dot.ts'
 import { keepApplicationMenu } from '../app/menus/keep-application-menu.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import { installPlaceSwitcher } from '../app/menus/place-switcher.ts'
 import { installSettingsPlaces } from '../app/menus/settings-places.ts'
 import type { LoginItem } from '../app/native/login-item.ts'
 import type { Log } from '../ground/log.ts'
-import { LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
@@ -17,6 +18,7 @@ import { createSettingsHere } from '../places/saving/settings-here.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import { createSettingsFile, localPageShown } from '../this-computer/credentials/settings-file.ts'
+import type { Account } from './account.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wirePlaces } from './places.ts'
@@ -32,6 +34,7 @@ export function wireMenus({
   senders,
   loginItem,
   errorBox,
+  account,
   words,
   log,
 }: {
@@ -44,6 +47,7 @@ export function wireMenus({
   senders: PageClasses
   loginItem: LoginItem
   errorBox: (title: string, body: string) => Promise<unknown>
+  account: Account
   words: NativeWords
   log: Log
 }) {
@@ -54,6 +58,9 @@ export function wireMenus({
   const window = mainWindow.current
   const run = createMenuAction({ errorBox, t })
   const noCloud = () => undefined
+  /** My Cloud's saved place. */
+  const savedCloud = () =>
+    places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())
 
   const { openWorkspaceSettings } = createSettingsHere({
     places,
@@ -87,9 +94,9 @@ export function wireMenus({
   })
   const cloudMenu = createCloudMenu({
     offers: cloudOffers,
-    savedCloud: noCloud,
+    savedCloud,
     statusLine: noCloud,
-    iconFor: noCloud,
+    iconFor: createColorDots(shell.pictures),
     addCloud() {},
     run,
     words,
@@ -135,7 +142,7 @@ export function wireMenus({
         places,
         platform: process.platform,
         cloudHome: noCloud,
-        savedCloud: noCloud,
+        savedCloud,
         botsAway: () => false,
         request,
         words,

@@ -29,10 +29,12 @@ import { openStartPlace } from '../places/start/start-place.ts'
 import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
-import { noHome, unwatchedServers } from '../places/switching/neighbours.ts'
+import { unwatchedServers } from '../places/switching/neighbours.ts'
 import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
+import type { Account } from './account.ts'
+import { wireClouds } from './clouds.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import { wireNewBotThere } from './new-bot-there.ts'
@@ -52,6 +54,7 @@ interface Needs {
   readonly localServer: ReturnType<typeof wireLocalServer>
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly senders: ReturnType<typeof wireSenders>
+  readonly account: Account
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
   readonly log: Log
@@ -85,6 +88,8 @@ export function wirePlaces(needs: Needs) {
     localPage: ownPage,
   })
   const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request })
+  const signedIn = createCloudHomeSignedIn(cookieRequests.fetch)
+  const clouds = wireClouds({ ...needs, homePlaces, signedIn })
   const { goTo, toThisComputer, comeBack } = createSwitching({
     places,
     defaultDir,
@@ -92,10 +97,10 @@ export function wirePlaces(needs: Needs) {
     clicks,
     mainWindow,
     localPage: ownPage,
-    home: noHome,
+    home: clouds.home,
     workspaces: workspaces.own,
     servers: unwatchedServers,
-    signedIn: createCloudHomeSignedIn(cookieRequests.fetch),
+    signedIn,
     remember: homePlaces.remember,
     log,
   })
@@ -218,6 +223,7 @@ export function wirePlaces(needs: Needs) {
 
   return {
     openFirst,
+    followClouds: clouds.follow,
     bootFolder,
     watch(window: AppWindow) {
       newBot.watch(window)

@@ -1,5 +1,6 @@
 import type { CloudSwatch } from '../../ground/saved-places/swatches.ts'
-import { type CloudListEntry, otherOwnClouds } from '../clouds/cloud-list.ts'
+import type { CloudListEntry } from '../clouds/cloud-list.ts'
+import { otherOwnClouds } from '../clouds/own-clouds.ts'
 import type { KeptPurchase, Purchase } from './kept-purchase.ts'
 
 /** Another Cloud that the person is buying. */

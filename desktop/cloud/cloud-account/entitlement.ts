@@ -20,7 +20,7 @@ export function createEntitlementReader({ now, warn }: { now: () => number; warn
     if (!read.success) throw new Error('Invalid Cloud entitlement.')
     const { plan: name, tier: named, ...rest } = read.output
     const newer = name !== 'free' && name !== 'pro'
-    const plan = name === 'free' ? 'free' : 'pro'
+    const plan: CloudEntitlement['plan'] = name === 'free' ? 'free' : 'pro'
     const lasts = rest.expiresAt !== null && rest.expiresAt > now()
     if (rest.status === 'active' && (plan === 'free' || !lasts)) throw new Error('Invalid active Cloud entitlement.')
     if (newer && !told.has(name)) {

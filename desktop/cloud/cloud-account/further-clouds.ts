@@ -3,9 +3,10 @@ import { cleaner, withoutMissing } from '../../ground/forms.ts'
 import { STAGING_CLOUD_ORIGIN } from '../../ground/hosted-service.ts'
 import { CLOUD_SWATCHES } from '../../ground/saved-places/swatches.ts'
 import { ADD_BLOCKS, type CloudAccountState, type CloudAddBlock } from '../clouds/account-state.ts'
-import { cloudName, ORGANIZATION_BLOCKS, otherOwnClouds, ownCloud } from '../clouds/cloud-list.ts'
+import { cloudName, ORGANIZATION_BLOCKS } from '../clouds/cloud-list.ts'
 import { cloudId, tier } from '../clouds/forms.ts'
 import type { CloudPower } from '../clouds/machine.ts'
+import { otherOwnClouds, ownCloud } from '../clouds/own-clouds.ts'
 import type { AccountCore, Held } from './account-core.ts'
 import { type AddedCloud, waitingCloud } from './added-cloud.ts'
 import { CHECKOUT_SOURCES, type CheckoutNeeds, checkoutDestination, createCheckoutPage } from './checkout-page.ts'
@@ -160,7 +161,7 @@ export function createFurtherClouds(core: AccountCore, needs: CheckoutNeeds) {
           notThere,
         ],
         done: shownWith((answer) =>
-          withoutMissing({ outcome: 'added', cloudId: cleaner(addedForm)(answer)?.cloud.id }),
+          withoutMissing({ outcome: 'added' as const, cloudId: cleaner(addedForm)(answer)?.cloud.id }),
         ),
       })
     },

@@ -1,7 +1,7 @@
 import { jittered, jitteredBelow } from '../../ground/backoff.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
-import { otherOwnClouds } from '../clouds/cloud-list.ts'
 import { anyOperation, OPERATION_REFRESH_MS } from '../clouds/operation.ts'
+import { otherOwnClouds } from '../clouds/own-clouds.ts'
 import { IDLE_REFRESH_MS, PAYING_REFRESH_MS, REFRESH_MS } from './cloud-cadence.ts'
 
 const SETUP_REFRESH_MS = 15_000

@@ -43,6 +43,8 @@ export interface SessionParts {
   readonly organizations?: CloudOrganizations | undefined
   /** The newest release of the app. */
   readonly latestVersion?: string | undefined
+  /** Ids of Clouds and teams that are listed in a way that this app can't read. They are still the person's. */
+  readonly unread?: readonly string[] | undefined
 }
 
 export type CloudMessage =

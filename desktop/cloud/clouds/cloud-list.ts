@@ -17,6 +17,7 @@ import {
 } from './forms.ts'
 import { CLOUD_SETUP_STEPS, formerOriginsForm, powerForm, readFormerOrigins } from './machine.ts'
 import { operationForm } from './operation.ts'
+import { ownCloud } from './own-clouds.ts'
 
 /** The most Clouds of the service's list that are looked at. */
 export const MAX_CLOUDS = 20
@@ -110,17 +111,6 @@ export function parseCloudList(input: unknown): CloudListEntry[] | undefined {
   const mine = entries.find((entry) => entry.primary && ownCloud(entry))
   return entries.map((entry) => ({ ...entry, primary: entry === mine }))
 }
-
-/** Whether it is a Cloud of the person's own. */
-export function ownCloud(
-  entry: { readonly teamId: string | null; readonly role: string; readonly managed: boolean } | undefined,
-): boolean {
-  return entry !== undefined && entry.teamId === null && entry.role === 'owner' && entry.managed
-}
-
-/** The person's own Clouds beside My Cloud. */
-export const otherOwnClouds = (clouds: readonly CloudListEntry[] | undefined): CloudListEntry[] =>
-  (clouds ?? []).filter((entry) => ownCloud(entry) && !entry.primary)
 
 /** Why no further organization can be added now. */
 export const ORGANIZATION_BLOCKS = ['no_team_plan', 'limit', 'rate', 'off'] as const

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { ownCloud, parseCloudList } from './cloud-list.ts'
+import { parseCloudList } from './cloud-list.ts'
 import { parseCloudSummary } from './machine.ts'
 import { parsePublicOffer, withoutTrial } from './offer.ts'
+import { ownCloud } from './own-clouds.ts'
 import { readSessionParts } from './session-parts.ts'
 
 const at = 'https://ana.clouds.example'

@@ -36,9 +36,29 @@ export function readSessionParts(
     addCloud: clouds && addOffer(sent),
     organizations: clouds && parseOrganizations(sent.organizations),
     latestVersion: clouds && releaseVersion(sent.latestVersion),
+    unread: unreadIds(sent, { clouds, teams }),
   }
   return { parts: withoutMissing(parts), renewingCloud: renewing?.cloudId }
 }
 
 const addOffer = (sent: Record<string, unknown>): SessionParts['addCloud'] =>
   sent.canAdd === false ? { canAdd: false, blocked: v.parse(addBlocked, sent.addBlocked) ?? 'cap' } : { canAdd: true }
+
+/** Whatever is listed and wasn't read: in words newer than this app, or behind the last that is looked at. */
+function unreadIds(
+  sent: Record<string, unknown>,
+  read: { clouds: readonly { id: string }[] | undefined; teams: readonly { id: string; machine: unknown }[] },
+): string[] | undefined {
+  const clouds = idsIn(sent.clouds).filter((id) => !read.clouds?.some((cloud) => cloud.id === id))
+  const teams = idsIn(sent.teams, ({ machine }) => Boolean(machine)).filter(
+    (id) => !read.teams.some((team) => team.id === id && team.machine),
+  )
+  const unread = [...new Set([...clouds, ...teams])]
+  return unread.length > 0 ? unread : undefined
+}
+
+const idsIn = (list: unknown, wanted: (entry: { machine?: unknown }) => boolean = () => true): string[] =>
+  (Array.isArray(list) ? list : []).flatMap((entry) => {
+    const { id } = Object(entry)
+    return typeof id === 'string' && wanted(entry) ? [id] : []
+  })

@@ -64,18 +64,21 @@ export function withOwnCloud(state: EnvironmentsState, input: ListedCloud, makeI
 
 /**
  * Brings the teams' Clouds in line with what the hosted service lists. Without a list nothing changes: only its verified
- * word takes a place away. Also answers the names of the teams that the person is no longer in.
+ * word takes a place away, and what is listed but can't be read (`unread`) stays. Also answers the names of the teams
+ * that the person is no longer in.
  */
 export function reconcileTeams(
   state: EnvironmentsState,
   teams: readonly ListedTeam[] | null | undefined,
   makeId: MakeId,
   homeOrigin: string | undefined,
+  unread: readonly string[] = [],
 ): { readonly state: EnvironmentsState; readonly left: readonly string[] } {
   if (!teams) return { state, left: [] }
   const listed = teams.filter(cleanTeam)
   const at = byOrigin(listed, ({ machine }) => machine?.origin)
-  const gone = (entry: RemoteEntry) => entry.team !== undefined && at.get(entry.origin)?.id !== entry.team.id
+  const gone = ({ team, origin }: RemoteEntry) =>
+    team !== undefined && at.get(origin)?.id !== team.id && !unread.includes(team.id)
   const left = state.environments
     .filter(isRemote)
     .filter((entry) => gone(entry) && listed.every(({ id }) => id !== entry.team?.id))
@@ -92,10 +95,13 @@ export function reconcileOwnClouds(
   clouds: readonly ListedCloud[] | null | undefined,
   makeId: MakeId,
   homeOrigin: string | undefined,
+  unread: readonly string[] = [],
 ): EnvironmentsState {
   if (!clouds) return state
   const at = byOrigin(clouds.filter(cleanCloud), ({ origin }) => origin)
-  let next = withoutServers(state, ({ cloud, origin }) => cloud !== undefined && at.get(origin)?.id !== cloud.id)
+  const gone = ({ cloud, origin }: RemoteEntry) =>
+    cloud !== undefined && at.get(origin)?.id !== cloud.id && !unread.includes(cloud.id)
+  let next = withoutServers(state, gone)
   for (const [origin, cloud] of at) next = withOwnCloud(next, { ...cloud, origin }, makeId)
   return withActiveKept(next, homeOrigin)
 }
@@ -126,13 +132,13 @@ function byOrigin<Item>(items: readonly Item[], address: (item: Item) => string 
   return found
 }
 
-function withoutServers(state: EnvironmentsState, gone: (entry: RemoteEntry) => boolean): EnvironmentsState {
+export function withoutServers(state: EnvironmentsState, gone: (entry: RemoteEntry) => boolean): EnvironmentsState {
   const environments = state.environments.filter((entry) => !isRemote(entry) || !gone(entry))
   return environments.length === state.environments.length ? state : { ...state, environments }
 }
 
 /** A place that went while it was on screen hands the screen to My Cloud, or else to this computer. */
-function withActiveKept(state: EnvironmentsState, homeOrigin: string | undefined): EnvironmentsState {
+export function withActiveKept(state: EnvironmentsState, homeOrigin: string | undefined): EnvironmentsState {
   const { environments, activeId } = state
   if (activeId === LOCAL_ID || environments.some(({ id }) => id === activeId)) return state
   return { ...state, activeId: (homeOrigin && serverAt(state, homeOrigin)?.id) || LOCAL_ID }

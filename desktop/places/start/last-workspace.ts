@@ -13,7 +13,7 @@ export const createLastWorkspace = ({
   profiles,
   defaultDir,
 }: {
-  homePlaces: HomePlaces
+  homePlaces: Pick<HomePlaces, 'remembered' | 'remember'>
   places: Pick<SavedPlaces, 'current'>
   profiles: Pick<LocalProfiles, 'mode' | 'places'>
   defaultDir: string

@@ -11,7 +11,7 @@ interface Needs {
     /** By the signed-in session's word; nothing while nobody is signed in. */
     opensNow(place: 'cloud' | TeamOrOwnCloud): boolean | undefined
   }
-  readonly places: HomePlaces
+  readonly places: Pick<HomePlaces, 'remembered' | 'remember'>
   /** This computer's own workspaces, where it has any to open. Opening one answers nothing when a newer switch took over. */
   readonly profiles: { open(id: string, stale: () => boolean): Promise<boolean | undefined> } | undefined
   readonly server: (id: string) => Promise<ServerReopened>

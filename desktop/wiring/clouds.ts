@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import {
+  cloudHomeConnectUrl,
+  homeLook,
+  listedClouds,
+  withCloudHome,
+  withoutOldCloudHome,
+} from '../cloud/clouds/cloud-places.ts'
+import { activeRemote } from '../ground/saved-places/environments.ts'
+import { createCloudInPlaces } from '../places/saving/cloud-in-places.ts'
+import type { HomePlaces } from '../places/start/home-places.ts'
+import { createCloudPlaces } from '../places/switching/cloud-places.ts'
+import { type HomeWindow, noHome, type ShownCloud } from '../places/switching/neighbours.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireMainWindow } from './main-window.ts'
+
+/** The person's Clouds among their places, and the way to each: signed in, without a question. */
+export function wireClouds({
+  places,
+  account,
+  homePlaces,
+  mainWindow,
+  signedIn,
+  log,
+}: Pick<Ground, 'places' | 'log'> & {
+  account: Account
+  homePlaces: HomePlaces
+  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'navigate' | 'ownPage'>
+  /** Whether the window is signed in at a Cloud. */
+  signedIn: (origin: string) => Promise<boolean>
+}) {
+  const list = createCloudInPlaces<NonNullable<CloudAccountState['machine']>, CloudAccountState>({
+    places,
+    withoutOldCloudHome,
+    withCloudHome,
+    chosenLook: () => undefined,
+    listedLook: homeLook,
+    followOthers(state) {
+      const listed = listedClouds(state)
+      if (listed) homePlaces.follow(listed)
+    },
+    log,
+  })
+  const { activateCloud, activatePlace } = createCloudPlaces({
+    places,
+    withCloudHome: (state, origin) => withCloudHome(state, { status: 'ready', origin }, randomUUID, undefined),
+    checkoutDone() {},
+    makeId: randomUUID,
+  })
+
+  async function openAt(origin: string, pair: () => Promise<Parameters<typeof cloudHomeConnectUrl>[0]['grant']>) {
+    const grant = (await signedIn(origin)) ? undefined : await pair()
+    return cloudHomeConnectUrl({ origin, grant }, Date.now())
+  }
+
+  async function openCloud() {
+    const client = await account.opened()
+    const origin = account.myCloud()
+    if (!origin) throw new Error('My Cloud has no address yet.')
+    const address = await openAt(origin, client.pairHome)
+    activateCloud(origin)
+    await mainWindow.navigate(address)
+  }
+
+  async function show(place: ShownCloud) {
+    if (place === 'cloud') return openCloud()
+    const client = await account.opened()
+    const { teams, clouds } = client.state()
+    const team = 'team' in place ? teams?.find(({ id }) => id === place.team) : undefined
+    const cloud = 'cloud' in place ? clouds?.find(({ id }) => id === place.cloud) : undefined
+    const origin = team?.machine?.origin ?? cloud?.origin
+    const found = team ?? cloud
+    if (!found || !origin) throw new Error(`${place.name} can’t be opened now.`)
+    const address = await openAt(origin, () => (team ? client.pairTeam(team.id) : client.pairHome(found.id)))
+    activatePlace({ kind: team ? 'team' : 'own', id: found.id, name: found.name, origin, role: found.role })
+    await mainWindow.navigate(address)
+  }
+
+  return {
+    home: { ...noHome, isMyCloud: (origin) => origin === account.myCloud(), show, openCloud } satisfies HomeWindow,
+    /** Follows each new state of the account. A page whose place moved away from under it may do nothing any more. */
+    async follow(state: CloudAccountState) {
+      const before = activeRemote(places.current())?.origin
+      await list(state)
+      const now = activeRemote(places.current())?.origin
+      if (before !== now && mainWindow.current()) await mainWindow.navigate(now ?? mainWindow.ownPage())
+    },
+  }
+}

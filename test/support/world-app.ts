@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { startScreen } from '../../platform/linux/display/test-screen.ts'
+import { openWorld } from '../../server/world.ts'
+import { freePort, freshHome, startApp, until } from './app.ts'
+import { pagesAt } from './devtools.ts'
+import { startSession } from './session.ts'
+
+/** The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. */
+export async function startWorld(t: TestContext) {
+  const screen = await startScreen({ manager: true })
+  t.after(screen.stop)
+  const home = freshHome()
+  t.after(home.remove)
+  const session = await startSession(t, home.folder)
+  const world = await openWorld({ home: home.folder })
+  t.after(world.close)
+  const hosted = await world.hosted()
+  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '' } = await world.environment()
+  const port = await freePort()
+  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN }
+
+  return {
+    world,
+    hosted,
+    home,
+    /** In the app's own folder. */
+    file: (name: string) => join(home.folder, 'Marlzelk', name),
+    async start() {
+      const app = startApp(home, [], { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
+      t.after(() => app.kill('SIGKILL'))
+      const pages = pagesAt(port)
+      const page = await pages.showing('Your team is at home')
+      const account = (call: string) =>
+        page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
+      const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
+      return { app, pages, page, account, becomes }
+    },
+    /** Does what the person does in the browser that the app opened. */
+    async approve(email: string) {
+      const address = await until('the browser', () => session.pages().at(-1))
+      const body = JSON.stringify({ code: new URL(address).searchParams.get('code'), email })
+      await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+    },
+  }
+}
