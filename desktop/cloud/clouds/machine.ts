@@ -109,3 +109,9 @@ export function parseCloudLanding(input: unknown, teams: readonly CloudTeam[]): 
   const read = v.safeParse(v.object({ teamId: v.picklist(teams.map(({ id }) => id)) }), input)
   return read.success ? read.output : undefined
 }
+
+/** How far My Cloud's setup has come; nothing while it isn't being set up. A step that isn't known yet is missing. */
+export const machineSetup = (
+  machine: CloudMachine | undefined,
+): Partial<NonNullable<CloudMachine['setup']>> | undefined =>
+  machine?.status === 'provisioning' ? (machine.setup ?? {}) : undefined

@@ -1,5 +1,6 @@
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState } from './account-state.ts'
+import { machineSetup } from './machine.ts'
 
 /** Where My Cloud was when the account's word on it last counted. Kept in memory only. */
 export interface RememberedCloudHome {
@@ -60,3 +61,24 @@ export function cloudUnreachableText(
 /** Only once the service says that it is ready: a name looked up too early stays unknown for minutes. */
 export const readyCloudOrigin = (state: CloudAccountState | undefined): string | undefined =>
   state?.status === 'connected' && state.machine?.status === 'ready' ? state.machine.origin : undefined
+
+/** As `machineSetup`, from the account. A payment that is still being linked counts: its machine comes next. */
+export function cloudSetupOf(state: CloudAccountState | undefined): ReturnType<typeof machineSetup> {
+  if (state?.status !== 'connected') return undefined
+  if (state.machine) return machineSetup(state.machine)
+  return state.purchase?.state === 'confirming' ? {} : undefined
+}
+
+const GIGABYTE = 1024 ** 3
+
+/** What My Cloud's disk holds and may grow to; nothing without a paid plan, where today's space is all there is. */
+export function cloudPlanDisk({ status, entitlement, machine }: CloudAccountState) {
+  if (status !== 'connected' || entitlement?.plan !== 'pro' || !machine?.disk) return undefined
+  const { gb, maxGb } = machine.disk
+  return {
+    volumeBytes: gb * GIGABYTE,
+    maxBytes: maxGb * GIGABYTE,
+    // Nobody is pointed at a larger plan than the top one.
+    ...(entitlement.tier === 'max' && { largest: true as const }),
+  }
+}
