@@ -10,7 +10,7 @@ import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
-import { reasonOf } from '../ground/steps.ts'
+import { reasonOf, runSteps } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
@@ -186,6 +186,12 @@ export function wirePlaces(needs: Needs) {
     homeLine: () => undefined,
   })
 
+  /** Needs neither the page on screen nor a disk that can be written. */
+  function leave() {
+    runSteps([{ name: 'this computer as the place on screen', run: places.stayHere }], log)
+    toThisComputer().catch((error) => log(`way back to this computer: ${reasonOf(error)}`))
+  }
+
   const doubted = createDoubtedPlace({ file: jsonFile(join(life.folder('data'), 'doubted-place.json')), places, log })
   life.on('quit', doubted.quit)
 
@@ -228,7 +234,7 @@ export function wirePlaces(needs: Needs) {
     watch(window: AppWindow) {
       newBot.watch(window)
       doubted.watch(window)
-      offerWayOut(window, { places, desk, toThisComputer, t })
+      offerWayOut(window, { places, desk, leave, t })
     },
     goTo,
     toThisComputer,

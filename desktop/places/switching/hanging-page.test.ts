@@ -21,7 +21,7 @@ test('a server’s page that hangs can be left, or waited for, until it answers'
       }),
     },
     desk: shell.desk,
-    toThisComputer: async () => void left++,
+    leave: () => void left++,
     t: englishText.t,
     clock,
   })

@@ -14,13 +14,14 @@ export function offerWayOut(
   {
     places,
     desk,
-    toThisComputer,
+    leave,
     t,
     clock = realClock,
   }: {
     places: Pick<SavedPlaces, 'current'>
     desk: Pick<Desk, 'ask'>
-    toThisComputer: () => Promise<unknown>
+    /** Takes the window to this computer. */
+    leave: () => void
     t: NativeText
     clock?: Clock
   },
@@ -40,11 +41,12 @@ export function offerWayOut(
         kind: 'warning',
         message: t('native.dialog.hanging.title', { name: place.name }),
         buttons: [t('native.dialog.hanging.wait'), t('native.dialog.hanging.leave')],
-        preferred: 1,
+        // Whoever types on finds the words again when the page comes back.
+        preferred: 0,
         cancel: 0,
       } as const
       const leaves = (await desk.ask(question, window, signal)) === 1
-      if (leaves && !signal.aborted) return void toThisComputer()
+      if (leaves && !signal.aborted) return leave()
       await wait(clock, ASK_AGAIN_MS)
     }
   })

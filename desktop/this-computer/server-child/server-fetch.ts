@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
@@ -20,20 +19,33 @@ export function createServerFetch({ server, packaged }: { server: LocalServer; p
     const { proc, port } = server
     const serves = () => server.proc === proc && isServing(server)
     if (!serves()) throw new Error('not running')
-    const { method, headers, body, signal } = new Request(url, init)
-    const asking = request(url, {
-      method,
-      headers: desktopServerHeaders(Object.fromEntries(headers), { packaged, token: proc ? ownerToken(proc) : '' }),
-      createConnection(_, done) {
-        connectChecked({ host: '127.0.0.1', port, allowed: serves }, done)
-        return undefined
-      },
+    const asked = new Request(url, init)
+    const { method, signal } = asked
+    const token = proc ? ownerToken(proc) : ''
+    const headers = desktopServerHeaders(Object.fromEntries(asked.headers), { packaged, token })
+    const body = asked.body && Buffer.from(await asked.arrayBuffer())
+    signal.throwIfAborted()
+    return new Promise((done, fail) => {
+      const asking = request(url, {
+        method,
+        headers,
+        createConnection(_, connected) {
+          connectChecked({ host: '127.0.0.1', port, allowed: serves }, connected)
+          return undefined
+        },
+      })
+      asking.on('error', fail)
+      asking.on('response', (answer) => done(responseOf(answer)))
+      signal.addEventListener('abort', () => asking.destroy(signal.reason), { once: true })
+      asking.end(body)
     })
-    const stop = () => asking.destroy(signal.reason)
-    signal.addEventListener('abort', stop, { once: true })
-    if (signal.aborted) stop()
-    asking.end(body ? Buffer.from(await new Response(body).arrayBuffer()) : undefined)
-    const [answer] = (await once(asking, 'response')) as [IncomingMessage]
-    return new Response(Readable.toWeb(answer) as ReadableStream<Uint8Array>, { status: answer.statusCode ?? 502 })
   }
+}
+
+const withoutBody = [204, 205, 304]
+
+function responseOf(answer: IncomingMessage): Response {
+  const status = answer.statusCode ?? 502
+  const body = Readable.toWeb(answer) as ReadableStream<Uint8Array>
+  return new Response(withoutBody.includes(status) ? null : body, { status })
 }
