@@ -63,18 +63,20 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     },
 
     /**
-     * Drops what the engine wrote down of addresses, since they carry codes. Its settings keep it from most of that; for
-     * the rest it finds a file where it would make a folder.
+     * Drops what the engine wrote down of addresses, since they carry codes. Its settings keep it from some of that; for
+     * the rest, it finds a file where it would make a folder, and the other way round.
      */
     forgetAddresses(partition: string | undefined) {
       const own = join(folder, nameOf(partition))
+      const inTheWay = join(own, 'Favicons', 'not kept')
+      if (existsSync(inTheWay)) return
       const sessions = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
-      for (const path of [join(own, 'History'), join(own, 'History-journal'), ...sessions])
+      const databases = ['History', 'Favicons'].flatMap((name) => [join(own, name), join(own, `${name}-journal`)])
+      // All partitions share the last one, and the first partition comes before the engine.
+      for (const path of [...sessions, ...databases, ...(partition ? [] : [join(folder, 'segmentation_platform')])])
         rmSync(path, { recursive: true, force: true })
-      // All partitions share it, and the first one comes before the engine.
-      if (!partition) rmSync(join(folder, 'segmentation_platform'), { recursive: true, force: true })
-      mkdirSync(own, { recursive: true, mode: 0o700 })
-      for (const path of sessions) writeFileSync(path, '')
+      mkdirSync(dirname(inTheWay), { recursive: true, mode: 0o700 })
+      for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
     },
 
     /** As the partition's settings have it. The engine checks unless told otherwise. */
