@@ -78,14 +78,14 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         if (!server.ready) localServer.supervisor.startLater(localServer.start)
       },
     },
-    // The server comes up behind it, and the window may only follow it.
-    { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
     { name: 'permissions', run: () => senders.installPermissions(placeSwitch.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => app.native.capture.watch(shell.profiles.get()) },
     { name: 'first window', run: () => (launch.hiddenStart ? undefined : placeSwitch.openFirst()) },
+    // The first window readies itself behind it.
+    { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
   ]

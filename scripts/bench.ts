@@ -1,86 +1,114 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { freePort, freshHome, startApp } from '../test/support/app.ts'
+import { pagesAt } from '../test/support/devtools.ts'
 
 /**
- * Compares the layer under the app with a bare window of the same engine, on the same page, in turns:
- *   start  from the process's start to a drawn page, as a ratio
- *   call   from a page to the main process and back, beside one bare round trip of the engine's protocol
- *   idle   percent of one core that the app takes while nothing happens
+ * Compares the app with what it stands on, in turns, since the machine may have other work:
+ *   start   from starting the whole app to its server's page drawn, beside a bare window of the engine
+ *   layer   the same for the least app that the layer can carry
+ *   call    from a page to the main process and back, beside one bare round trip of the engine's protocol
+ *   idle    percent of one core that the app takes while nothing happens
+ *   memory  the app's main process beside a bare Node.js process
  */
-const ROUNDS = 7
-const folder = mkdtempSync(join(tmpdir(), 'bench-'))
-let drawn = () => {}
+const ROUNDS = Number(process.env.BENCH_ROUNDS ?? 9)
+/** When the page first showed something, on the clock that all processes share. */
+const firstPaint = `new Promise((done) => {
+  new PerformanceObserver((seen) => {
+    const [paint] = seen.getEntriesByName('first-contentful-paint')
+    if (paint) done(performance.timeOrigin + paint.startTime)
+  }).observe({ type: 'paint', buffered: true })
+})`
+
+const home = freshHome({ record: false })
+let told = (_at: number) => {}
 const site = createServer((request, response) => {
+  const at = /^\/drawn\?(.+)/.exec(request.url ?? '')?.[1]
   response.setHeader('content-type', 'text/html')
   response.end(
-    request.url === '/drawn'
+    at
       ? ''
-      : `<!doctype html><title>Bench</title><body style="background:#ecece9"><h1>Drawn</h1><script>
-          requestAnimationFrame(() => requestAnimationFrame(() => fetch('/drawn')))
-        </script>`,
+      : `<!doctype html><title>Bench</title><body style="background:#ecece9"><h1>Drawn</h1>
+          <script>${firstPaint}.then((at) => fetch('/drawn?' + at))</script>`,
   )
-  if (request.url === '/drawn') drawn()
+  if (at) told(Number(at))
 }).listen(0, '127.0.0.1')
 await once(site, 'listening')
 const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+const port = await freePort()
 
-const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
-const bare = () =>
-  spawn('chromium', [`--app=${address}`, `--user-data-dir=${join(folder, 'bare')}`, '--no-first-run', ...asRoot], {
-    stdio: 'ignore',
-  })
-const layered = () =>
-  spawn(process.execPath, [fileURLToPath(new URL('bench-window.ts', import.meta.url)), address, join(folder, 'app')], {
+const kinds = { bare: startBare, layer: startLayer, start: startWhole }
+const names = Object.keys(kinds) as (keyof typeof kinds)[]
+const times = { bare: [] as number[], layer: [] as number[], start: [] as number[] }
+// The first two of each fill its caches, as every later start finds them.
+for (let round = -2; round < ROUNDS; round += 1) {
+  for (const name of names) {
+    const begun = performance.timeOrigin + performance.now()
+    const { child, drawn } = kinds[name]()
+    const took = (await drawn) - begun
+    if (round >= 0) times[name].push(took)
+    await end(child)
+  }
+}
+const bare = median(times.bare)
+report('start', median(times.start) / bare)
+report('layer', median(times.layer) / bare)
+
+const layer = startLayer()
+await layer.drawn
+layer.child.send('calls')
+const [{ call, roundTrip }] = await once(layer.child, 'message')
+report('call', call / roundTrip)
+await end(layer.child)
+
+const app = startWhole()
+await app.drawn
+// What it puts off until the start is over is done by then.
+await sleep(12_000)
+const seconds = 10
+const before = cpuSeconds(app.child.pid as number)
+await sleep(seconds * 1000)
+console.log(`idle ${(((cpuSeconds(app.child.pid as number) - before) / seconds) * 100).toFixed(1)}`)
+const node = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)'])
+await sleep(2000)
+report('memory', residentMemory(app.child) / residentMemory(node))
+await Promise.all([end(node), end(app.child)])
+site.close()
+home.remove()
+
+function startBare() {
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+  const folder = `--user-data-dir=${join(home.folder, 'bare')}`
+  const child = spawn('chromium', [`--app=${address}`, folder, '--no-first-run', ...asRoot], { stdio: 'ignore' })
+  return { child, drawn: nextDrawn() }
+}
+
+function startLayer() {
+  const script = fileURLToPath(new URL('bench-window.ts', import.meta.url))
+  const child = spawn(process.execPath, [script, address, join(home.folder, 'layer')], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     // As the app's own entry has it.
-    env: { ...process.env, NODE_COMPILE_CACHE: join(folder, 'compiled') },
+    env: { ...process.env, NODE_COMPILE_CACHE: join(home.folder, 'compiled') },
   })
-
-const times = { bare: [] as number[], layered: [] as number[] }
-// The first of each fills its caches, as every later start finds them.
-for (let round = 0; round <= ROUNDS * 2 + 1; round += 1) {
-  const kind = round % 2 ? 'layered' : 'bare'
-  const took = await timeToDrawn(kind === 'bare' ? bare : layered)
-  if (round > 1) times[kind].push(took)
+  return { child, drawn: nextDrawn() }
 }
-report('start', median(times.layered) / median(times.bare))
 
-const app = layered()
-await new Promise<void>((done) => {
-  drawn = done
-})
-app.send('calls')
-const [{ call, roundTrip }] = await once(app, 'message')
-report('call', call / roundTrip)
+function startWhole() {
+  const { child } = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const page = pagesAt(port).at('http://127.0.0.1:')
+  return { child, drawn: page.then(({ run }) => run(firstPaint) as Promise<number>) }
+}
 
-await new Promise((done) => setTimeout(done, 3000))
-const before = cpuSeconds(app.pid as number)
-const seconds = 10
-await new Promise((done) => setTimeout(done, seconds * 1000))
-console.log(`idle ${(((cpuSeconds(app.pid as number) - before) / seconds) * 100).toFixed(1)}`)
-
-await end(app)
-site.close()
-rmSync(folder, { recursive: true, force: true })
-
-async function timeToDrawn(start: () => ChildProcess): Promise<number> {
-  const shown = new Promise<void>((done) => {
-    drawn = done
+function nextDrawn() {
+  return new Promise<number>((done) => {
+    told = done
   })
-  const begun = performance.now()
-  const child = start()
-  const ended = once(child, 'exit').then(([code]) => Promise.reject(new Error(`nothing was drawn: exit code ${code}`)))
-  await Promise.race([shown, ended])
-  ended.catch(() => {})
-  const took = performance.now() - begun
-  await end(child)
-  return took
 }
 
 async function end(child: ChildProcess) {
@@ -94,6 +122,10 @@ function report(name: string, ratio: number) {
 
 function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
+}
+
+function residentMemory({ pid }: ChildProcess): number {
+  return Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1])
 }
 
 /** What a process and all below it have used so far. */

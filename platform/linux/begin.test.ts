@@ -11,6 +11,7 @@ test('pages are told the person’s language, as the desktop has it', () => {
     facts: { packaged: true, name: 'App', version: '1' },
     entry: 'app',
     icon: '',
+    windowIcon: '',
     command: [],
     args: [],
   }

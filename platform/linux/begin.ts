@@ -13,6 +13,8 @@ export interface LinuxShellOptions {
   readonly entry: string
   /** The app's icon, a PNG file. */
   readonly icon: string
+  /** The same for window lists, 128 pixels wide: shrinking the large one holds up each start. */
+  readonly windowIcon: string
   /** What starts this app, without its arguments. */
   readonly command: readonly string[]
   readonly args: string[]
@@ -67,7 +69,8 @@ export function beginLinuxShell(options: LinuxShellOptions) {
   async function startEngine() {
     await profiles.opened()
     await profiles.flags(undefined)
-    blanks.keepSpare(undefined)
+    // One for the startup screen, one for the window behind it.
+    blanks.keepSpare(undefined, 2)
     await new Promise((done) => setImmediate(done))
   }
 }

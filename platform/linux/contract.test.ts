@@ -27,6 +27,7 @@ testBehaviours('the shell on Linux', async () => {
     },
     entry: 'contract',
     icon: '',
+    windowIcon: '',
     command: [process.execPath],
     args: [],
     env: { ...process.env, HOME: home },

@@ -37,7 +37,7 @@ export async function createLinuxShell(options: LinuxShellOptions): Promise<Shel
 /** The desktop on Linux: X11 windows of our own, a browser engine's pages in them, and services over D-Bus. */
 export async function completeShell(begun: Begun): Promise<Shell> {
   const { options, env, engine, profiles, blanks, life, events } = begun
-  const { facts, folder, entry, icon, log } = options
+  const { facts, folder, entry, windowIcon, log } = options
   const display = await openDisplay({ log })
   const [manager, screens, surfaces, idle] = await Promise.all([
     watchWindowManager({ display }),
@@ -92,7 +92,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     screens,
     openPage: pages.open,
     dark: theme.dark,
-    icon: pictures.read(icon),
+    icon: pictures.read(windowIcon),
     onMade: (window) => events.emit('window', window),
     onFocus(window) {
       events.emit('focus', window)

@@ -45,6 +45,7 @@ export function startApp(home: Home, args: readonly string[] = [], env: Record<s
   const said: string[] = []
   for (const output of [child.stdout, child.stderr]) createInterface(output).on('line', (line) => said.push(line))
   return {
+    child,
     pid: child.pid as number,
     said,
     kill: (signal: NodeJS.Signals) => child.kill(signal),

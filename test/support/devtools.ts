@@ -13,8 +13,17 @@ export function pagesAt(port: number) {
     const answer = await fetch(`http://127.0.0.1:${port}/json`).catch(() => undefined)
     return answer ? ((await answer.json()) as Target[]).filter(({ type }) => type === 'page') : []
   }
+  const intoPage = ({ webSocketDebuggerUrl }: Target) => ({
+    run: (script: string) => evaluate(webSocketDebuggerUrl, script),
+  })
   return {
     targets,
+    /** The page at an address that begins so, once there is one. */
+    at: (start: string) =>
+      until(`a page at ${start}`, async () => {
+        const target = (await targets()).find(({ url }) => url.startsWith(start))
+        return target && intoPage(target)
+      }),
     /** The page that shows this text, once there is one. */
     async showing(text: string) {
       let seen: unknown[] = []

@@ -54,7 +54,6 @@ export function createStartupScreen({
   const window = windows.make({
     title: 'Marlzelk',
     box: screen ? centredIn(screen.workArea, SIZE) : SIZE,
-    icon,
     hidden: true,
     frameless: true,
     transparent: true,

@@ -3,17 +3,15 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { bootFailureMessage, pollServerIdentity, type ServerProbe } from './boot-probe.ts'
+import { bootFailureMessage, type Health, pollServerIdentity, type ServerProbe } from './boot-probe.ts'
 import { listeningSignal } from './listening-signal.ts'
 
 const ours = { app: 'marlzelk', pid: 4242, static: true }
-const refused = () => Promise.reject(new TypeError('refused'))
+const says = (json: unknown, status = 200): Health => ({ status, json })
+const refused = (): Health => undefined
 
 /** Runs a probe on a clock that moves only while it waits. */
-async function probe(
-  answer: (request: number, time: number) => Response | Promise<Response>,
-  more: Partial<ServerProbe> = {},
-) {
+async function probe(answer: (request: number, time: number) => Health, more: Partial<ServerProbe> = {}) {
   const clock = createMadeUpClock()
   const asked: number[] = []
   const waits: number[] = []
@@ -26,7 +24,7 @@ async function probe(
     pid: () => 4242,
     bootTimeoutMs: 60_000,
     clock: { ...clock, after },
-    fetchImpl: async () => answer(asked.push(clock.now()), clock.now()),
+    askHealth: async () => answer(asked.push(clock.now()), clock.now()),
     ...more,
   })
   let ended = false
@@ -38,14 +36,14 @@ async function probe(
 }
 
 test('only this very child is the server; anybody else’s answer ends the probe at once', async () => {
-  const answers: [ServerProbe['pid'], Response, string][] = [
-    [() => 4242, Response.json(ours), 'ready'],
-    [() => 999, Response.json(ours), 'foreign-owner'],
-    [() => undefined, Response.json(ours), 'foreign-owner'],
-    [() => 4242, Response.json(ours, { status: 503 }), 'foreign-owner'],
-    [() => 4242, Response.json('marlzelk'), 'foreign-owner'],
-    [() => 4242, Response.json({ ...ours, static: 0 }), 'foreign-owner'],
-    [() => 4242, new Response('<html>'), 'foreign-owner'],
+  const answers: [ServerProbe['pid'], Health, string][] = [
+    [() => 4242, says(ours), 'ready'],
+    [() => 999, says(ours), 'foreign-owner'],
+    [() => undefined, says(ours), 'foreign-owner'],
+    [() => 4242, says(ours, 503), 'foreign-owner'],
+    [() => 4242, says('marlzelk'), 'foreign-owner'],
+    [() => 4242, says({ ...ours, static: 0 }), 'foreign-owner'],
+    [() => 4242, says(undefined), 'foreign-owner'],
   ]
   for (const [pid, response, expected] of answers) {
     const { outcome, asked } = await probe(() => response, { pid })
@@ -59,12 +57,12 @@ test('asks every 25 ms for 5 s, then every 500, until the budget is spent', asyn
   assert.equal(outcome, 'timeout')
   assert.deepEqual([waits.slice(0, 200), waits.slice(200)], [Array(200).fill(25), [500, 500, 500]])
   assert.equal(asked.length, 203)
-  const found = await probe((_, time) => (time >= 215 ? Response.json(ours) : refused()))
+  const found = await probe((_, time) => (time >= 215 ? says(ours) : refused()))
   assert.ok(found.outcome === 'ready' && found.latencyMs <= 241)
 })
 
 test('a server that says it listens gets longer, and is asked at once', async () => {
-  const late = (_: number, time: number) => (time >= 400 ? Response.json(ours) : refused())
+  const late = (_: number, time: number) => (time >= 400 ? says(ours) : refused())
   const times = { bootTimeoutMs: 200, listeningGraceMs: 2_000 }
   assert.equal((await probe(late, times)).outcome, 'timeout')
   assert.equal((await probe(late, { ...times, isListening: () => true })).outcome, 'ready')
@@ -75,7 +73,7 @@ test('a server that says it listens gets longer, and is asked at once', async ()
   assert.ok(!signal.heard())
   signal.hear('ver on http://127.0.0.1:8799')
   assert.ok(signal.heard())
-  const { asked } = await probe((request) => (request > 2 ? Response.json(ours) : refused()), {
+  const { asked } = await probe((request) => (request > 2 ? says(ours) : refused()), {
     listened: signal.announced,
   })
   assert.deepEqual(asked, [0, 0, 25], 'the announcement cuts one wait short')

@@ -1,6 +1,5 @@
 import * as v from 'valibot'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
-import { type Answer, ask } from '../../ground/requests.ts'
 
 export const BOOT_PROBE_FAST_INTERVAL_MS = 25
 export const BOOT_PROBE_FAST_WINDOW_MS = 5_000
@@ -8,6 +7,11 @@ export const BOOT_PROBE_INTERVAL_MS = 500
 export const SERVER_BOOT_TIMEOUT_MS = 60_000
 /** A server that says it listens is at work, perhaps on old data: it gets this much longer. */
 export const SERVER_LISTENING_GRACE_MS = 180_000
+/** Whoever has the port can talk without end. */
+const MOST_SAID = 65_536
+
+/** What somebody on the port said of themselves; nothing when nobody answered. */
+export type Health = { readonly status: number | undefined; readonly json: unknown } | undefined
 
 const serverHealth = v.object({ app: v.literal('marlzelk'), pid: v.number(), static: v.unknown() })
 
@@ -26,7 +30,7 @@ export interface ServerProbe {
   readonly listeningGraceMs?: number
   readonly listened?: Promise<void>
   readonly clock?: Clock
-  readonly fetchImpl?: typeof fetch
+  readonly askHealth?: typeof askPort
 }
 
 /** Asks a port until its server answers as this very child, as somebody else, or not in time. */
@@ -39,7 +43,7 @@ export async function pollServerIdentity({
   listeningGraceMs = 0,
   listened,
   clock = realClock,
-  fetchImpl = fetch,
+  askHealth = askPort,
 }: ServerProbe): Promise<ServerIdentityOutcome> {
   const { now } = clock
   const start = now()
@@ -52,8 +56,8 @@ export async function pollServerIdentity({
     const budget = left()
     if (budget === 0) return timeout()
 
-    const answer = await ask(`http://127.0.0.1:${port}/api/health`, { fetch: fetchImpl, wholeMs: Math.ceil(budget) })
-    if (answer.outcome !== 'nothing') {
+    const answer = await askHealth(port, Math.ceil(budget))
+    if (answer) {
       if (left() === 0) return timeout()
       if (!isOurs(answer)) return { outcome: 'foreign-owner' }
       return { outcome: 'ready', latencyMs: now() - start }
@@ -71,10 +75,46 @@ export async function pollServerIdentity({
     await Promise.race(waits)
   }
 
-  function isOurs(answer: Answer) {
+  function isOurs({ status, json }: NonNullable<Health>) {
     const expected = pid()
-    if (answer.outcome !== 'answer' || !answer.ok || expected === undefined) return false
-    return v.is(serverHealth, answer.json) && answer.json.pid === expected && Boolean(answer.json.static)
+    if (status !== 200 || expected === undefined) return false
+    return v.is(serverHealth, json) && json.pid === expected && Boolean(json.static)
+  }
+}
+
+/** By Node.js's plain client: `fetch` would cost each launch 17 MB, and nothing else needs it that early. */
+function askPort(port: number, limitMs: number): Promise<Health> {
+  // Imported by its name, the module loads what is behind `fetch` after all.
+  const { get } = process.getBuiltinModule('node:http')
+  return new Promise((settle) => {
+    const asking = get(`http://127.0.0.1:${port}/api/health`, { agent: false }, async (answer) => {
+      let said = ''
+      try {
+        for await (const part of answer.setEncoding('utf8')) {
+          said += part
+          if (said.length > MOST_SAID) break
+        }
+      } catch {
+        // What broke off is no server's word.
+      }
+      end({ status: answer.statusCode, json: parsed(said) })
+    }).on('error', () => end(undefined))
+    const limit = setTimeout(() => {
+      end(undefined)
+      asking.destroy()
+    }, limitMs)
+    function end(health: Health) {
+      clearTimeout(limit)
+      settle(health)
+    }
+  })
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
   }
 }
 

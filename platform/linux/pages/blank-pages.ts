@@ -35,7 +35,7 @@ export function createBlankPages({
 }) {
   /** By the titles that their pages will come with. */
   const orders = new Map<string, Order>()
-  const spares = new Map<string | undefined, Promise<BlankPage | undefined>>()
+  const spares = new Map<string | undefined, Promise<BlankPage | undefined>[]>()
   let lastTitle = 0
   /** How many pages in a row ended before they were ready. */
   let stillborn = 0
@@ -48,18 +48,14 @@ export function createBlankPages({
   return {
     /** Fails when the engine stays off. */
     async take(partition: string | undefined): Promise<BlankPage> {
-      const spare = spares.get(partition)
-      spares.delete(partition)
-      const page = await spare
+      const page = await spares.get(partition)?.shift()
       return page && !page.session.ended() ? page : order(partition)
     },
-    /** Sees to it that the next page is there at once. */
-    keepSpare(partition: string | undefined) {
-      if (!spares.has(partition))
-        spares.set(
-          partition,
-          order(partition).catch(() => undefined),
-        )
+    /** Sees to it that the next pages are there at once. */
+    keepSpare(partition: string | undefined, count = 1) {
+      const kept = spares.get(partition) ?? []
+      spares.set(partition, kept)
+      while (kept.length < count) kept.push(order(partition).catch(() => undefined))
     },
     /** Takes in a page that the engine opened, if it is one of these. */
     meet(info: TargetInfo, session: Session): boolean {

@@ -68,13 +68,13 @@ export function createPermissions({
   }
 
   /** Brings a site's gates in line with what the rules say at once. What is open may be in use: only a new document closes it. */
-  function check(page: EnginePage, url: string, when: 'document' | 'question') {
+  function check(page: EnginePage, url: string, when: 'leaving' | 'loaded' | 'question') {
     const site = siteOf(url)
     if (!rules || !site) return
     const wanted = Object.entries(gates).map(
       ([gate, wish]) => [gate, rules?.check({ page, url, isMainFrame: true, ...wish }) ?? false] as const,
     )
-    return set(site, new Map(wanted.filter(([, yes]) => yes || when === 'document')))
+    return set(site, new Map(wanted.filter(([, yes]) => yes !== (when === 'leaving'))))
   }
 
   return {
@@ -88,10 +88,12 @@ export function createPermissions({
     prepare(page: EnginePage, session: Session) {
       session.on(
         'Page.frameStartedNavigating',
-        ({ frameId, url }) => void (page.frame(frameId)?.main && check(page, url, 'document')),
+        ({ frameId, url }) => void (page.frame(frameId)?.main && check(page, url, 'leaving')),
       )
       // A redirect may have led elsewhere.
-      session.on('Page.frameNavigated', ({ frame }) => void (frame.parentId || check(page, frame.url, 'document')))
+      session.on('Page.frameNavigated', ({ frame }) => void (frame.parentId || check(page, frame.url, 'leaving')))
+      // Opening them takes a page of our own, which would keep this one waiting. What it asks for earlier opens at once.
+      session.on('Page.loadEventFired', () => void check(page, page.url(), 'loaded'))
     },
     async answer(question: Question, { page, frame }: Asker): Promise<boolean> {
       const url = frame.url()
