@@ -13,7 +13,7 @@ export async function createSurfaces({
   display: Display
   engine: Pick<Engine, 'windows' | 'onDown'>
 }): Promise<Surfaces> {
-  const { X, atoms } = display
+  const { X, root, atoms } = display
   const caught = new Map<number, EngineSurface>()
   const claims = new Map<string, (surface: Surface) => void>()
   const parking = await engine.windows.parking()
@@ -49,7 +49,10 @@ export async function createSurfaces({
       }),
   }
 
-  function take(id: number) {
+  async function take(id: number) {
+    // A dialog that the engine has from the desktop's toolkit, such as the one for printing, is no page. Kept out of
+    // sight, it would hold its page for ever.
+    if (await display.property(id, atoms.WM_CLIENT_LEADER)) return letGo(id)
     if (caught.has(id)) return
     const surface = createEngineSurface({ display, id, parking })
     caught.set(id, surface)
@@ -60,6 +63,20 @@ export async function createSurfaces({
       caught.delete(id)
     })
     match(id)
+  }
+
+  function letGo(id: number) {
+    const { PropertyChange, StructureNotify } = x11.eventMask
+    X.ChangeWindowAttributes(id, { overrideRedirect: false, eventMask: PropertyChange | StructureNotify })
+    X.ReparentWindow(id, root, 0, 0)
+    const off = display.on(id, async ({ name, atom }) => {
+      if (name === 'DestroyNotify') return off()
+      if (atom !== X.atoms.WM_TRANSIENT_FOR) return
+      // It wants to stay above the page's own window, which no window manager knows.
+      const page = (await display.property(id, atom))?.readUInt32LE() ?? 0
+      const window = caught.get(page)?.parent()
+      if (window) display.setNumbers(id, atom, X.atoms.WINDOW, [window])
+    })
   }
 
   async function match(id: number) {

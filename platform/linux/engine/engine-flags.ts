@@ -11,6 +11,12 @@ const disabledFeatures = [
 /** Nobody is there. The engine's own requests go here, since it has no switch that ends them. */
 const nowhere = '127.0.0.1:9'
 
+/**
+ * What pages do without, since the engine would ask the person by itself, past the app's rules, or open a window that
+ * nobody sees. For files they fall back on fields and downloads, which the app's own pickers serve.
+ */
+const withheld = ['FileSystemAccessLocal', 'DocumentPictureInPictureAPI', 'Serial', 'WebBluetooth', 'WebHID', 'WebUSB']
+
 /** What every start of the engine is given, besides the page to open. */
 export function engineFlags({
   folder,
@@ -45,8 +51,9 @@ export function engineFlags({
     '--disable-auto-reload',
     '--hide-crash-restore-bubble',
     '--noerrdialogs',
-    // Pages fall back on file fields and downloads, which the app's own pickers serve.
-    '--disable-blink-features=FileSystemAccessLocal',
+    `--disable-blink-features=${withheld.join(',')}`,
+    // The desktop's own dialog for printing is the one that people know.
+    '--disable-print-preview',
     '--disable-search-engine-choice-screen',
     // The desktop's keyring is the app's to ask.
     '--password-store=basic',

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -203,6 +203,18 @@ test('a window keeps its place for its page when the engine starts again', { tim
   await new Promise<void>((down) => void engine.onDown(() => down()))
   await window.page.load(field('After'))
   await clickAndType(window.page, 'again')
+  window.destroy()
+})
+
+test('a page that prints shows the desktop’s own dialog, and goes on after it', { timeout: 60_000 }, async () => {
+  const window = windows.make({ title: 'Prints', box })
+  await window.page.load(field('Letter'))
+  await window.page.run('void setTimeout(print)')
+  await until(
+    () => spawnSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', 'key', 'Escape']).status,
+    (failed) => !failed,
+  )
+  assert.equal(await window.page.run('1'), 1)
   window.destroy()
 })
 
