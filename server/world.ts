@@ -90,7 +90,12 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         return { ...running, begin() {} }
       })
       hostedOrigin = server.origin
-      return { ...server, accounts: () => running.accounts, clouds: () => running.clouds }
+      return {
+        ...server,
+        accounts: () => running.accounts,
+        clouds: () => running.clouds,
+        checkouts: () => running.checkouts,
+      }
     },
 
     /** What every place ran by itself, as each wrote it down. */

@@ -5,11 +5,18 @@ import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
 
+export interface Plan {
+  readonly tier: string
+  readonly until: number
+  /** It ends then, and isn't paid for again. */
+  readonly cancelled?: boolean
+}
+
 export interface Account {
   readonly id: string
   readonly email: string
   /** The plan that it pays for; none on the free one. */
-  readonly plan?: { readonly tier: string; readonly until: number } | undefined
+  readonly plan?: Plan | undefined
   /** Each change of the plan counts one up. */
   readonly version: number
   /** The computer whose bots moved to My Cloud. What an ended Cloud holds comes home to it. */
@@ -41,7 +48,7 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
       const known = accounts.all().find((account) => account.email === address)
       return known ?? accounts.put({ id: random.id(), email: address, version: 0 })
     },
-    setPlan(id: string, plan: Account['plan']) {
+    setPlan(id: string, plan: Plan | undefined) {
       accounts.change(id, { plan, version: (accounts.get(id)?.version ?? 0) + 1 })
     },
     /** Whether its plan is paid for now. */

@@ -5,6 +5,7 @@ import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused
 import type { Random } from '../random.ts'
 import { openStore, type Store } from '../workspace/store.ts'
 import { type Accounts, openAccounts } from './accounts.ts'
+import { type Checkouts, openCheckouts } from './checkouts.ts'
 import { type Clouds, type Machines, openClouds } from './clouds.ts'
 
 export interface HostedNeeds {
@@ -23,6 +24,7 @@ export interface Hosted extends HostedNeeds {
   readonly store: Store
   readonly accounts: Accounts
   readonly clouds: Clouds
+  readonly checkouts: Checkouts
 }
 
 export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(): void }) {
@@ -30,8 +32,15 @@ export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(
   const store = openStore(join(needs.dataDir, 'accounts.db'), { diskFull: () => control.state().fullDisk })
   const accounts = openAccounts({ ...needs, store })
   const clouds = openClouds({ ...needs, store })
-  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, store, accounts, clouds })
-  return { handle: createHandler({ rows, identify, control, clock, restart }), accounts, clouds, close: store.close }
+  const checkouts = openCheckouts({ ...needs, store, accounts, clouds })
+  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, store, accounts, clouds, checkouts })
+  return {
+    handle: createHandler({ rows, identify, control, clock, restart }),
+    accounts,
+    clouds,
+    checkouts,
+    close: store.close,
+  }
 
   /** Only programs use its interface: a request that a page sends there is refused whole. */
   function identify({ url, headers }: Incoming): Caller | Answer {

@@ -4,6 +4,7 @@ import { STAGING_CLOUD_ORIGIN } from '../../ground/hosted-service.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState, CloudMessage, PlanHint } from '../clouds/account-state.ts'
 import type { AddedCloud } from './added-cloud.ts'
+import { type BoughtPlan, shownPlan } from './bought-plan.ts'
 import { createKeptPurchase } from './kept-purchase.ts'
 import { createOneTimer } from './one-timer.ts'
 import type { CloudAccountGrant } from './saved-sign-in.ts'
@@ -63,6 +64,8 @@ export interface Reading {
   readonly failures: number
   /** When a failing read is tried again. */
   readonly failingUntil: number
+  /** The Cloud whose plan this account may cancel. Pages never name it. */
+  readonly renewingCloud?: string | undefined
 }
 const nothingRead: Reading = { verifiedUntil: 0, failures: 0, failingUntil: 0 }
 
@@ -89,7 +92,9 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
   let waking = false
   let [telling, toldAgain] = [false, false]
   let turn = newTurn()
-  const adding = createKeptPurchase<AddedCloud>({ now: clock.now, turn: () => turn })
+  const purchases = { now: clock.now, turn: () => turn }
+  const buying = createKeptPurchase<BoughtPlan>(purchases)
+  const adding = createKeptPurchase<AddedCloud>(purchases)
 
   function newTurn(): Turn & { end(): void } {
     const stop = new AbortController()
@@ -137,7 +142,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
   function state(): CloudAccountState {
     const now = standing()
     return structuredClone({
-      ...withoutMissing({ ...now, adding: adding.shown() }),
+      ...withoutMissing({ ...now, checkout: shownPlan(buying), adding: adding.shown() }),
       ...(waking && now.status === 'connected' && { waking }),
       ...(held()?.unsaved && { unsaved: true }),
       ...(origin === STAGING_CLOUD_ORIGIN && { staging: true }),
@@ -172,6 +177,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     timer,
     t,
     log,
+    buying,
     adding,
     state,
     view,
@@ -180,6 +186,8 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     published: () => base,
     signIn: () => signIn,
     held,
+    /** The sign-in, while the service's last word on it counts. */
+    connected: () => (standing().status === 'connected' ? held() : undefined),
     /** Whether a sign-in is still the one that is held. */
     holds: ({ grant }: Held) => held()?.grant.token === grant.token,
     become<Next extends SignIn>(next: Next): Next {

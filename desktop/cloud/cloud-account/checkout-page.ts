@@ -3,21 +3,6 @@ import type { AccountCore, Held } from './account-core.ts'
 import { PAYING_REFRESH_MS } from './cloud-cadence.ts'
 import type { KeptPurchase } from './kept-purchase.ts'
 
-/** Where in the app a purchase was started, as the service counts them. */
-export const CHECKOUT_SOURCES = [
-  'app_card',
-  'app_howto',
-  'app_menu',
-  'app_settings',
-  'app_routines',
-  'app_pages',
-  'app_whats_new_pro',
-  'app_whats_new_team',
-  'app_onboarding',
-  'update_popup',
-] as const
-export type CheckoutSource = (typeof CHECKOUT_SOURCES)[number]
-
 export interface CheckoutNeeds {
   readonly refresh: () => Promise<CloudAccountState>
   readonly openBrowser: (url: string) => Promise<unknown>

@@ -3,12 +3,17 @@ import type { Fetch } from '../../ground/requests.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { createAccountCore } from './account-core.ts'
+import { createCloudRoom } from './cloud-room.ts'
 import { cloudOrigin } from './cloud-target.ts'
 import { createUpdatesConsent } from './consent.ts'
 import { createDeviceSignIn } from './device-sign-in.ts'
+import { createEmailSignIn } from './email-sign-in.ts'
 import { createEntitlementReader } from './entitlement.ts'
 import { createFurtherClouds } from './further-clouds.ts'
 import { createOpening } from './opening.ts'
+import { createPlanCheckout } from './plan-checkout.ts'
+import { createPlanRenewal } from './plan-renewal.ts'
+import { createPlanUpgrades } from './plan-upgrades.ts'
 import { createMoveReports } from './reports.ts'
 import { createRestoring } from './restoring.ts'
 import { createServiceAccess } from './service-access.ts'
@@ -66,10 +71,15 @@ export function createCloudAccountClient({
   const signOut = createSignOut(core, store)
   const restoring = createRestoring(core, { store, signOut, refresh })
   const device = { deviceName, platform, appVersion }
-  const { begin, reopen, cancel, signInAgain } = createDeviceSignIn(core, {
+  const { goOn, ...planCheckout } = createPlanCheckout(core, {
+    refresh,
+    openBrowser,
+    signIn: (wanted) => begin(wanted),
+  })
+  const { begin, adopt, reopen, cancel, signInAgain } = createDeviceSignIn(core, {
     store,
     signOut,
-    refresh,
+    signedIn: goOn,
     openBrowser,
     device,
     cleared: restoring.cleared,
@@ -79,10 +89,17 @@ export function createCloudAccountClient({
     state: core.state,
     /** Reads the saved sign-in, and with one the session. */
     start: restoring.start,
-    begin,
+    begin: () => begin(),
     signInAgain,
     reopen,
     cancel,
+    ...createEmailSignIn(core, {
+      device,
+      blocked: restoring.blocked,
+      adopt,
+      signOut: signOut.signOut,
+      refresh,
+    }),
     ...reads,
     signOut: () => signOut.signOut(),
     removal: signOut.removal,
@@ -100,6 +117,10 @@ export function createCloudAccountClient({
       await openBrowser(`${origin}/cloud`).catch((error) => log(`[cloud] no browser: ${failureKind(error)}`))
       return core.state()
     },
+    ...planCheckout,
+    ...createPlanUpgrades(core, { refresh, openBrowser }),
+    ...createPlanRenewal(core, { refresh, openBrowser }),
+    ...createCloudRoom(core, refresh),
     ...createFurtherClouds(core, { refresh, openBrowser }),
     ...createOpening(core, refresh),
     ...createServiceAccess(core),

@@ -4,6 +4,7 @@ import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountState, CloudMessage } from '../clouds/account-state.ts'
 import { text, whole } from '../clouds/forms.ts'
 import type { AccountCore, SignInAttempt, Turn } from './account-core.ts'
+import type { WantedPlan } from './plan-checkout.ts'
 import { issuedGrant, savedRecord } from './saved-sign-in.ts'
 import { CloudRequestFailure, failureKind } from './service-requests.ts'
 import type { SavedSignInStore } from './session-reads.ts'
@@ -13,7 +14,13 @@ import type { SignOut } from './sign-out.ts'
 const SLOWER_MS = 5_000
 const SLOWEST_MS = 60_000
 
-const deviceForm = v.object({ deviceName: text(100), platform: v.picklist(['darwin', 'win32', 'linux']) })
+/** What the service is told of this computer. */
+export interface Device {
+  readonly deviceName: string
+  readonly platform: string
+  readonly appVersion: string
+}
+export const deviceForm = v.object({ deviceName: text(100), platform: v.picklist(['darwin', 'win32', 'linux']) })
 const authorizationForm = v.object({
   cloudContractVersion: v.literal(1),
   deviceCode: v.pipe(v.string(), v.regex(/^[\w-]{43}$/)),
@@ -26,9 +33,10 @@ const authorizationForm = v.object({
 interface Needs {
   readonly store: SavedSignInStore
   readonly signOut: SignOut
-  readonly refresh: () => Promise<CloudAccountState>
+  /** What follows once the person approved and this computer is signed in. */
+  readonly signedIn: () => Promise<CloudAccountState>
   readonly openBrowser: (url: string) => Promise<unknown>
-  readonly device: { readonly deviceName: string; readonly platform: string; readonly appVersion: string }
+  readonly device: Device
   /** Whether the person cleared a saved sign-in in this run: one that can't be saved is then kept in memory. */
   readonly cleared: () => boolean
 }
@@ -36,14 +44,16 @@ interface Needs {
 /** Signing in: the person approves this computer on the service's page, which it asks about until they have. */
 export function createDeviceSignIn(core: AccountCore, needs: Needs) {
   const { clock, timer, origin, log } = core
-  const { store, refresh, openBrowser, device, cleared } = needs
+  const { store, signedIn, openBrowser, device, cleared } = needs
   const { signOut, revoke } = needs.signOut
 
-  async function begin(): Promise<CloudAccountState> {
+  /** On the way to a plan, the service's page leads on to its checkout. */
+  async function begin(wanted?: WantedPlan): Promise<CloudAccountState> {
     const { at } = core.signIn()
     if (!core.isOpen() || (at !== 'none' && at !== 'asking')) return core.state()
     const turn = core.reset()
     core.become({ at: 'asking' })
+    if (wanted) core.buying.keep({ ...wanted, signIn: true })
     core.publish(core.view('connecting'))
     try {
       const who = cleaner(deviceForm)(device)
@@ -52,7 +62,7 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
       const body = withoutMissing({ ...who, appVersion })
       const answer = await core.ask('authorize', { method: 'POST', body, signal: turn.signal })
       if (!turn.current()) return core.state()
-      const { userCode, ...attempt } = readAuthorization(answer)
+      const { userCode, ...attempt } = readAuthorization(answer, wanted)
       core.become({ at: 'asking', attempt })
       core.publish({ ...core.view('connecting'), enrollment: { userCode, expiresAt: attempt.expiresAt } })
       await openBrowser(attempt.page)
@@ -66,12 +76,19 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
   }
 
   /** The only page that is ever opened is the service's own, for this very code. */
-  function readAuthorization(answer: unknown): SignInAttempt & { readonly userCode: string } {
+  function readAuthorization(answer: unknown, wanted?: WantedPlan): SignInAttempt & { readonly userCode: string } {
     const sent = cleaner(authorizationForm)(answer)
     const page = `${origin}/cloud/desktop?code=${sent?.userCode}`
     if (sent?.verificationUriComplete !== page) throw new Error('Invalid Cloud authorization.')
     const { deviceCode, userCode, expiresIn, interval } = sent
-    return { deviceCode, userCode, page, expiresAt: clock.now() + expiresIn * 1000, interval: interval * 1000 }
+    const next = wanted && new URLSearchParams({ next: 'checkout', plan: wanted.plan, src: wanted.source })
+    return {
+      deviceCode,
+      userCode,
+      page: next ? `${page}&${next}` : page,
+      expiresAt: clock.now() + expiresIn * 1000,
+      interval: interval * 1000,
+    }
   }
 
   async function poll(): Promise<CloudAccountState> {
@@ -82,7 +99,7 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
     try {
       const body = { deviceCode: attempt.deviceCode }
       const answer = await core.ask('token', { method: 'POST', body, signal: turn.signal })
-      return (await adopt(answer, turn)) ? await refresh() : core.state()
+      return (await adopt(answer, turn)) ? await signedIn() : core.state()
     } catch (error) {
       if (!turn.current()) return core.state()
       if (core.signIn().at === 'saving') return notSaved(error)
@@ -127,8 +144,7 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
   }
 
   function refused(message: CloudMessage) {
-    timer.stop()
-    core.become({ at: 'none' })
+    core.reset()
     return core.publish(core.view('signed-out', message))
   }
 
@@ -163,6 +179,7 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
     },
   }
 }
+export type DeviceSignIn = ReturnType<typeof createDeviceSignIn>
 
 /** What a failed poll means. Only the service's own refusal ends the wait; its troubles and pages in between don't. */
 function afterFailure(error: unknown): 'again' | 'slower' | 'enrollment-ended' | 'signin-failed' {

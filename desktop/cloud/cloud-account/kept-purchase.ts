@@ -32,6 +32,9 @@ export function createKeptPurchase<Bought>({ now, turn }: { now: () => number; t
     keep(bought: Bought, url?: string) {
       kept = { bought, startedAt: now(), url, turn: turn() }
     },
+    forget() {
+      kept = undefined
+    },
     change(fields: Partial<Purchase<Bought>>) {
       if (kept) kept = { ...kept, ...fields }
     },

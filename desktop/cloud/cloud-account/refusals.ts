@@ -3,8 +3,8 @@ import { CloudRequestFailure } from './service-requests.ts'
 /** One thing that the service can refuse with, and what that means for the person. What a row leaves out may be anything. */
 export interface Refusal<Outcome> {
   readonly status?: number | readonly number[]
-  /** The service's word for it. */
-  readonly code?: string
+  /** The service's word for it. Undefined in a list stands for none. */
+  readonly code?: string | readonly (string | undefined)[]
   /** Its word for why nothing more can be added. */
   readonly blocked?: string
   /** Counts from anybody: otherwise only the service's own answer does, and no page from in between. */
@@ -23,7 +23,7 @@ export function refusalOf<Row extends Refusal<unknown>>(failure: unknown, rows: 
     (row) =>
       (!opaque || row.fromAnybody) &&
       (row.status === undefined || [row.status].flat().includes(status)) &&
-      (row.code === undefined || row.code === code) &&
+      (row.code === undefined || [row.code].flat().some((word) => word === code)) &&
       (row.blocked === undefined || row.blocked === blocked),
   )
 }

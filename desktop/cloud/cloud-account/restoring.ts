@@ -137,3 +137,4 @@ export function createRestoring(
 
   return { start, resetSaved, blocked, cleared: () => cleared }
 }
+export type Restoring = ReturnType<typeof createRestoring>

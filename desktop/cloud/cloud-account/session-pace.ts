@@ -2,6 +2,7 @@ import { jittered, jitteredBelow } from '../../ground/backoff.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { anyOperation, OPERATION_REFRESH_MS } from '../clouds/operation.ts'
 import { otherOwnClouds } from '../clouds/own-clouds.ts'
+import { planMachine } from '../clouds/team-plan.ts'
 import { IDLE_REFRESH_MS, PAYING_REFRESH_MS, REFRESH_MS } from './cloud-cadence.ts'
 
 const SETUP_REFRESH_MS = 15_000
@@ -40,10 +41,4 @@ function beingSetUp(state: CloudAccountState): boolean {
     state.purchase !== undefined ||
     otherOwnClouds(state.clouds).some(({ status }) => status === 'setting_up')
   )
-}
-
-/** The Cloud that the plan pays for: on a team's plan that of the team which this account owns, else the first one's. */
-function planMachine({ machine, entitlement, teams = [] }: CloudAccountState) {
-  const team = !machine && entitlement?.plan === 'pro' && ['team', 'business'].includes(entitlement.tier ?? '')
-  return team ? (teams.find(({ role }) => role === 'owner') ?? teams[0])?.machine : machine
 }

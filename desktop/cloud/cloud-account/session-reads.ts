@@ -2,6 +2,7 @@ import type { CloudAccountState, CloudEntitlement } from '../clouds/account-stat
 import { readSessionParts } from '../clouds/session-parts.ts'
 import type { AccountCore, Held, Turn } from './account-core.ts'
 import { followWaitingCloud, isBeingPaid } from './added-cloud.ts'
+import { followOpenCheckout, isPlanAwaited } from './bought-plan.ts'
 import { REFRESH_MS, sessionRetryWait } from './cloud-cadence.ts'
 import { hintOf, identity, sameHint, savedRecord } from './saved-sign-in.ts'
 import { CloudRequestFailure, signInEnded } from './service-requests.ts'
@@ -93,16 +94,17 @@ export function createSessionReads(core: AccountCore, needs: Needs) {
   function verified(answer: unknown, entitlement: CloudEntitlement): CloudAccountState {
     const now = clock.now()
     const active = entitlement.status === 'active'
-    const { parts } = readSessionParts(answer, { active })
+    const { parts, renewingCloud } = readSessionParts(answer, { active })
     const verifiedUntil = Math.min(
       now + STEADY_MS,
       core.held()?.grant.expiresAt ?? 0,
       active && entitlement.expiresAt ? entitlement.expiresAt : Number.POSITIVE_INFINITY,
     )
-    core.read({ verifiedUntil, failures: 0, failingUntil: 0 })
+    core.read({ verifiedUntil, failures: 0, failingUntil: 0, renewingCloud })
+    followOpenCheckout(core.buying, { ...parts, entitlement }, now)
     followWaitingCloud(core.adding, parts.clouds)
     const state = { ...core.view('connected'), entitlement, ...parts, verifiedAt: now, verifiedUntil }
-    const paying = isBeingPaid(core.adding.watched(), parts.clouds)
+    const paying = isPlanAwaited(core.buying, state) || isBeingPaid(core.adding.watched(), parts.clouds)
     const wait = sessionPace({ state, paying, attended: attended(), awaitingWake: awaitingWake() }, random)
     timer.set(Math.min(wait, verifiedUntil - now), refresh)
     return core.publish(state)
@@ -134,12 +136,15 @@ export function createSessionReads(core: AccountCore, needs: Needs) {
     refresh,
     lastAttemptAt: () => lastAttemptAt,
     failingUntil: () => core.reading().failingUntil,
-    /** Somebody came back to the app: reads now if the last read is a minute old, else brings the next one nearer. */
+    /**
+     * Somebody came back to the app: reads now if they may have paid or the last read is a minute old, else brings the
+     * next one nearer.
+     */
     freshen(): Promise<CloudAccountState> | undefined {
       if (!core.held() || !core.isOpen() || core.published().status === 'reauth-required') return undefined
       const age = clock.now() - lastAttemptAt
       // The clock was set back: how old the last read is can't be known.
-      if (age >= REFRESH_MS || age < 0) return refresh()
+      if (age >= REFRESH_MS || age < 0 || core.buying.watched()) return refresh()
       const due = timer.dueAt(refresh)
       if (due !== undefined && due > lastAttemptAt + REFRESH_MS) timer.set(REFRESH_MS - age, refresh)
       return undefined

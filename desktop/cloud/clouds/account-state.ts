@@ -81,6 +81,17 @@ export interface CloudAccountState extends SessionParts {
   readonly reset?: true
   /** The sign-in lives in memory alone. */
   readonly unsaved?: true
+  /** The plan that the person is buying, which brings their first Cloud. */
+  readonly checkout?: {
+    readonly plan: string
+    readonly startedAt: number
+    /** They sign in on the way to it. */
+    readonly signIn?: true
+    /** Its page can be opened again. */
+    readonly link?: true
+    /** Its Cloud has been opened, or announced. */
+    readonly done?: true
+  }
   /** Another Cloud that the person is buying. */
   readonly adding?: {
     /** Null while the service hasn't named it. */

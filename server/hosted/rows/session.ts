@@ -3,6 +3,7 @@ import { identityOf } from '../accounts.ts'
 import { whatMayBeAdded } from '../adding.ts'
 import { summaryOf } from '../clouds.ts'
 import type { Hosted } from '../hosted.ts'
+import { offerTo, renewalOf, usageOf } from '../plans.ts'
 
 /** What a signed-in computer learns of its account. */
 export const rows: Rows<Hosted> = (hosted) => [
@@ -25,7 +26,8 @@ export const rows: Rows<Hosted> = (hosted) => [
           expiresAt: active ? account.plan?.until : null,
           version: account.version,
         },
-        cloud: mine && summaryOf(mine),
+        offer: active ? undefined : offerTo(account, hosted.checkouts.get(account.id)),
+        cloud: mine && { ...summaryOf(mine), usage: active ? usageOf(account) : undefined },
         teams: teams.map((team) => ({
           id: team.id,
           name: team.name,
@@ -44,6 +46,7 @@ export const rows: Rows<Hosted> = (hosted) => [
           teamId: cloud.kind === 'team' ? cloud.id : null,
           primary: cloud === mine,
           removable: cloud.status === 'ended',
+          ...(cloud === mine && active && renewalOf(account)),
         })),
         ...whatMayBeAdded(account, { own, teams }),
       }
