@@ -43,6 +43,7 @@ export function wireAccount({
   shell,
   env,
   appWindows,
+  cookieRequests,
   localServer,
   mainWindow,
   followClouds,
@@ -161,6 +162,15 @@ export function wireAccount({
     gate,
     /** My Cloud's address, by the sign-in. */
     myCloud,
+    /** Signs the window in anew at a Cloud of the person's own that doesn't know it any more. Answers whether it did. */
+    async reconnectCloud(origin: string): Promise<boolean> {
+      if (!account) return false
+      const { pairHome, otherOwnCloudAt } = account
+      const { signInCloudSession } = await import('../cloud/clouds/pairing-grant.ts')
+      const other = otherOwnCloudAt(origin)
+      const mine = other ? origin : myCloud()
+      return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id), fetch: cookieRequests.fetch })
+    },
     isRestored: () => isRestored,
     restoring: () => (isRestored ? undefined : Promise.race([restored.promise, wait(realClock, RESTORED_WAIT_MS)])),
     unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),

@@ -1,6 +1,7 @@
 import type { Sender } from '../../platform/hub.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
+import type { CloudListEntry } from '../cloud/clouds/cloud-list.ts'
 import { activeRemote, savedCloudHomeOrigin } from '../ground/saved-places/environments.ts'
 import { installCapabilities } from '../pages/capabilities/capability-channel.ts'
 import { type AppPermissions, appPermissionHandlers } from '../pages/permissions/app-permissions.ts'
@@ -26,11 +27,11 @@ export function wireSenders({
   env: NodeJS.ProcessEnv
   account: Account
 }) {
-  const classes = createPageClasses<never>({
+  const classes = createPageClasses<CloudListEntry>({
     mainWindow: mainWindow.current,
     activeOrigin: () => mainWindow.place.remote()?.origin,
     myCloud: account.myCloud,
-    ownCloud: () => undefined,
+    ownCloud: (origin) => account.client()?.otherOwnCloudAt(origin),
     homeOrigin: () => undefined,
     rememberedCloud: () => savedCloudHomeOrigin(places.current()),
     signInRestored: account.isRestored,
