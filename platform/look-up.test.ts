@@ -13,8 +13,8 @@ const find = (host: string, family = 0) =>
 
 test('names are found as the system finds them', async () => {
   for (const name of ['localhost', hostname()]) {
-    const expected = await lookup(name, { all: true, family: 4 }).catch(({ code }) => code)
-    assert.deepEqual(await find(name, 4).catch(({ code }) => code), expected, name)
+    const expected = await lookup(name, { all: true }).catch(({ code }) => code)
+    assert.deepEqual(await find(name).catch(({ code }) => code), expected, name)
   }
   await assert.rejects(find('no..name'), { code: 'ENOTFOUND', syscall: 'getaddrinfo' })
 })

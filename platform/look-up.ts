@@ -7,7 +7,7 @@ const loopback: LookupAddress[] = [
   { address: '::1', family: 6 },
   { address: '127.0.0.1', family: 4 },
 ]
-const pending = new Map<string, Promise<LookupAddress[]>>()
+const asked = new Map<string, Promise<LookupAddress[]>>()
 
 /**
  * Looks a host's name up as the system does, with its hosts file, search domains and names of the local network. Give
@@ -18,8 +18,7 @@ const pending = new Map<string, Promise<LookupAddress[]>>()
  */
 export const lookUp: LookupFunction = (host, { family = 0, all = false }, done) => {
   const wanted = Number(String(family).replace('IPv', ''))
-  const found = host === 'localhost' ? Promise.resolve(loopback) : ask(host)
-  found.then(
+  ask(host).then(
     (addresses) => {
       const fitting = addresses.filter((one) => !wanted || one.family === wanted)
       const [first] = fitting
@@ -31,11 +30,14 @@ export const lookUp: LookupFunction = (host, { family = 0, all = false }, done) 
   )
 }
 
-/** Everybody who asks for the same name meanwhile gets the same answer. */
+/** Everybody who asks for the same name meanwhile gets the same answer. That of this computer's own name stays. */
 function ask(host: string) {
-  const asked = pending.get(host) ?? bySystem(host).finally(() => pending.delete(host))
-  pending.set(host, asked)
-  return asked
+  const known = asked.get(host)
+  if (known) return known
+  const found =
+    host === 'localhost' ? bySystem(host).catch(() => loopback) : bySystem(host).finally(() => asked.delete(host))
+  asked.set(host, found)
+  return found
 }
 
 function bySystem(host: string) {
