@@ -51,7 +51,7 @@ export function beginLinuxShell(options: LinuxShellOptions) {
 
   const sayWhy = async (why: string) => {
     const { lastWord } = await import('./bus/last-word.ts')
-    await lastWord({ app: facts.name, entry, env }, why).catch(() => {})
+    await lastWord({ app: facts.name, entry, icon, env }, why).catch(() => {})
   }
 
   engine.onOff((reason) => {

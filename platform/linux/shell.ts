@@ -37,7 +37,7 @@ export async function createLinuxShell(options: LinuxShellOptions): Promise<Shel
 /** The desktop on Linux: X11 windows of our own, a browser engine's pages in them, and services over D-Bus. */
 export async function completeShell(begun: Begun): Promise<Shell> {
   const { options, env, engine, profiles, blanks, life, events } = begun
-  const { facts, folder, entry, windowIcon, log } = options
+  const { facts, folder, entry, icon, windowIcon, log } = options
   const display = await openDisplay({ log })
   const [manager, screens, surfaces, idle] = await Promise.all([
     watchWindowManager({ display }),
@@ -51,7 +51,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })
   const clipboard = createClipboard({ display })
   const hub = createHub({ log })
-  const notes = createNotes({ bus: session, app: facts.name, entry })
+  const notes = createNotes({ bus: session, app: facts.name, entry, icon })
   const pages: EnginePages = createPages({
     engine,
     surfaces,

@@ -3,11 +3,11 @@ import { createNotes } from './notes.ts'
 
 /** Tells the person why the app ends where it can't even draw a message box. Settles soon, whatever comes of it. */
 export async function lastWord(
-  { app, entry, env }: { app: string; entry: string; env: NodeJS.ProcessEnv },
+  { env, ...about }: { app: string; entry: string; icon: string; env: NodeJS.ProcessEnv },
   why: string,
 ) {
   const bus = createBus({ address: sessionBusAddress(env), log() {} })
-  const note = await createNotes({ bus, app, entry }).note({ title: app, body: why })
+  const note = await createNotes({ bus, ...about }).note({ title: about.app, body: why })
   if (note)
     await new Promise<unknown>((done) => {
       note.on('shown', done)

@@ -6,7 +6,7 @@ import { startOwnBus, until } from './own-bus.ts'
 
 test('a note is shown as the text it is, clicked and closed; without a server there is none', async (t) => {
   const own = await startOwnBus(t)
-  const notes = createNotes({ bus: own.connect(), app: 'App', entry: 'com.example.app' })
+  const notes = createNotes({ bus: own.connect(), app: 'App', entry: 'com.example.app', icon: '/icon.png' })
   assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
   assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
   assert.equal(own.log.length, 1, 'said once')
@@ -46,7 +46,10 @@ test('a note is shown as the text it is, clicked and closed; without a server th
   for (const name of ['shown', 'click', 'closed', 'failed'] as const) note.on(name, () => events.push(name))
   await until(() => events.length === 1)
   const hints = shown[0]?.hints as Record<string, unknown[]>
-  assert.deepEqual([shown[0]?.title, shown[0]?.body], ['<\u2060Title>', 'a &lt; b &amp; c'])
+  assert.deepEqual(
+    [shown[0]?.title, shown[0]?.body, shown[0]?.icon],
+    ['<\u2060Title>', 'a &lt; b &amp; c', 'file:///icon.png'],
+  )
   assert.deepEqual([hints['suppress-sound'], hints.urgency], [true, 1])
   assert.deepEqual(hints['image-data']?.slice(0, 3), [256, 2, 1024])
 

@@ -1,3 +1,4 @@
+import { pathToFileURL } from 'node:url'
 import type { Note, NoteText } from '../../desk.ts'
 import { createEmitter } from '../../emitter.ts'
 import type { Picture } from '../../pictures.ts'
@@ -12,8 +13,8 @@ const largestPicture = 256
 
 type NoteEvents = { shown: undefined; failed: string; click: undefined; closed: undefined }
 
-/** Notes in the desktop's own corner. `entry` names the app's desktop entry, which gives them its icon. */
-export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry: string }) {
+/** Notes in the desktop's own corner. `entry` names the app's desktop entry, by which some desktops group them. */
+export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; entry: string; icon: string }) {
   return {
     /** Undefined where notes can't be shown. */
     async note(text: NoteText): Promise<Note | undefined> {
@@ -47,7 +48,16 @@ export function createNotes({ bus, app, entry }: { bus: Bus; app: string; entry:
     ]
 
     const id = bus
-      .call(server, 'Notify', 'susssasa{sv}i', [app, 0, '', breakMarks(title), content, actions, hints, -1])
+      .call(server, 'Notify', 'susssasa{sv}i', [
+        app,
+        0,
+        pathToFileURL(icon).href,
+        breakMarks(title),
+        content,
+        actions,
+        hints,
+        -1,
+      ])
       .then(
         ([number]) => {
           events.emit('shown', undefined)

@@ -7,6 +7,7 @@ let chosen = -1
 let all = new Set()
 /** Where a row of several, chosen with Shift, began. */
 let first = -1
+/** "name", "file", "files", "folder", or "content": a folder whose files go somewhere, so it has to be pointed at. */
 let picks = ''
 let shownPath = ''
 let search = { text: '', at: 0 }
@@ -91,7 +92,7 @@ function choose(index, how) {
     by('name').value = entry.name
     showEnding()
   }
-  if (picks.startsWith('file')) by('finish').disabled = !all.size
+  if (['file', 'files', 'content'].includes(picks)) by('finish').disabled = !all.size
 }
 
 function open(entry) {
@@ -100,11 +101,13 @@ function open(entry) {
 }
 
 function finish() {
+  if (by('finish').disabled) return
+  const ofFolder = picks === 'folder' || picks === 'content'
   const path = by('path').value
   if (by('name')) {
     if (by('name').value.trim()) shell.tell('finish', by('name').value.trim() + ending())
-  } else if (path !== shownPath) shell.tell(picks === 'folder' ? 'finish' : 'go', path)
-  else if (picks === 'folder') shell.tell('finish', entries[chosen]?.name ?? '.')
+  } else if (path !== shownPath) shell.tell(ofFolder ? 'finish' : 'go', path)
+  else if (ofFolder) shell.tell('finish', entries[chosen]?.name ?? '.')
   else {
     const files = [...all].sort((a, b) => a - b).flatMap((index) => (entries[index].folder ? [] : entries[index].name))
     if (files.length) shell.tell('finish', ...files)

@@ -49,6 +49,9 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
   const existingFolder = async (path: string): Promise<Answer> =>
     (await isFolder(path)) ? { path } : { refused: named(texts.noFolder, path) }
 
+  const existingFile = async (path: string): Promise<Answer> =>
+    (await isFile(path)) ? { path } : { refused: named(texts.noFile, path) }
+
   return {
     async pickFolder(options, over) {
       const picked = await pick({ ...options, button: options.button ?? texts.choose }, over, existingFolder)
@@ -57,11 +60,8 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 
     async pickFiles(files, over, signal) {
       const title = files.folder ? texts.chooseFolder : files.many ? texts.chooseFiles : texts.chooseFile
-      const options = { title, button: texts.choose, signal, ...(filesFrom && { startIn: filesFrom }) }
-      if (files.folder) return (await pick(options, over, existingFolder)) ?? []
-      const picked = await pick({ ...options, files }, over, async (path) =>
-        (await isFile(path)) ? { path } : { refused: named(texts.noFile, path) },
-      )
+      const options = { title, button: texts.choose, files, signal, ...(filesFrom && { startIn: filesFrom }) }
+      const picked = await pick(options, over, files.folder ? existingFolder : existingFile)
       if (picked?.[0]) filesFrom = dirname(picked[0])
       return picked ?? []
     },
@@ -107,7 +107,8 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
     let endings = files?.endings ?? []
     let turn = 0
     const isWanted = (name: string) =>
-      saving || (files && (!endings.length || endings.some((ending) => name.toLowerCase().endsWith(ending))))
+      saving ||
+      (files?.folder === false && (!endings.length || endings.some((ending) => name.toLowerCase().endsWith(ending))))
 
     const typed = (text: string) =>
       resolve(
@@ -124,7 +125,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
       try {
         const entries = await listFolder(
           path,
-          ({ name, folder }) => (folder || Boolean(isWanted(name))) && (hidden || !name.startsWith('.')),
+          ({ name, folder }) => (folder || isWanted(name)) && (hidden || !name.startsWith('.')),
         )
         if (mine !== turn || !sheet.window.alive()) return
         here = path
@@ -155,7 +156,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 
     async function go(text: string) {
       const path = typed(text)
-      if (files && (await isFile(path))) return finish([path])
+      if (files?.folder === false && (await isFile(path))) return finish([path])
       return show(path)
     }
 
@@ -203,7 +204,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts): Markup {
   const { message, name, filters = [], button, files } = options
   const ending = name === undefined ? '' : extname(name)
-  return html`<main data-picks="${name !== undefined ? 'name' : files ? (files.many ? 'files' : 'file') : 'folder'}">
+  return html`<main data-picks="${name !== undefined ? 'name' : files ? kindOf(files) : 'folder'}">
     <nav aria-label="${texts.places}">${places.map(
       (place, index) =>
         html`<button data-place="${index}" title="${place.path}">${placeIcons[place.icon]}<span>${place.name}</span></button>`,
@@ -236,6 +237,8 @@ function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts)
     </footer>
   </main>`
 }
+
+const kindOf = ({ folder, many }: FilesPick) => (folder ? 'content' : many ? 'files' : 'file')
 
 /** Such as "PNG, JPG, CSV…". */
 function kindsOf(endings: readonly string[]): string {

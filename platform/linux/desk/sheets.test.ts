@@ -253,7 +253,9 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
 
   const left = new AbortController()
   const none = sheets.pickFiles({ many: false, folder: true, endings: [] }, app, left.signal)
-  await shown(1)
+  const { page } = await shown(1)
+  // All that is in a folder is given away only when the person pointed at it.
+  await until(() => page.run(`document.querySelector('#finish').disabled`), Boolean)
   left.abort()
   assert.deepEqual(await none, [])
 })
