@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
+import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
@@ -135,14 +136,18 @@ export function wireAccount({
       account.start().then(done, done)
     },
     serve(guard: Guard) {
+      const client = async () => {
+        if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
+        return opened.promise
+      }
       for (const [verb, run] of Object.entries(channels)) {
         const channel = `cloud-account:${verb}`
-        const handler = guard(channel, async () => {
-          if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
-          return run(await opened.promise)
-        })
-        hub.answer(channel, handler)
+        hub.answer(
+          channel,
+          guard(channel, async () => run(await client())),
+        )
       }
+      installAddCloudChannels({ hub, guard, account: client, clipboard: desk.clipboard })
     },
     watch(window: AppWindow) {
       for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)

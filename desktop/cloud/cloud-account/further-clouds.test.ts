@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict'
 import { beforeEach, type TestContext, test } from 'node:test'
+import type { Sender } from '../../../platform/hub.ts'
+import { createHub } from '../../../platform/memory/hub.ts'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
+import { installAddCloudChannels } from './add-cloud-channels.ts'
+import { createKeptPurchase } from './kept-purchase.ts'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 1_440 * MINUTE_MS
@@ -36,8 +40,6 @@ test('another Cloud is paid for in the browser, and followed until it is there',
   assert.deepEqual(clock.waits(), [3_000])
   assert.equal(await account.reopenAdd(), true)
   assert.deepEqual(pages, [page, page])
-  await clock.pass(31 * MINUTE_MS)
-  assert.ok((clock.waits()[0] ?? 0) > MINUTE_MS, 'nobody watches a checkout for ever')
   await hosted.clouds().setUp(cloudId)
   const entry = (await account.refresh()).clouds?.find(({ id }) => id === cloudId)
   assert.deepEqual([entry?.status, entry?.name, entry?.color], ['ready', 'Client B', 'rose'])
@@ -45,12 +47,22 @@ test('another Cloud is paid for in the browser, and followed until it is there',
   account.addDone()
   assert.equal(account.state().adding?.done, true)
 
-  await clock.pass(DAY_MS)
-  assert.deepEqual([account.state().adding, account.addLink()], [undefined, undefined])
-  assert.equal(await account.reopenAdd(), true)
-  assert.equal(account.state().adding?.link, true)
   await account.signOut()
   assert.equal(account.state().adding, undefined)
+})
+
+test('a purchase is watched for half an hour and shown for a day, then stays for whoever opens its page again', () => {
+  let time = 10 * DAY_MS
+  const purchase = createKeptPurchase<object>({ now: () => time, turn: () => 1 })
+  purchase.keep({}, 'https://page.example')
+  const after = (ms: number) => {
+    time = 10 * DAY_MS + ms
+    return [purchase.watched(), purchase.shown(), purchase.link(), purchase.current()].map(Boolean)
+  }
+  assert.deepEqual(after(30 * MINUTE_MS - 1), [true, true, true, true])
+  assert.deepEqual(after(30 * MINUTE_MS), [false, true, true, true])
+  assert.deepEqual(after(DAY_MS), [false, false, false, true])
+  assert.deepEqual(after(-1), [false, false, false, true], 'the clock was set back')
 })
 
 test('a checkout that is still open somewhere is taken up, and opens only when the person asks', async () => {
@@ -145,4 +157,22 @@ test('colours, organizations and removals are there once the session says so', a
     () => account.hideCloud('../c'),
   ]
   for (const ask of wrong) await assert.rejects(ask(), /^Error: Invalid/)
+})
+
+test('a page that buys a Cloud learns what came of it, and neither its id nor where it is paid for', async () => {
+  const { account, pages } = made
+  const { hub, call } = createHub()
+  const copied: string[] = []
+  installAddCloudChannels({
+    hub,
+    guard: (_, run) => run,
+    account: async () => account,
+    clipboard: { writeText: async (text) => void copied.push(text) },
+  })
+  const ask = (channel: string, ...values: unknown[]) => call({} as Sender, `cloud-add:${channel}`, values)
+  await assert.rejects(ask('start', 'not-sold', 'Client B'), /Invalid Cloud/)
+  await assert.rejects(ask('start', 'pro', ['Client B']), /Invalid Cloud/)
+  assert.deepEqual(await ask('start', 'pro', 'Client B', 'url(x)', 'https://evil.example'), { outcome: 'opened' })
+  assert.deepEqual([await ask('copy-link'), copied], [true, pages])
+  assert.deepEqual(await ask('start', 'pro', 'More'), { outcome: 'blocked', blocked: 'checkout_open' })
 })

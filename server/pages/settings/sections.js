@@ -12,6 +12,7 @@
  */
 export const sections = {
   account: 'Account',
+  clouds: 'Clouds',
   appearance: 'Look and language',
   notifications: 'Notifications and permissions',
   keys: 'Keys',
