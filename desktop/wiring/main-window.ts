@@ -88,6 +88,8 @@ export function wireMainWindow(needs: Needs) {
     appWindows: appWindows.all,
     remoteShown: () => place.remote() !== undefined,
     localPage,
+    errorPage: () => errorPage(),
+    serverReady: () => server.ready,
     log,
   })
 
@@ -141,10 +143,7 @@ export function wireMainWindow(needs: Needs) {
       const failed = handleLoadFailures(window, {
         place,
         localOrigin,
-        localPageFailed() {
-          // Reloaded while the server was away: it comes back with the server.
-          if (!server.ready) unavailable.add(window)
-        },
+        localPageFailed: () => unavailable.failed(window),
         unreachableCause: needs.unreachableCause,
         desk,
         t,

@@ -164,7 +164,12 @@ test('a window that waited for the server gets its page, at the latest with the 
   const { page, window, lines, log, web } = await open('data:text/html,no server')
   const localPage = () => `${LOCAL}/`
   let elsewhere = false
-  const windows = createUnavailableWindows({ appWindows: () => [window], remoteShown: () => elsewhere, localPage, log })
+  const errorPage = () => 'data:text/html,trouble'
+  const clock = createMadeUpClock()
+  const windows = createUnavailableWindows({
+    ...{ appWindows: () => [window], remoteShown: () => elsewhere, localPage, errorPage, serverReady: () => true },
+    ...{ clock, log },
+  })
   windows.add(window)
   web.fail(localPage(), 'ERR_CONNECTION_REFUSED')
   await windows.recover()
@@ -172,6 +177,12 @@ test('a window that waited for the server gets its page, at the latest with the 
   web.reply(localPage(), () => new Response('', { headers: { 'content-type': 'text/html' } }))
   await windows.recover()
   await until('the page', () => page.url() === localPage() && !page.loading())
+
+  windows.failed(window)
+  await until('the app’s own error page', () => page.url() === errorPage() && !page.loading())
+  await clock.pass(1_000)
+  await until('the page by itself', () => page.url() === localPage() && !page.loading())
+
   await page.load('data:text/html,elsewhere')
   windows.add(window)
   for (elsewhere of [true, false]) await windows.recover()
