@@ -1,0 +1,93 @@
+import { type Clock, dayClock } from '../../ground/clock.ts'
+import { connectionError } from './net-errors.ts'
+
+/** After so many failures in a row. */
+export const PAIR_RETRY_MS = [3_000, 10_000, 30_000, 60_000, 120_000, 300_000]
+/** Between any two codes for one Cloud, whatever else happens. */
+export const PAIR_FLOOR_MS = 3_000
+/** The longest that the service's own limit is taken at its word. */
+const LIMIT_MS = 300_000
+/** A page that can't connect for this long is likely blocked here: the person is told the address. */
+const HINT_MS = 60_000
+
+export type CloudLook = 'yes' | 'asleep' | 'failing' | 'no'
+
+interface Hold {
+  readonly origin: string
+  readonly tries: number
+  /** The code came, and its page didn't load. */
+  readonly page: boolean
+  /** The service's own word. */
+  readonly limited: boolean
+  readonly until: number
+  /** Since then a look found the Cloud down. */
+  readonly down: boolean
+  /** A look has ended a wait early in this run of failures. */
+  readonly early: boolean
+}
+
+export type CodeWaits = ReturnType<typeof createCodeWaits>
+
+/** Many things make the window look at a Cloud again. This is what keeps it from asking for a code each time. */
+export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
+  let hold: Hold | undefined
+  let asked: { readonly origin: string; readonly at: number } | undefined
+  let unreached: { readonly origin: string; readonly since: number; readonly named: boolean } | undefined
+
+  const holdOf = (origin: string) => (hold?.origin === origin ? hold : undefined)
+  /** When the next code may be asked for; nothing when it may be now. */
+  function until(origin: string): number | undefined {
+    const floor = asked?.origin === origin ? asked.at + PAIR_FLOOR_MS : 0
+    const end = Math.max(floor, holdOf(origin)?.until ?? 0)
+    return now() < end ? end : undefined
+  }
+
+  return {
+    until,
+    /** Whether it is the service's own limit that is waited for. */
+    limited: (origin: string): boolean => {
+      const held = holdOf(origin)
+      return held?.limited === true && now() < held.until
+    },
+    asking(origin: string) {
+      asked = { origin, at: now() }
+    },
+    /** A code was refused, or its page didn't load. */
+    failed(origin: string, { error, page = false }: { error?: unknown; page?: boolean } = {}) {
+      const before = holdOf(origin)
+      const tries = (before?.tries ?? 0) + 1
+      const { status, retryAfter } = Object(error)
+      const limited = status === 429
+      const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
+      const step = PAIR_RETRY_MS[Math.min(tries, PAIR_RETRY_MS.length) - 1] ?? 0
+      const wait = Math.max(step, Math.min(wanted, LIMIT_MS))
+      hold = { origin, tries, page, limited, until: now() + wait, down: false, early: before?.early ?? false }
+    },
+    /** A Cloud that was down and answers again opens at once, whatever the wait; but once in a run of failures. */
+    looked(origin: string, answer: CloudLook) {
+      const held = holdOf(origin)
+      if (!held?.page || held.limited) return
+      if (answer !== 'yes') hold = { ...held, down: true }
+      else if (held.down && !held.early) hold = { ...held, until: 0, early: true }
+    },
+    /** The person wants it tried now. The service's own limit stands. */
+    pressed() {
+      if (hold && !hold.limited) hold = { ...hold, until: 0 }
+    },
+    loaded(origin: string) {
+      if (hold?.origin === origin) hold = undefined
+      if (unreached?.origin === origin) unreached = undefined
+    },
+    failedLoad(origin: string, code: number) {
+      if (!connectionError(code)) return
+      if (unreached?.origin !== origin) unreached = { origin, since: now(), named: false }
+      else if (now() - unreached.since >= HINT_MS) unreached = { ...unreached, named: true }
+    },
+    /** The host that this network seems to block. */
+    unreachedHost: (origin: string): string | undefined =>
+      unreached?.origin === origin && unreached.named ? URL.parse(origin)?.host : undefined,
+    clear() {
+      hold = asked = unreached = undefined
+    },
+  }
+}

@@ -1,0 +1,143 @@
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { RememberedPlace, TeamOrOwnCloud } from '../../places/start/home-places.ts'
+import type { CloudAccountState } from '../clouds/account-state.ts'
+import { cloudMachine, myCloudOf } from '../clouds/cloud-places.ts'
+import type { CloudMachine } from '../clouds/machine.ts'
+import { otherOwnClouds, ownCloud } from '../clouds/own-clouds.ts'
+
+/** Where the person's bots live, and so what the main window opens. */
+export interface Home {
+  /** This computer's own page, My Cloud, or the screen on which the person signs in. */
+  readonly kind: 'computer' | 'cloud' | 'signin'
+  /** My Cloud's. */
+  readonly origin?: string
+  /** The bots moved to another account's Cloud, and the signed-in one's opens instead. */
+  readonly otherAccount?: true
+  /** Somebody is signed in, but not the account that the bots moved to. */
+  readonly other?: true
+}
+
+/** The Cloud that this computer's bots moved to, as it was kept here. */
+export interface KeptCloud {
+  readonly origin: string | undefined
+  /** Nothing for a move that left only its marker. */
+  readonly account: string | undefined
+  readonly id?: string | undefined
+}
+
+/** What somebody asks the window to open; nothing for the place remembered from last time. */
+export type HomeAsk = 'cloud' | TeamOrOwnCloud | undefined
+
+export type HomePlace =
+  /** My Cloud. `left` names a team that the person is no longer in, to say so once. */
+  { readonly kind: 'cloud'; readonly left?: string | undefined } | OtherPlace
+/** A team's Cloud, or another one of the person's own. */
+export interface OtherPlace {
+  readonly kind: 'team' | 'own'
+  readonly id: string
+  readonly name: string
+  readonly role: string | undefined
+  /** None while it has no address. */
+  readonly origin: string | undefined
+  readonly machine: CloudMachine | undefined
+}
+
+type State = CloudAccountState | undefined
+
+/** The same Cloud, whatever its address is now. */
+function sameCloud(kept: KeptCloud, now: NonNullable<ReturnType<typeof myCloudOf>>): boolean {
+  if (kept.origin === now.origin || (kept.id !== undefined && kept.id === now.id)) return true
+  const differ = kept.id !== undefined && now.id !== undefined
+  return !differ && kept.origin !== undefined && now.formerOrigins.includes(kept.origin)
+}
+
+function followed(kept: KeptCloud, state: State): KeptCloud {
+  const now = state && myCloudOf(state)
+  if (!now?.origin || !kept.origin || now.origin === kept.origin) return kept
+  if (kept.account !== undefined && kept.account !== state?.account?.id) return kept
+  return sameCloud(kept, now) ? { ...kept, origin: now.origin } : kept
+}
+
+/**
+ * Who the window opens as home. The copy that stays on this computer once its bots moved is never shown for it, and
+ * never opened for another account: its automations would run twice.
+ */
+export function homeOf(moved: KeptCloud | undefined, state: State): Home {
+  if (!moved) return { kind: 'computer' }
+  const kept = followed(moved, state)
+  const { status, account, machine, clouds } = state ?? { status: 'signed-out' }
+  const connected = status === 'connected'
+  const signedIn = account && status !== 'signed-out' && status !== 'connecting'
+  const mine = connected ? machine : undefined
+
+  if (kept.account !== undefined && signedIn && account.id !== kept.account) {
+    const ownOpens = mine?.origin !== undefined && !mine.hold && mine.origin !== kept.origin
+    return ownOpens
+      ? { kind: 'cloud', origin: mine.origin as string, otherAccount: true }
+      : { kind: 'signin', other: true }
+  }
+  // It ended: whoever moved there comes home.
+  if (mine?.hold && (!kept.origin || !mine.origin || mine.origin === kept.origin)) return { kind: 'computer' }
+  if (!signedIn) return { kind: 'signin' }
+  const origin = kept.origin ?? mine?.origin
+  if (!origin) return { kind: 'signin' }
+  const isOwn = connected && clouds?.some((cloud) => ownCloud(cloud) && cloud.origin === origin)
+  if (kept.account === undefined && mine?.origin && mine.origin !== origin && !isOwn)
+    return { kind: 'signin', other: true }
+  return { kind: 'cloud', origin }
+}
+
+/** Nobody here can reach the bots: an empty workspace opens. A Cloud that only can't be reached now is no such case. */
+export function noWayHome({ kind, other }: Home, state: State): boolean {
+  if (kind !== 'signin' || state?.message === 'restoring') return false
+  return Boolean(other) || !state?.account || ['signed-out', 'connecting', 'connected'].includes(state.status)
+}
+
+/** Which place is meant. Only one that the account lists counts, or one that was saved while it can't be asked. */
+export function placeOf(ask: HomeAsk, remembered: RememberedPlace | undefined, state: State): HomePlace {
+  const wanted = ask ?? remembered
+  if (typeof wanted !== 'object' || !('team' in wanted || 'cloud' in wanted)) return { kind: 'cloud' }
+  const saved = savedAs(wanted, remembered)
+  const connected = state?.status === 'connected'
+
+  if ('cloud' in wanted) {
+    const entry = otherOwnClouds(state?.clouds).find(({ id }) => id === wanted.cloud)
+    if (entry) {
+      const { id, name, role, origin } = entry
+      return { kind: 'own', id, name, role, origin: origin ?? undefined, machine: cloudMachine(entry) }
+    }
+    if (connected || !saved.origin) return { kind: 'cloud' }
+    return { ...unlisted, kind: 'own', id: wanted.cloud, name: saved.name ?? 'the Cloud', origin: saved.origin }
+  }
+
+  const team = state?.teams?.find(({ id }) => id === wanted.team)
+  if (team) {
+    const { id, name, role, machine } = team
+    return { kind: 'team', id, name, role, origin: machine?.origin, machine: machine ?? undefined }
+  }
+  if (connected) return { kind: 'cloud', left: wanted.name ?? saved.name }
+  if (!saved.origin) return { kind: 'cloud' }
+  return { ...unlisted, kind: 'team', id: wanted.team, name: saved.name ?? 'the team', origin: saved.origin }
+}
+
+const unlisted = { role: undefined, machine: undefined }
+
+/** The place as it was remembered, when that is the one that is meant; else as it was asked for. */
+function savedAs(wanted: TeamOrOwnCloud, remembered: RememberedPlace | undefined): TeamOrOwnCloud {
+  const same = (key: string) => Object(remembered)[key] !== undefined && Object(remembered)[key] === Object(wanted)[key]
+  return same('team') || same('cloud') ? (remembered as TeamOrOwnCloud) : wanted
+}
+
+/** Where the person was in a place, to come back to after a new sign-in. */
+export function routeOf(address: string, origin: string): string | undefined {
+  const url = URL.parse(address)
+  if (url?.origin !== origin || url.pathname === '/pair') return undefined
+  const route = url.pathname + url.search
+  return route === '/' ? undefined : route
+}
+
+/** The startup screen's line while a Cloud opens. */
+export function splashText(status: 'opening' | 'waking', name: string | undefined, t: NativeText): string {
+  const key = `native.splash.${status}`
+  return name ? t(`${key}Named`, { name }) : t(`${key}Cloud`)
+}
