@@ -15,8 +15,8 @@ const recordedForm = (status: UpdatesConsentStatus) =>
 /** Tells the service whether the person wants its news: for their account, or for an address without one. */
 export function createUpdatesConsent(core: AccountCore) {
   function signedIn(): Held {
-    const held = core.held()
-    if (!held || core.state().status !== 'connected') throw new Error('Sign in to Zelk Cloud first.')
+    const held = core.connected()
+    if (!held) throw new Error('Sign in to Zelk Cloud first.')
     return held
   }
   const withoutAccount = (body: object) =>

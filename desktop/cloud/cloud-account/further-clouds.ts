@@ -77,10 +77,9 @@ export function createFurtherClouds(core: AccountCore, needs: CheckoutNeeds) {
 
   async function make<Outcome>(change: Change<Outcome>): Promise<Outcome | Failed> {
     const { method = 'POST', route, body, ruledOut, refusals, done } = change
-    const held = core.held()
-    const state = core.state()
-    if (!held || state.status !== 'connected') return FAILED
-    const already = ruledOut(state)
+    const held = core.connected()
+    if (!held) return FAILED
+    const already = ruledOut(core.state())
     if (already) return already
     const asked = await core.post(held, route, body, { method }).then(
       (answer) => ({ answer }),
