@@ -47,6 +47,8 @@ interface Open {
 }
 
 const hoverDelay = 140
+/** A menu that leaves a key unanswered for so long hangs: it mustn't keep the keyboard from the whole desktop. */
+const patience = 2000
 
 export function createMenus({
   windows,
@@ -88,7 +90,11 @@ export function createMenus({
       })
       const offs = [
         takeKeys((name) => {
-          turn = turn.then(() => key(opened, name)).catch(leave)
+          const limit = setTimeout(leave, patience).unref()
+          turn = turn
+            .then(() => key(opened, name))
+            .catch(leave)
+            .finally(() => clearTimeout(limit))
         }),
         pointer.onPress(() => pressed(opened).catch(leave)),
         over.on('closed', leave),
