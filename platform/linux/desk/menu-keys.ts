@@ -66,10 +66,13 @@ const scripts: Readonly<Record<number, string>> = {
   ...{ 0: 'latin1', 1: 'iso-8859-2', 2: 'iso-8859-3', 3: 'iso-8859-4', 5: 'iso-8859-6', 6: 'koi8-u' },
   ...{ 7: 'iso-8859-7', 12: 'iso-8859-8', 13: 'windows-874' },
 }
+/** Newer letters are their code point and this; beyond them lie the keys of special keyboards, such as for volume. */
 const byCodePoint = 0x1000000
+const lastCodePoint = 0x10ffff
 
 function letterOf(symbol: number): string {
-  if (symbol > byCodePoint) return String.fromCodePoint(symbol - byCodePoint)
+  const codePoint = symbol - byCodePoint
+  if (codePoint > 0) return codePoint > lastCodePoint ? '' : String.fromCodePoint(codePoint)
   const script = scripts[symbol >> 8]
   const code = symbol & 0xff
   return script && code > 0x20 ? new TextDecoder(script).decode(Uint8Array.of(code)) : ''
