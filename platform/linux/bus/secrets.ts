@@ -12,6 +12,9 @@ interface Keys {
   readonly all: readonly [Buffer, ...Buffer[]]
 }
 
+/** How often a locked keyring may ask the person: at this call, as long as they didn't refuse in this run, or not at all. */
+type Asks = 'always' | 'once' | 'never'
+
 export interface OwnSecrets extends Secrets {
   /** For what the person didn't ask to save: once they have left their keyring locked, it asks no more in this run. */
   encryptInPassing: Secrets['encrypt']
@@ -28,11 +31,9 @@ const tagLength = 16
  * Encrypts with a random key that the desktop's keyring keeps, or a file beside the data where there is no keyring.
  *
  * No key is ever replaced or removed, since somebody's data hangs on it, and callers throw away what a key that is
- * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late,
- * locked or gone makes secrets unavailable until it answers, and no second key takes its place. A key from a time
- * without a keyring stays in its file and goes on opening old texts.
- *
- * A locked keyring asks the person at each thing they save. What is read asks once in a run.
+ * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late or
+ * gone makes secrets unavailable until it answers, and no second key takes its place. A key from a time without a keyring
+ * stays in its file and goes on opening old texts.
  */
 export function createSecrets({
   bus,
@@ -59,18 +60,18 @@ export function createSecrets({
   return {
     // A locked keyring is there: whoever saves something has it ask the person.
     available: () =>
-      keys(false).then(
+      keys('never').then(
         () => true,
         (error) => error instanceof KeyringLocked,
       ),
     // Only a keyring that holds the key makes secrets unavailable.
     backend: () =>
-      keys(false).then(
+      keys('never').then(
         ({ backend }) => backend,
         () => 'secret_service',
       ),
-    encrypt: (text) => encrypt(text, true),
-    encryptInPassing: (text) => encrypt(text, !refused),
+    encrypt: (text) => encrypt(text, 'always'),
+    encryptInPassing: (text) => encrypt(text, 'once'),
     async decrypt(bytes) {
       if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
         throw new Error('these bytes were not encrypted here')
@@ -79,7 +80,7 @@ export function createSecrets({
       const inFile = found ? undefined : await readKey()
       const early = inFile && unseal(inFile, bytes)
       if (early !== undefined) return early
-      const { all } = await keys(!refused)
+      const { all } = await keys('once')
       for (const key of all) {
         const text = unseal(key, bytes)
         if (text !== undefined) return text
@@ -88,20 +89,20 @@ export function createSecrets({
     },
   }
 
-  async function encrypt(text: string, mayAsk: boolean) {
-    const { all } = await keys(mayAsk)
+  async function encrypt(text: string, asks: Asks) {
+    const { all } = await keys(asks)
     return seal(all[0], text)
   }
 
   /** Read once and kept; after a failure the next call looks again. One look at a time, or two would make two keys. */
-  function keys(mayAsk: boolean): Promise<Keys> {
+  function keys(asks: Asks): Promise<Keys> {
     if (env.KIV_TEST_SECRETS === 'unavailable') return Promise.reject(new Error('secrets are unavailable'))
     const look = looking.then(async () => {
-      found ??= await load(mayAsk)
+      found ??= await load(asks === 'always' || (asks === 'once' && !refused))
       return found
     })
     looking = look.catch((error) => {
-      refused ||= mayAsk && error instanceof KeyringLocked
+      refused ||= asks !== 'never' && error instanceof KeyringLocked
       if (!told) log(`secrets are unavailable: ${error.message}`)
       told = true
     })
