@@ -9,7 +9,7 @@ const colors = {
   violet: 'Violet',
   slate: 'Slate',
 }
-const look = { name: 'Name', color: { label: 'Colour', options: colors } }
+const look = { name: 'Name', color: { label: 'Color', options: colors } }
 
 /** What the account's state says of Clouds and organizations. */
 const ofClouds = ({ status, clouds, adding, addCloud, organizations }) => ({
