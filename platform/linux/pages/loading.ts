@@ -40,6 +40,8 @@ export function createLoading({
 
   return {
     loading: () => loading,
+    /** The load that the engine has yet to begin, if any. */
+    waiting: () => (asked?.answered === false ? asked : undefined),
     load,
     follow(from: Session, kind: 'page' | 'frame') {
       from.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {

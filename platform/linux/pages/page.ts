@@ -2,6 +2,7 @@ import { createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
 import type { GoneReason, OpeningAnswer, Page, PageEvents, PageOptions } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
+import { isLoopback } from '../profiles/loopback.ts'
 import type { Body, EnginePage } from './engine-page.ts'
 import type { Feature, FeatureHost } from './feature.ts'
 import { createFrames } from './frames.ts'
@@ -10,6 +11,8 @@ import { createLoading } from './loading.ts'
 export type MakeFeature = (host: FeatureHost) => Feature
 /** How many milliseconds a page that is to be left may take to say that it is there. */
 const patience = 1500
+/** How many it may take to make way for one of this computer. */
+const leavePatience = 5000
 
 type OpeningRule = Parameters<Page['opening']>[0]
 
@@ -62,7 +65,11 @@ export function createPage({
     loading: () => living(loading.loading),
     focused: () => living(() => focused),
     focus: () => living(() => whenThere(({ surface }) => surface.focus())),
-    load: (url: string) => living(() => loading.load(url)),
+    load(url: string) {
+      const loaded = living(() => loading.load(url))
+      void makeWay(url)
+      return loaded
+    },
     reload: (how?: 'past-cache') =>
       living(() => whenThere(({ session }) => void session.send('Page.reload', { ignoreCache: how === 'past-cache' }))),
     run: (script: string) => living(async () => run((await next.promise).session, script)),
@@ -154,6 +161,17 @@ export function createPage({
     const asked = await next.promise
     if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked) replaceBody(asked)
     return asked.session
+  }
+
+  /**
+   * A page can also hang as it is left, which looks just like a server that takes its time. One on this computer
+   * doesn't, so for its sake the old page is ended.
+   */
+  async function makeWay(url: string) {
+    const [old, load] = [body, loading.waiting()]
+    if (!old || !frames.main.url() || !isLoopback(URL.parse(url)?.hostname ?? '')) return
+    await new Promise((settle) => setTimeout(settle, leavePatience).unref())
+    if (alive && body === old && load && loading.waiting() === load) replaceBody(old)
   }
 
   function whenThere(run: (body: Body) => void) {

@@ -54,9 +54,11 @@ after(async () => {
 test('a page that hangs can be left, also for one of the same site', { timeout: 30_000 }, async () => {
   const page = pages.open({})
   await page.load(`${site}/hangs`)
-  await page.run('void setTimeout(() => { while (true); })')
-  await page.load(`${site}/next`)
-  assert.deepEqual([page.url(), await page.run('document.title')], [`${site}/next`, '/next'])
+  for (const [way, script] of Object.entries({ now: 'setTimeout(hang)', 'as it is left': 'onbeforeunload = hang' })) {
+    await page.run(`globalThis.hang = () => { while (true); }; void (${script})`)
+    await page.load(`${site}/next`)
+    assert.deepEqual([page.url(), await page.run('document.title')], [`${site}/next`, '/next'], way)
+  }
   page.close()
 })
 
