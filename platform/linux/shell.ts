@@ -11,7 +11,6 @@ import { createSecrets } from './bus/secrets.ts'
 import { createTheme } from './bus/theme.ts'
 import { createTrays } from './bus/tray.ts'
 import { createStartChild } from './children/start-child.ts'
-import { endingsOf } from './desk/file-endings.ts'
 import { createSheets } from './desk/sheets.ts'
 import { createClipboard } from './display/clipboard.ts'
 import { openDisplay } from './display/display.ts'
@@ -63,8 +62,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
         engine,
         picture: pictures.read,
         copyPicture: (png) => void clipboard.writePicture(pictures.read(png)),
-        pickFiles: async ({ accept, ...wish }, page, signal) =>
-          sheets.pickFiles({ ...wish, endings: await endingsOf(accept) }, windows.holding(page), signal),
+        pickFiles: (wish, page, signal) => sheets.pickFiles(wish, windows.holding(page), signal),
         notes: { note: notes.note, picture: pictures.read, bringBack: (page) => windows.holding(page)?.show() },
         proxy: profiles,
         awaited: profiles.awaited,

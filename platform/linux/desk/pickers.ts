@@ -4,6 +4,8 @@ import type { Desk, FolderPick, SavePick } from '../../desk.ts'
 import type { DeskTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
+import type { FileWish } from '../pages/features/file-choosers.ts'
+import { endingsOf } from './file-endings.ts'
 import { isFile, isFolder, isWritable, listFolder, mountedVolumes, nearestFolder } from './folders.ts'
 import { html, type Markup } from './look.ts'
 import { pickerStyle, placeIcons, upIcon } from './picker-look.ts'
@@ -22,22 +24,19 @@ interface Place {
   readonly icon: keyof typeof placeIcons
 }
 
-/** Existing files, or one folder with all that is in it. */
-export interface FilesPick {
-  readonly many: boolean
-  readonly folder: boolean
-  /** The endings that are wanted, such as ".png"; the person may choose others all the same. */
-  readonly endings: readonly string[]
-}
-
 export interface Pickers extends Pick<Desk, 'pickFolder' | 'pickSavePath'> {
-  /** None when cancelled. A signal cancels too. */
-  pickFiles(wish: FilesPick, over?: AppWindow, signal?: AbortSignal): Promise<readonly string[]>
+  /** Existing files, or one folder with all that is in it. None when cancelled; a signal cancels too. */
+  pickFiles(wish: FileWish, over?: AppWindow, signal?: AbortSignal): Promise<readonly string[]>
 }
 
 type Answer = { readonly path: string } | { readonly refused: string }
 
-type Picked = FolderPick & Partial<SavePick> & { readonly files?: FilesPick; readonly signal?: AbortSignal | undefined }
+type Picked = FolderPick &
+  Partial<SavePick> & {
+    readonly files?: FileWish
+    readonly endings?: readonly string[]
+    readonly signal?: AbortSignal | undefined
+  }
 
 const named = (text: string, path: string) => text.replace('{name}', () => basename(path) || path)
 
@@ -59,8 +58,9 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
     },
 
     async pickFiles(files, over, signal) {
+      const endings = files.folder ? [] : await endingsOf(files.accept)
       const title = files.folder ? texts.chooseFolder : files.many ? texts.chooseFiles : texts.chooseFile
-      const options = { title, button: texts.choose, files, signal, ...(filesFrom && { startIn: filesFrom }) }
+      const options = { title, button: texts.choose, files, endings, signal, ...(filesFrom && { startIn: filesFrom }) }
       const picked = await pick(options, over, files.folder ? existingFolder : existingFile)
       if (picked?.[0]) filesFrom = dirname(picked[0])
       return picked ?? []
@@ -104,7 +104,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
       size: { width: 780, height: 540, least: { width: 560, height: 400 } },
     })
     let hidden = false
-    let endings = files?.endings ?? []
+    let endings = options.endings ?? []
     let turn = 0
     const isWanted = (name: string) =>
       saving ||
@@ -202,7 +202,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 }
 
 function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts): Markup {
-  const { message, name, filters = [], button, files } = options
+  const { message, name, filters = [], button, files, endings = [] } = options
   const ending = name === undefined ? '' : extname(name)
   return html`<main data-picks="${name !== undefined ? 'name' : files ? kindOf(files) : 'folder'}">
     <nav aria-label="${texts.places}">${places.map(
@@ -227,9 +227,8 @@ function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts)
     <footer>
       <label class="hidden"><input type="checkbox" id="hidden">${texts.hiddenFiles}</label>
       ${
-        files &&
-        files.endings.length > 0 &&
-        html`<select id="endings" aria-label="${texts.fileKinds}"><option value="${files.endings.join(' ')}">${kindsOf(files.endings)}</option><option value="">${texts.allFiles}</option></select>`
+        endings.length > 0 &&
+        html`<select id="endings" aria-label="${texts.fileKinds}"><option value="${endings.join(' ')}">${kindsOf(endings)}</option><option value="">${texts.allFiles}</option></select>`
       }
       <p id="note" role="status"></p>
       <button id="cancel">${texts.cancel}</button>
@@ -238,7 +237,7 @@ function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts)
   </main>`
 }
 
-const kindOf = ({ folder, many }: FilesPick) => (folder ? 'content' : many ? 'files' : 'file')
+const kindOf = ({ folder, many }: FileWish) => (folder ? 'content' : many ? 'files' : 'file')
 
 /** Such as "PNG, JPG, CSV…". */
 function kindsOf(endings: readonly string[]): string {

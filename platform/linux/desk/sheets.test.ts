@@ -235,7 +235,7 @@ test('a file is saved under the typed name, and another replaced only when the p
 test('files of the wanted kind are chosen by keys and mouse, several at once', { timeout: 60_000 }, async () => {
   await mkdir(join(home, 'Pictures'))
   for (const name of ['a.png', 'b.png', 'c.txt', 'd.png']) await writeFile(join(home, 'Pictures', name), '')
-  const picked = sheets.pickFiles({ many: true, folder: false, endings: ['.png'] }, app)
+  const picked = sheets.pickFiles({ many: true, folder: false, accept: '.png' }, app)
   const picker = await shown(1)
   const rows = (names: string) =>
     until(
@@ -252,7 +252,7 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
   )
 
   const left = new AbortController()
-  const none = sheets.pickFiles({ many: false, folder: true, endings: [] }, app, left.signal)
+  const none = sheets.pickFiles({ many: false, folder: true, accept: '' }, app, left.signal)
   const { page } = await shown(1)
   // All that is in a folder is given away only when the person pointed at it.
   await until(() => page.run(`document.querySelector('#finish').disabled`), Boolean)
