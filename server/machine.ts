@@ -26,5 +26,7 @@ export interface RunningPlace extends RunningServer {
 /** A Cloud: its machine can sleep. */
 export interface Machine extends RunningPlace {
   readonly kind: 'cloud' | 'team'
+  /** The addresses of the people whose it is; without them, it is everybody's. */
+  readonly of?: readonly string[] | undefined
   power(): Power
 }

@@ -31,7 +31,7 @@ interface ServerNeeds {
   readonly host?: string
 }
 
-interface CloudNeeds extends ServerNeeds {
+interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
   readonly kind?: Machine['kind']
   /** How long its machine takes to wake. */
   readonly wakesMs?: number
@@ -72,8 +72,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     server: (about: ServerNeeds): Promise<RunningPlace> => place('server', about),
 
     /** Starts a Cloud, of the person's own or of a team. */
-    async cloud({ kind = 'cloud', ...about }: CloudNeeds): Promise<Machine> {
-      const machine = { ...(await place(kind, about)), kind }
+    async cloud({ kind = 'cloud', of, ...about }: CloudNeeds): Promise<Machine> {
+      const machine = { ...(await place(kind, about)), kind, of }
       machines.push(machine)
       return machine
     },
@@ -129,7 +129,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
   return world
 
-  async function place(kind: PlaceKind, { wakesMs, ...about }: CloudNeeds) {
+  async function place(kind: PlaceKind, { wakesMs, ...about }: Omit<CloudNeeds, 'kind' | 'of'>) {
     let running: Awaited<ReturnType<typeof openPlace>>
     const server = await serve(about, async (needs) => {
       running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile })

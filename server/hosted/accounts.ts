@@ -31,6 +31,8 @@ export interface Device {
   readonly name: string
   readonly platform: string
   readonly expiresAt: number
+  /** Its sign-in was ended, by itself or by its owner. */
+  readonly ended?: true
 }
 
 const DEVICE_LASTS_MS = 90 * 86_400_000
@@ -62,11 +64,17 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
       return { token, device: devices.put(device) }
     },
     device: devices.get,
-    endDevice: devices.remove,
+    endDevice: (id: string) => devices.change(id, { ended: true }),
+    /** All sign-ins so far, in their order: whose each is, and whether its token is still good. */
+    signIns: () =>
+      devices.all().map(({ accountId, ended, expiresAt }) => {
+        const email = accounts.get(accountId)?.email
+        return `${email} ${ended || expiresAt <= clock.now() ? 'ended' : 'live'}`
+      }),
     /** The device of a token; nothing when its sign-in is over. */
     deviceOf(token: string): Device | undefined {
       const wanted = digest(token)
-      return devices.all().find((one) => one.digest === wanted && one.expiresAt > clock.now())
+      return devices.all().find((one) => one.digest === wanted && !one.ended && one.expiresAt > clock.now())
     },
     /** The account in whose name a signed-in computer asks. */
     ofDevice({ id = '' }: Caller): Account {

@@ -50,9 +50,11 @@ export function openClouds({ store, random, machines }: { store: Store; random: 
   }
 
   return {
-    /** What an account may open. In a world of its own, whoever signs in owns everything. */
-    of(_account: Account) {
-      const there = all().filter(({ status, hidden }) => status !== 'deleted' && !hidden)
+    /** What an account may open: all Clouds but those that were made for other people. */
+    of({ email }: Pick<Account, 'email'>) {
+      const there = all().filter(
+        ({ status, hidden, machine }) => status !== 'deleted' && !hidden && (machine?.of?.includes(email) ?? true),
+      )
       return { own: there.filter(({ kind }) => kind === 'cloud'), teams: there.filter(({ kind }) => kind === 'team') }
     },
     all,
