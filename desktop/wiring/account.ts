@@ -103,7 +103,7 @@ export function wireAccount({
     ])
     const { origin, file } = cloudTarget(env)
     return createCloudAccountClient({
-      store: createEncryptedRecord({ file: join(life.folder('data'), file), secrets }),
+      store: createEncryptedRecord({ file: join(life.folder('data'), file), secrets, what: 'sign-in' }),
       openBrowser: desk.openLink,
       platform: process.platform,
       deviceName: hostname().slice(0, 100) || 'My computer',

@@ -15,6 +15,7 @@ function made() {
   const reversed = (text: string) => [...text].reverse().join('')
   const record = createEncryptedRecord({
     file,
+    what: 'sign-in',
     secrets: {
       available: async () => keyring.open,
       backend: async () => keyring.backend,
@@ -47,7 +48,7 @@ test('a locked keyring keeps the record and takes none, but lets one be removed'
     const { keyring, record } = made()
     await record.write(7)
     Object.assign(keyring, locked)
-    await assert.rejects(record.read(), (error) => !unreadableRecord(error))
+    await assert.rejects(record.read(), (error) => !unreadableRecord(error) && /Your sign-in could/.test(String(error)))
     await assert.rejects(record.write(8), /Unlock your system keychain/)
     await record.write(null)
     assert.equal(await record.read(), null)

@@ -5,8 +5,6 @@ import { basename, dirname, join } from 'node:path'
 import type { Secrets } from '../../../platform/secrets.ts'
 
 const MOST_BYTES = 65_536
-const READ_FAILED = 'Your company connection could not be read. Unlock your system keychain and try again.'
-const WRITE_REFUSED = 'Unlock your system keychain before connecting an organization.'
 const UNREADABLE = 'unreadable_record'
 
 /** Whether a record can never be read again, and may go. All else that keeps it from being read can pass. */
@@ -16,17 +14,28 @@ export const unreadableRecord = (error: unknown): boolean => Object(error).code 
 export const retryDelay = (tries: number): number => [15_000, 30_000][tries - 1] ?? 60_000
 
 /** One record in one encrypted file. A locked keyring never costs the person what was saved. */
-export function createEncryptedRecord({ file, secrets }: { file: string; secrets: Secrets }) {
+export function createEncryptedRecord({
+  file,
+  secrets,
+  what,
+}: {
+  file: string
+  secrets: Secrets
+  /** What it holds, as errors call it, such as "sign-in". */
+  what: string
+}) {
+  const readFailed = `Your ${what} could not be read. Unlock your system keychain and try again.`
+  const writeRefused = `Your ${what} could not be saved. Unlock your system keychain and try again.`
   let last: Promise<unknown> = Promise.resolve()
 
   /** A key that lies beside the data, for want of a keyring, keeps no secret. */
   const available = async () => (await secrets.available()) && (await secrets.backend()) !== 'basic_text'
 
   async function save(text: string) {
-    if (!(await available())) throw new Error(WRITE_REFUSED)
+    if (!(await available())) throw new Error(writeRefused)
     await mkdir(dirname(file), { recursive: true, mode: 0o700 })
     const bytes = await secrets.encrypt(text).catch((error) => {
-      throw isLocked(error) ? new Error(WRITE_REFUSED) : error
+      throw isLocked(error) ? new Error(writeRefused) : error
     })
     const draft = `${file}.${randomUUID()}.tmp`
     try {
@@ -57,7 +66,7 @@ export function createEncryptedRecord({ file, secrets }: { file: string; secrets
       try {
         return await readRecord()
       } catch (error) {
-        throw Object.assign(new Error(READ_FAILED), unreadableRecord(error) && { code: UNREADABLE })
+        throw Object.assign(new Error(readFailed), unreadableRecord(error) && { code: UNREADABLE })
       }
     },
     /** Strictly one after another. Null removes the record, also while the keyring is locked. */
