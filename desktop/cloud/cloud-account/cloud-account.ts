@@ -16,6 +16,7 @@ import { createPlanRenewal } from './plan-renewal.ts'
 import { createPlanUpgrades } from './plan-upgrades.ts'
 import { createMoveReports } from './reports.ts'
 import { createRestoring } from './restoring.ts'
+import { savedRecord } from './saved-sign-in.ts'
 import { createServiceAccess } from './service-access.ts'
 import { createServiceRequests, failureKind } from './service-requests.ts'
 import { createSessionReads, type SavedSignInStore } from './session-reads.ts'
@@ -107,10 +108,10 @@ export function createCloudAccountClient({
     /** Ends a waiting account's sign-in at the service. Fails when the service couldn't be told. */
     revokeSaved: (record: { readonly token: string }) => signOut.revoke(record.token),
     resetSaved: restoring.resetSaved,
-    /** A sign-in that no file holds, for whoever keeps the sign-ins of several accounts. Never for a page. */
-    memorySignIn() {
+    /** The sign-in in use as it is saved, for whoever keeps those of several accounts. Never for a page. */
+    signInNow() {
       const held = core.held()
-      return held?.unsaved ? structuredClone(held.grant) : undefined
+      return held && { record: savedRecord(held.grant, held.savedPlan), unsaved: held.unsaved === true }
     },
     /** The service's page of the person's Clouds, in their browser. It may sell a plan; only a session makes it so. */
     async openDashboard(): Promise<CloudAccountState> {

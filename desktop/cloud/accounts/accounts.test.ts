@@ -1,0 +1,215 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { TOKEN_PREFIXES } from '../../ground/token-forms.ts'
+import { createMadeUpAccounts } from './made-up-accounts.ts'
+
+const email = (who: string) => `${who}@example.org`
+
+test('a further account is added beside the one in use, and each is one click from the other', async (t) => {
+  const { launch, files, seen, asked, signIns } = await createMadeUpAccounts(t)
+  const { accounts, add, who, id, code } = await launch()
+  assert.deepEqual(await add('one'), { outcome: 'switched', email: email('one') })
+  assert.equal(files.saved, null)
+
+  await accounts.addStart(email('two'))
+  assert.deepEqual(await accounts.addVerify(code() === '12345678' ? '87654321' : '12345678'), {
+    outcome: 'wrong-code',
+    triesLeft: 4,
+  })
+  assert.deepEqual(who(), ['one'])
+  const answer = await accounts.addVerify(code())
+  assert.deepEqual(answer, { outcome: 'switched', email: email('two') })
+  assert.deepEqual([who(), accounts.count()], [['two', 'one'], 2])
+  // What an older app checks, and no more.
+  assert.deepEqual(Object.keys(Object(files.active)).sort(), ['account', 'device', 'expiresAt', 'origin', 'token'])
+  assert.doesNotMatch(JSON.stringify([answer, accounts.others()]), new RegExp(TOKEN_PREFIXES.device))
+
+  seen()
+  asked()
+  assert.deepEqual(await accounts.switchTo(id('one')), { outcome: 'switched' })
+  assert.deepEqual(asked(), ['GET session one'])
+  assert.deepEqual(seen(), [
+    ...['note two', 'saved: one two', 'active: one', 'saved: two', 'stop two', 'take away two', 'bring back one'],
+    ...['window', 'tell'],
+  ])
+  assert.deepEqual(await accounts.switchTo(id('one')), { outcome: 'switched' })
+  assert.deepEqual([seen(), signIns()], [[], ['one live', 'two live']])
+})
+
+test('whatever fails in a change of account, nobody is lost, nobody half in use, and no sign-in stays that nothing can end', async (t) => {
+  const whole = ['stop one', 'take away one', 'bring back two', 'window']
+  const cases = [
+    // What fails, who is in use and waits then, the sign-in of one@, and what ran from there on.
+    { does: 'switch', fails: 'note one', left: 'one two', one: 'live', ran: [] },
+    { does: 'switch', fails: 'saved: two one', left: 'one two', one: 'live', ran: [] },
+    { does: 'switch', fails: 'active: two', left: 'one two', one: 'live', ran: ['window', 'tell'] },
+    { does: 'switch', fails: 'saved: one', left: 'two one', one: 'live', ran: [...whole, 'tell'] },
+    { does: 'switch', fails: 'stop one', left: 'two one', one: 'live', ran: [...whole.slice(1), 'tell'] },
+    { does: 'switch', fails: 'take away one', left: 'two one', one: 'live', ran: [...whole.slice(2), 'tell'] },
+    { does: 'leave', fails: 'saved: two', left: 'one two', one: 'live', ran: [] },
+    { does: 'leave', fails: 'active: two', left: 'one two', one: 'live', ran: ['window', 'tell'] },
+    { does: 'leave', fails: 'saved: gone', left: 'two', one: 'ended', ran: [...whole, 'forget one', 'tell'] },
+    { does: 'leave', fails: 'bring back two', left: 'two', one: 'ended', ran: ['window', 'forget one', 'tell'] },
+    { does: 'leave last', fails: 'stop one', left: 'one', one: 'live', ran: ['window', 'tell'] },
+    {
+      does: 'leave last',
+      fails: 'active: gone',
+      left: '',
+      one: 'ended',
+      ran: ['take away one', 'window', 'forget one', 'tell'],
+    },
+    { does: 'leave last', fails: 'take away one', left: '', one: 'ended', ran: ['window', 'forget one', 'tell'] },
+  ]
+  for (const { does, fails, left, one, ran } of cases) {
+    const { launch, seen, spoil, signIns } = await createMadeUpAccounts(t)
+    const { accounts, add, who, id, client } = await launch()
+    if (does !== 'leave last') await add('two')
+    await add('one')
+    seen()
+    spoil.what = new RegExp(`^${fails}$`)
+    await assert.rejects(does === 'switch' ? accounts.switchTo(id('two')) : accounts.signOut(id('one')), fails)
+    const all = seen()
+    assert.deepEqual(
+      [who().join(' '), signIns().at(-1), all.slice(all.indexOf(fails) + 1)],
+      [left, `one ${one}`, ran],
+      `${does}, ${fails}`,
+    )
+    // The client is never left quiet.
+    if (left) assert.equal((await client.refresh()).status, 'connected')
+  }
+})
+
+test('a kill at any step of a switch leaves both accounts signed in', async (t) => {
+  const steps = ['note one', 'saved: two one', 'active: two', 'saved: one', 'stop one', 'bring back two']
+  for (const [at, step] of steps.entries()) {
+    const { launch, spoil, clock, signIns } = await createMadeUpAccounts(t)
+    const first = await launch()
+    await first.add('two')
+    await first.add('one')
+    spoil.killAt = new RegExp(`^${step}$`)
+    void first.accounts.switchTo(first.id('two'))
+    await clock.pass(1_000)
+    spoil.killAt = /^$/
+    const second = await launch()
+    assert.deepEqual([second.who(), second.accounts.count()], [at < 3 ? ['one', 'two'] : ['two', 'one'], 2], step)
+    assert.deepEqual(signIns(), ['two live', 'one live'])
+  }
+})
+
+test('an account leaves this computer wholly, whether it is in use or waits, also when the service is out of reach', async (t) => {
+  const { launch, hosted, files, seen, signIns, facts } = await createMadeUpAccounts(t)
+  const { accounts, add, who, id, lines, client } = await launch()
+  for (const name of ['three', 'two', 'one']) await add(name)
+  facts.hold = 'moving'
+  seen()
+  assert.deepEqual(await accounts.signOut(id('one')), { outcome: 'moving' })
+  assert.deepEqual(await accounts.switchTo(id('two')), { outcome: 'moving' })
+  // Nothing of the account in use is touched.
+  assert.deepEqual(await accounts.signOut(id('three')), { outcome: 'signed-out' })
+  assert.deepEqual(
+    [seen(), who()],
+    [
+      ['saved: two', 'forget three', 'tell'],
+      ['one', 'two'],
+    ],
+  )
+  facts.hold = undefined
+
+  await hosted.stop()
+  assert.deepEqual(await accounts.signOut(id('one')), { outcome: 'signed-out' })
+  assert.match(lines.join('\n'), /accounts: signed out here only \(/)
+  assert.deepEqual([who(), files.saved], [['two'], null])
+  await hosted.start()
+  const next = await launch()
+  assert.deepEqual(next.who(), ['two'])
+  assert.deepEqual(await next.accounts.signOut(id('two')), { outcome: 'signed-out' })
+  assert.deepEqual([next.who(), next.accounts.count(), files.active], [[], 0, null])
+  assert.deepEqual(signIns(), ['three ended', 'two ended', 'one live'])
+  client.close()
+})
+
+test('a new sign-in replaces one that has ended, and ends itself where it is not needed', async (t) => {
+  const { launch, hosted, facts, spoil, signIns } = await createMadeUpAccounts(t)
+  const { accounts, add, who, client, approve } = await launch()
+  await add('one')
+  assert.deepEqual(await add('one'), { outcome: 'already', email: email('one') })
+  assert.deepEqual(signIns(), ['one live', 'one ended'])
+
+  // While a move holds the account in use, others wait; but it may take its own new sign-in.
+  facts.hold = 'moving'
+  assert.equal((await add('two')).outcome, 'added')
+  assert.deepEqual(who(), ['one', 'two'])
+  hosted.accounts().endDevice(client.state().deviceId ?? '')
+  assert.equal((await client.refresh()).status, 'reauth-required')
+  assert.equal((await add('one')).outcome, 'switched')
+  assert.deepEqual([client.state().status, who()], ['connected', ['one', 'two']])
+  facts.hold = undefined
+
+  // The browser's way tells once how it ended.
+  const { outcome } = await accounts.addBrowser()
+  assert.deepEqual([outcome, accounts.addResult()], ['browser', undefined])
+  await approve('two')
+  assert.deepEqual(
+    [accounts.addResult(), accounts.addResult()],
+    [{ outcome: 'switched', email: email('two') }, undefined],
+  )
+  assert.equal(signIns().at(-1), 'two ended')
+
+  // What fails, or is called off, leaves no sign-in behind.
+  spoil.what = /^active/
+  await assert.rejects(add('three'))
+  spoil.what = /^$/
+  await accounts.addStart(email('three'))
+  accounts.addCancel()
+  assert.deepEqual(await accounts.addVerify('12345678'), { outcome: 'expired' })
+  assert.deepEqual([signIns().at(-1), who()], ['three ended', ['two', 'one']])
+})
+
+test('sign-ins that this app can’t read now are left alone, and the first good one takes over when nobody is in use', async (t) => {
+  const { launch, files, spoil } = await createMadeUpAccounts(t)
+  const first = await launch()
+  for (const name of ['one', 'two', 'three']) await first.add(name)
+  const { active, saved } = structuredClone(files)
+  const [one, two] = Object(saved).accounts
+
+  spoil.what = /^read saved/
+  const locked = await launch()
+  assert.equal(locked.accounts.count(), 2)
+  await assert.rejects(locked.accounts.switchTo(locked.id('one')))
+  spoil.what = /^$/
+  assert.deepEqual([await locked.accounts.switchTo('nobody'), locked.accounts.count()], [{ outcome: 'gone' }, 3])
+
+  files.saved = { v: 2, accounts: [one] }
+  const old = await launch()
+  for (const change of [old.accounts.switchTo(old.id('one')), old.accounts.signOut(old.id('three')), old.add('four')]) {
+    await assert.rejects(change, /newer version/)
+  }
+  assert.deepEqual(files, { active, saved: { v: 2, accounts: [one] } })
+
+  Object.assign(files, {
+    active: null,
+    saved: {
+      v: 1,
+      accounts: [{ ...one, expiresAt: 1 }, { ...one, token: 'x' }, { ...one, origin: 'https://b.test' }, two],
+    },
+  })
+  const next = await launch()
+  assert.deepEqual(next.who(), ['two', 'one'])
+  assert.deepEqual(next.accounts.others(), [{ ...one.account, signIn: true }])
+  assert.deepEqual(await next.accounts.switchTo(one.account.id), { outcome: 'sign-in', email: email('one') })
+})
+
+test('more accounts than the file can hold are refused before anything is written', async (t) => {
+  const { launch, files, signIns, seen } = await createMadeUpAccounts(t)
+  const { add } = await launch()
+  await add('one')
+  const record = Object(files.active)
+  const accounts = Array.from({ length: 300 }, (_, at) => ({
+    ...record,
+    account: { id: `a${at}`, email: email(`a${at}`) },
+  }))
+  files.saved = { v: 1, accounts }
+  seen()
+  await assert.rejects(add('two'), /No further account/)
+  assert.deepEqual([seen(), signIns()], [[], ['one live', 'two ended']])
+})

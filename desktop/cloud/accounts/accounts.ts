@@ -1,0 +1,147 @@
+import { reasonOf } from '../../ground/steps.ts'
+import { unreadableRecord } from '../../this-computer/credentials/encrypted-record.ts'
+import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
+import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
+import { type Change, createAccountChange, endSignIn, finished, type HandOver } from './account-change.ts'
+import { type AddClient, createAdding } from './adding-account.ts'
+import { accountOf, createWaitingAccounts, type SavedSignIn, usableSignIn } from './waiting-accounts.ts'
+
+interface Needs {
+  /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
+  readonly active: SavedSignInStore
+  /** The sign-ins of the accounts that wait. */
+  readonly saved: SavedSignInStore
+  readonly client: () => CloudAccountClient
+  /** A client of its own for an account that is being added. */
+  readonly makeClient: (needs: { store: SavedSignInStore; onState: () => void }) => AddClient
+  /** The hosted service's address. */
+  readonly origin: string
+  /** Why the account in use can't be left now, such as "moving". */
+  readonly holding?: () => string | undefined
+  readonly handOver: HandOver
+  /** Brings in order what a change that was cut short has left behind. */
+  readonly tidyUp: (accounts: { readonly inUse: string | undefined; readonly waiting: readonly string[] }) => unknown
+  /** Asked as the person asks for something: answers whether they have chosen a place since. */
+  readonly watchClicks: () => () => boolean
+  readonly now?: () => number
+  readonly log: (line: string) => void
+}
+
+export type SwitchAnswer = { readonly outcome: string; readonly email?: string }
+
+/** All accounts that are signed in on this computer: one in use, the others waiting. No answer holds a token. */
+export function createAccounts(needs: Needs) {
+  const { active, client, origin, handOver, tidyUp, watchClicks, log, now = Date.now } = needs
+  const { holding = () => undefined } = needs
+  const waiting = createWaitingAccounts({ store: needs.saved, origin, now, log })
+  const changeAccount = createAccountChange({ active, waiting, client, handOver, log })
+  let last: Promise<unknown> = Promise.resolve()
+
+  /** One change after another, whatever became of those before. */
+  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const turn = last.then(work)
+    last = turn.catch(() => {})
+    return turn
+  }
+
+  function inUse(): string | undefined {
+    const { status, account } = client().state()
+    return status === 'signed-out' || status === 'connecting' ? undefined : account?.id
+  }
+
+  /** The sign-in in use. A file that can't be read now may hold one, which must not be written over. */
+  async function signInNow(): Promise<{ readonly old: SavedSignIn | undefined; readonly unsaved?: boolean }> {
+    const held = client().signInNow()
+    if (held) return { old: usableSignIn(origin, held.record), unsaved: held.unsaved }
+    const record = await active.read().catch((error) => {
+      if (!unreadableRecord(error)) throw error
+    })
+    return { old: usableSignIn(origin, record) }
+  }
+
+  /** Answers whether the next account has the sign-in file, also where something after that failed. */
+  async function become(
+    next: SavedSignIn | undefined,
+    { waiting, fate = 'waits', overtaken }: Pick<Change, 'waiting' | 'overtaken'> & Partial<Pick<Change, 'fate'>>,
+  ) {
+    return changeAccount({ from: inUse(), ...(await signInNow()), next, waiting, fate, overtaken })
+  }
+
+  async function switchNow(id: string, overtaken: Change['overtaken']): Promise<SwitchAnswer> {
+    if (id === inUse()) return { outcome: 'switched' }
+    const hold = holding()
+    if (hold) return { outcome: hold }
+    const list = await waiting.read()
+    const next = list.find((record) => accountOf(record) === id)
+    if (!next) {
+      waiting.remember(list)
+      handOver.tell()
+      return { outcome: 'gone' }
+    }
+    if (waiting.hasEnded(next)) return { outcome: 'sign-in', email: next.account.email }
+    finished(await become(next, { waiting: list, overtaken }))
+    return { outcome: 'switched' }
+  }
+
+  async function signOutNow(id: string, overtaken: Change['overtaken']) {
+    const list = await waiting.read()
+    const others = list.filter((record) => accountOf(record) !== id)
+    if (id !== inUse()) {
+      const record = list.find((one) => accountOf(one) === id)
+      if (record) {
+        await waiting.write(others, inUse())
+        await endSignIn(record, { client, log })
+        await handOver.forget(id)
+      }
+      handOver.tell()
+      return { outcome: 'signed-out' }
+    }
+    const hold = holding()
+    if (hold) return { outcome: hold }
+    const next = others.find((record) => !waiting.hasEnded(record))
+    finished(await become(next, { waiting: others, fate: 'leaves', overtaken }))
+    return { outcome: 'signed-out' }
+  }
+
+  const adding = createAdding({
+    ...needs,
+    waiting,
+    inTurn,
+    inUse,
+    holding,
+    become,
+    switchNow,
+    tell: handOver.tell,
+  })
+
+  return {
+    /** After the saved sign-in was restored. Without one, the first account whose sign-in is still good takes over. */
+    start: () =>
+      inTurn(async () => {
+        const overtaken = watchClicks()
+        const list = await waiting.read()
+        waiting.remember(list)
+        await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
+        const next = list.find((record) => !waiting.hasEnded(record))
+        // A sign-in file that is there is left alone, also one that can't be read now.
+        const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
+        if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
+        else handOver.tell()
+      }).catch((error) => log(`accounts: ${reasonOf(error)}`)),
+    others: () => waiting.rows(inUse()),
+    /** While nobody knows, more than one: nothing that needs exactly one account may start on a guess. */
+    count: () => (waiting.isKnown() ? waiting.rows(inUse()).length + (inUse() ? 1 : 0) : 2),
+    /** Puts a waiting account in use, with its own saved sign-in. */
+    switchTo(id: string): Promise<SwitchAnswer> {
+      const overtaken = watchClicks()
+      return inTurn(() => switchNow(id, overtaken))
+    },
+    /** Takes an account off this computer, also when the service can't be told. */
+    signOut(id: string): Promise<SwitchAnswer> {
+      const overtaken = watchClicks()
+      return inTurn(() => signOutNow(id, overtaken))
+    },
+    ...adding,
+  }
+}
+export type Accounts = ReturnType<typeof createAccounts>
