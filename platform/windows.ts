@@ -15,7 +15,7 @@ export interface Windows {
   /** The window answers at once; its page is there to be told what to load. */
   make(options: WindowOptions): AppWindow
   /** A page of its own to lay over or beside a window's page. */
-  view(options: PageOptions): View
+  view(options: ViewOptions): View
   /** Living windows, the oldest first. */
   all(): AppWindow[]
   /** The window that shows this page, as its own or in a view. */
@@ -25,6 +25,14 @@ export interface Windows {
   pointer(): Promise<Point>
   /** Whether the person prefers a dark theme. */
   dark(): boolean
+}
+
+export interface ViewOptions extends PageOptions {
+  /**
+   * Where its page paints nothing, the window's own page shows: as a still picture, taken whenever the view comes or
+   * grows, which no page can read. Such a view shows once it has been placed.
+   */
+  readonly seeThrough?: boolean
 }
 
 export interface WindowOptions extends PageOptions {
@@ -67,6 +75,8 @@ export interface AppWindow {
   setTitle(text: string): void
   setColour(value: string): void
   setOffTaskbar(off: boolean): void
+  /** macOS: moves the window's buttons, where `buttonsAt` has put them over the page. */
+  placeButtons(at: Point): void
   /** Lays a view over the page, above earlier ones. A view stands in one window at a time, and ends with it. */
   attach(view: View): void
   /** Takes the view off; its page goes on running out of sight. */

@@ -97,6 +97,9 @@ export function createWindow(needs: WindowNeeds): MemoryWindow {
     setOffTaskbar(offTaskbar) {
       Object.assign(changed, { offTaskbar })
     },
+    placeButtons(buttonsAt) {
+      Object.assign(changed, { buttonsAt })
+    },
     attach: (view) => void views.add(needs.take(view)),
     detach(view) {
       for (const held of views) if (held.view === view) views.delete(held)

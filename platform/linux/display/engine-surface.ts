@@ -3,6 +3,7 @@ import { createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
 import type { Box } from '../../geometry.ts'
 import type { Display } from './display.ts'
+import { showOnly } from './shapes.ts'
 import type { Surface } from './surface.ts'
 
 export interface EngineSurface extends Surface {
@@ -17,6 +18,9 @@ const revertToParent = 2
 const [stackAbove, stackBelow] = [0, 1]
 const inferior = 2
 const pointerAlone = 5
+/** Of a side: no window is longer. */
+const FULL = 32_767
+const NO_PICTURE = 0
 
 /** Holds one window of the engine's, parked at first, where it was put, whatever the engine or a window manager does. */
 export function createEngineSurface({
@@ -61,6 +65,12 @@ export function createEngineSurface({
     place(at) {
       box = at
       settle()
+    },
+    async clip(size = { width: FULL, height: FULL }) {
+      if (!gone) await showOnly(display, id, size)
+    },
+    withoutGround() {
+      if (!gone) X.ChangeWindowAttributes(id, { backgroundPixmap: NO_PICTURE })
     },
     focus: () => events.emit('chosen', undefined),
     takeKeyboard() {

@@ -6,7 +6,7 @@ import type { WindowState } from '../../windows.ts'
 import { colourOf } from './colour.ts'
 import type { Display } from './display.ts'
 import { relayDrops } from './drops.ts'
-import { roundCorners } from './rounded.ts'
+import { roundCorners } from './shapes.ts'
 import { introduce, type Looks, setSizes, setTitle } from './window-hints.ts'
 import type { WindowManager } from './window-manager.ts'
 

@@ -1,5 +1,5 @@
 import type { Off } from '../../events.ts'
-import type { Box } from '../../geometry.ts'
+import type { Box, Size } from '../../geometry.ts'
 
 /**
  * The engine's native window for one page. It is caught as the engine makes it, before the window manager or the
@@ -10,6 +10,10 @@ export interface Surface {
   /** Puts it into this native window, on top of what is there or right below another surface in it. */
   attach(window: number, box: Box, below?: Surface): void
   place(box: Box): void
+  /** Shows no more of it than this much from its top left; without a size, all of it. */
+  clip(size?: Size): Promise<void>
+  /** Has what is on the screen stay there until the page has painted over it. */
+  withoutGround(): void
   /** Asks for the keyboard. It comes when the window that shows the surface has it. */
   focus(): void
   /** Gives it the keyboard at once, whoever has it now. */

@@ -7,6 +7,7 @@ declare module 'x11' {
 
   interface WindowAttributes {
     backgroundPixel?: number
+    backgroundPixmap?: number
     borderPixel?: number
     overrideRedirect?: boolean
     eventMask?: number

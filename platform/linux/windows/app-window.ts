@@ -83,6 +83,8 @@ export function createAppWindow({
     setTitle,
     setColour: native.setColour,
     setOffTaskbar: native.setOffTaskbar,
+    // Window managers draw them in a frame of their own.
+    placeButtons() {},
     attach: (view) => stand(paneOf(view)),
     detach: (view) => release(paneOf(view)),
     close() {

@@ -115,6 +115,46 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
   assert.equal(view.page.alive(), false)
 })
 
+test('where a see-through view paints nothing, the page below shows, and no script reads it', {
+  timeout: 60_000,
+}, async () => {
+  const window = windows.make({ title: 'Below', box })
+  const painted = new Promise((done) => window.on('painted', done))
+  const view = windows.view({ seeThrough: true })
+  const ground = 'data:text/html,<body style="background:%23123456">'
+  const mark = 'data:text/html,<i style="position:fixed;inset:0 0 0 auto;width:9px;background:%23abcdef">'
+  await Promise.all([window.page.load(ground), view.page.load(mark)])
+  const { display } = screen
+  const { X, root } = display
+  const { id } = await (window.page as EnginePage).surface()
+  /** On the screen, so many pixels from the window's left edge. */
+  async function colourAt(x: number) {
+    type Corner = { destX: number; destY: number }
+    const at = await display.ask<Corner>((done) => X.TranslateCoordinates(id, root, x, 50, done))
+    const { data } = await display.ask<{ data: Buffer }>((done) =>
+      X.GetImage(2, root, at.destX, at.destY, 1, 1, 0xffffffff, done),
+    )
+    return data.readUIntLE(0, 3).toString(16)
+  }
+  const becomes = (x: number, wanted: string) =>
+    until(
+      () => colourAt(x),
+      (colour) => colour === wanted,
+    )
+  await painted
+  await becomes(5, '123456')
+  window.attach(view)
+  view.place({ x: 0, y: 0, width: 36, height: 500 })
+  await becomes(32, 'abcdef')
+  await becomes(5, '123456')
+  view.place({ x: 0, y: 0, width: 800, height: 500 })
+  await becomes(796, 'abcdef')
+  await becomes(300, '123456')
+  const readable = '[...document.querySelectorAll("*")].some((one) => one.shadowRoot || one.getContext || one.src)'
+  assert.equal(await view.page.run(readable), false)
+  window.destroy()
+})
+
 test('a page beside others fills the screen and comes back, whoever ends it', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Video', box })
   const view = windows.view({})

@@ -1,7 +1,7 @@
 import type { Size } from '../../geometry.ts'
 import type { PageOptions } from '../../pages.ts'
 import type { Picture } from '../../pictures.ts'
-import type { AppWindow, View, WindowOptions, Windows } from '../../windows.ts'
+import type { AppWindow, View, ViewOptions, WindowOptions, Windows } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
 import { createHintHider } from '../display/engine-hint.ts'
 import { createNativeWindow } from '../display/native-window.ts'
@@ -12,6 +12,7 @@ import { createAppWindow, type OpenWindow } from './app-window.ts'
 import { fit } from './fit.ts'
 import { createPane, type Pane } from './pane.ts'
 import { createScale } from './scale.ts'
+import { createSeeThroughPane } from './see-through.ts'
 
 interface WindowsNeeds {
   readonly display: Display
@@ -70,9 +71,11 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
     return [...open.values()].filter(({ apart }) => !apart).map(({ window }) => window)
   }
 
-  function view(options: PageOptions): View {
+  function view({ seeThrough, ...options }: ViewOptions): View {
     const page = openPage(options)
-    const pane = createPane(page)
+    const plain = createPane(page)
+    const holder = () => [...open.values()].find(({ shows }) => shows(page))?.window.page as EnginePage | undefined
+    const pane = seeThrough ? createSeeThroughPane(plain, holder) : plain
     const made: View = {
       page,
       place: (box) => pane.place(scale.toPixels(box)),

@@ -26,3 +26,9 @@ export async function roundCorners(display: Display, window: number, { width, he
   }
   shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, rows)
 }
+
+/** Shows the top left part of a window alone. */
+export async function showOnly(display: Display, window: number, { width, height }: Size) {
+  const shape = await display.extension<ShapeExtension>('shape')
+  shape?.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, [[0, 0, width, height]])
+}
