@@ -8,6 +8,7 @@ import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wireQuit } from './wiring/quit.ts'
+import { wireRail } from './wiring/rail.ts'
 import { wireSenders } from './wiring/senders.ts'
 import { wireThisComputer } from './wiring/this-computer.ts'
 import { wireWindow } from './wiring/window.ts'
@@ -23,17 +24,26 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     placesChanged: [
       { name: 'menu', run: () => app.menu.refresh() },
       { name: 'window title', run: () => mainWindow.renewTitle() },
+      { name: 'rail', run: () => rail.changed() },
     ],
   })
   const { launch, server, lease, log, t } = ground
 
-  const thisComputer = wireThisComputer({ ...ground, mainWindow: () => mainWindow, account: () => account.client() })
+  const railChanged = () => rail.changed()
+
+  const thisComputer = wireThisComputer({
+    ...ground,
+    mainWindow: () => mainWindow,
+    account: () => account.client(),
+    railChanged,
+  })
   const { credentials, localServer } = thisComputer
   const account = wireAccount({
     ...ground,
     localServer,
     mainWindow: () => mainWindow.current(),
     followClouds: (state) => placeSwitch.followClouds(state),
+    railChanged,
   })
   const window = wireWindow({
     ...ground,
@@ -45,13 +55,16 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       account.watch(window)
       app.native.watch(window)
       placeSwitch.watch(window)
+      rail.attach(window)
     },
+    rail: () => rail,
   })
   const { startupScreen, mainWindow, links } = window
   const senders = wireSenders({ ...ground, mainWindow, account })
   account.serve(senders.localWorkspaceOnly)
-  const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account })
-  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account })
+  const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account, railChanged })
+  const rail = wireRail({ ...ground, mainWindow, senders, placeSwitch, account })
+  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, circles: rail.circles })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   const ready: ReadyStep[] = [

@@ -48,6 +48,7 @@ export function wireAccount({
   localServer,
   mainWindow,
   followClouds,
+  railChanged,
   t,
   log,
 }: Ground & {
@@ -55,6 +56,7 @@ export function wireAccount({
   mainWindow: () => AppWindow | undefined
   /** Brings the saved places in line with the account. */
   followClouds: (state: CloudAccountState) => Promise<void>
+  railChanged: () => void
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
@@ -87,6 +89,7 @@ export function wireAccount({
     { name: 'sleeping Cloud', run: gate.changed },
     { name: 'X research', run: includedX.onState },
     { name: 'pages', run: includedPages.onState },
+    { name: 'rail', run: railChanged },
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
   ]
 

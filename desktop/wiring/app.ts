@@ -16,6 +16,7 @@ export function wireApp(
       placeSwitch: ReturnType<typeof wirePlaces>
       senders: ReturnType<typeof wireSenders>
       account: Account
+      circles: Parameters<typeof wireMenus>[0]['circles']
     },
 ) {
   const { mainWindow, startupScreen, links, senders } = needs

@@ -12,6 +12,7 @@ import { createCloudInPlaces } from '../places/saving/cloud-in-places.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createCloudPlaces } from '../places/switching/cloud-places.ts'
 import { type HomeWindow, noHome, type ShownCloud } from '../places/switching/neighbours.ts'
+import type { PlaceSwitch } from '../places/switching/place-switch.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -23,6 +24,7 @@ export function wireClouds({
   homePlaces,
   mainWindow,
   signedIn,
+  clicks,
   log,
 }: Pick<Ground, 'places' | 'log'> & {
   account: Account
@@ -30,6 +32,7 @@ export function wireClouds({
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'navigate' | 'ownPage'>
   /** Whether the window is signed in at a Cloud. */
   signedIn: (origin: string) => Promise<boolean>
+  clicks: Pick<PlaceSwitch<unknown>, 'turn' | 'waking'>
 }) {
   const list = createCloudInPlaces<NonNullable<CloudAccountState['machine']>, CloudAccountState>({
     places,
@@ -50,22 +53,44 @@ export function wireClouds({
     makeId: randomUUID,
   })
 
-  async function openAt(origin: string, pair: () => Promise<Parameters<typeof cloudHomeConnectUrl>[0]['grant']>) {
-    const grant = (await signedIn(origin)) ? undefined : await pair()
-    return cloudHomeConnectUrl({ origin, grant }, Date.now())
+  /** Shows a Cloud once the window can be signed in there. */
+  async function open({
+    origin,
+    turn,
+    pair,
+    activate,
+  }: {
+    origin: string
+    /** Of the click that asked for it. A place that the person has chosen since stays on screen. */
+    turn: number
+    pair: () => Promise<Parameters<typeof cloudHomeConnectUrl>[0]['grant']>
+    activate: () => void
+  }) {
+    const left = () => clicks.turn() !== turn
+    try {
+      const grant = (await signedIn(origin)) ? undefined : await pair()
+      if (left()) return
+      activate()
+      await mainWindow.navigate(cloudHomeConnectUrl({ origin, grant }, Date.now()))
+    } catch (error) {
+      if (!left()) throw error
+    }
   }
 
   async function openCloud() {
+    const turn = clicks.turn()
     const client = await account.opened()
     const origin = account.myCloud()
     if (!origin) throw new Error('My Cloud has no address yet.')
-    const address = await openAt(origin, client.pairHome)
-    activateCloud(origin)
-    await mainWindow.navigate(address)
+    // Its page loads as soon as it is awake.
+    const power = client.powerOf(origin)
+    if (power && power.state !== 'awake' && clicks.turn() === turn) clicks.waking(true)
+    await open({ origin, turn, pair: client.pairHome, activate: () => activateCloud(origin) })
   }
 
   async function show(place: ShownCloud) {
     if (place === 'cloud') return openCloud()
+    const turn = clicks.turn()
     const client = await account.opened()
     const { teams, clouds } = client.state()
     const team = 'team' in place ? teams?.find(({ id }) => id === place.team) : undefined
@@ -73,9 +98,13 @@ export function wireClouds({
     const origin = team?.machine?.origin ?? cloud?.origin
     const found = team ?? cloud
     if (!found || !origin) throw new Error(`${place.name} can’t be opened now.`)
-    const address = await openAt(origin, () => (team ? client.pairTeam(team.id) : client.pairHome(found.id)))
-    activatePlace({ kind: team ? 'team' : 'own', id: found.id, name: found.name, origin, role: found.role })
-    await mainWindow.navigate(address)
+    const { id, name, role } = found
+    await open({
+      origin,
+      turn,
+      pair: () => (team ? client.pairTeam(id) : client.pairHome(id)),
+      activate: () => activatePlace({ kind: team ? 'team' : 'own', id, name, origin, role }),
+    })
   }
 
   return {

@@ -28,6 +28,7 @@ import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import { createPageBridges } from '../pages/page-bridge/page-bridges.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
+import type { WindowRail } from '../places/rail/window-rail.ts'
 import { createPlaceTitle } from '../places/rows/place-title.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
@@ -49,6 +50,8 @@ interface Needs {
   readonly unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
   readonly watch: (window: AppWindow) => void
+  /** The rail beside it. */
+  readonly rail: () => Pick<WindowRail, 'page' | 'wearSkin'>
   readonly env: NodeJS.ProcessEnv
   readonly words: NativeWords
   readonly log: Log
@@ -169,9 +172,9 @@ export function wireMainWindow(needs: Needs) {
     hub,
     windows,
     mainWindow: main.current,
-    isRail: () => false,
+    isRail: (page) => page === needs.rail().page(),
     wearInTalk() {},
-    wearInRail() {},
+    wearInRail: (skin) => needs.rail().wearSkin(skin),
     log,
   })
 
@@ -180,6 +183,7 @@ export function wireMainWindow(needs: Needs) {
     place,
     ownPage,
     localOrigin,
+    railBridge: bridges.rail,
     sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
     recover: unavailable.recover,
     renewTitle: title.renew,

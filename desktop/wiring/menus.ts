@@ -13,6 +13,7 @@ import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
+import type { Circle } from '../places/rail/circle.ts'
 import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
 import { createSettingsHere } from '../places/saving/settings-here.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
@@ -35,6 +36,7 @@ export function wireMenus({
   loginItem,
   errorBox,
   account,
+  circles,
   words,
   log,
 }: {
@@ -48,6 +50,8 @@ export function wireMenus({
   loginItem: LoginItem
   errorBox: (title: string, body: string) => Promise<unknown>
   account: Account
+  /** As the rail shows them. */
+  circles: () => readonly Circle[]
   words: NativeWords
   log: Log
 }) {
@@ -161,13 +165,7 @@ export function wireMenus({
     desk,
     workspaceOnly: senders.workspaceOnly,
     mainWindow: window,
-    rail() {
-      const { environments, activeId } = places.current()
-      // From a workspace of its own, this computer is another place.
-      const shown = placeSwitch.workspaces.offered().some(({ active }) => active) ? undefined : activeId
-      const here = { id: LOCAL_ID, name: t('place.local') }
-      return [here, ...environments].map(({ id, name }) => ({ id, name, active: id === shown, opens: true }))
-    },
+    rail: () => circles().map((circle) => (circle.id === LOCAL_ID ? { ...circle, name: t('place.local') } : circle)),
     open: goTo,
     shows: (id) => places.current().activeId === id,
     openSettings: (page) => window()?.page.send('app:open-settings', page),

@@ -6,6 +6,7 @@ import type { AppWindow } from '../../platform/windows.ts'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
+import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
@@ -13,6 +14,7 @@ import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf, runSteps } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
+import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
 import { createForgetPlace } from '../places/saving/forget-place.ts'
 import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
@@ -30,7 +32,7 @@ import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
 import { unwatchedServers } from '../places/switching/neighbours.ts'
-import { createPlaceSwitch, pageSettled } from '../places/switching/place-switch.ts'
+import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
@@ -55,6 +57,8 @@ interface Needs {
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly senders: ReturnType<typeof wireSenders>
   readonly account: Account
+  /** What the rail's circles are made from may have changed. */
+  readonly railChanged: () => void
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
   readonly log: Log
@@ -62,7 +66,7 @@ interface Needs {
 
 /** Going from place to place, saving new ones and forgetting old ones. */
 export function wirePlaces(needs: Needs) {
-  const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, t, log } = needs
+  const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, account, t, log } = needs
   const { hub, desk, profiles, life } = shell
   const { packaged } = life.facts
   const { ownPage, localOrigin } = mainWindow
@@ -72,6 +76,7 @@ export function wirePlaces(needs: Needs) {
   const clicks = createPlaceSwitch<RememberedPlace>({
     changed() {
       if (!clicks.target()) workspaces.last.keep()
+      needs.railChanged()
     },
     kept: homePlaces.remembered,
     pageSettled: () => pageSettled(window()),
@@ -87,10 +92,10 @@ export function wirePlaces(needs: Needs) {
     turn: clicks.turn,
     localPage: ownPage,
   })
-  const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request })
+  const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request, changed: needs.railChanged })
   const signedIn = createCloudHomeSignedIn(cookieRequests.fetch)
-  const clouds = wireClouds({ ...needs, homePlaces, signedIn })
-  const { goTo, toThisComputer, comeBack } = createSwitching({
+  const clouds = wireClouds({ ...needs, homePlaces, signedIn, clicks })
+  const { goTo, openPlace, toThisComputer, comeBack } = createSwitching({
     places,
     defaultDir,
     folders,
@@ -159,6 +164,29 @@ export function wirePlaces(needs: Needs) {
     forgetEnvironment,
     t,
   })
+
+  const run = createMenuAction(needs)
+  /** The work of a click on the rail. A failure is told, unless the person has chosen another place since. */
+  const way = (open: (id: string, stale: Stale) => Promise<unknown>) => (id: string, stale: Stale) =>
+    run(() =>
+      open(id, stale).catch((error) => {
+        if (!stale()) throw error
+      }),
+    )
+  const ways: WaysToPlaces = {
+    place: way(openPlace),
+    workspace: way(async (id, stale) => {
+      if (!(await workspaces.openNow(id, stale))) throw new Error(t('native.places.profileFailed'))
+    }),
+    cloud: way(async (id) => {
+      workspaces.own.cancel()
+      const listed = account
+        .client()
+        ?.state()
+        .clouds?.find((cloud) => cloud.id === id)
+      await clouds.home.show({ cloud: id, name: listed?.name ?? '' })
+    }),
+  }
 
   const newBot = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
   const bootFolder = createBootFolder({
@@ -237,12 +265,14 @@ export function wirePlaces(needs: Needs) {
       offerWayOut(window, { places, desk, leave, t })
     },
     goTo,
+    ways,
     toThisComputer,
     comeBack,
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
     microphone,
     workspaces: workspaces.listed,
+    profiles: workspaces.profiles,
     homeAlone,
     clicks,
   }

@@ -8,9 +8,11 @@ import type { wireMainWindow } from './main-window.ts'
 /** This computer's own server, and the keys that it is given. */
 export function wireThisComputer({
   mainWindow,
+  railChanged,
   ...ground
 }: Ground & {
   mainWindow: () => ReturnType<typeof wireMainWindow>
+  railChanged: () => void
   account: () => CloudAccountClient | undefined
 }) {
   const credentials = wireCredentials({ ...ground, relaunch: () => mainWindow().relaunch() })
@@ -21,6 +23,7 @@ export function wireThisComputer({
       // A later start may land on another port than the first.
       { name: 'local origin', run: () => setLocalOrigin(mainWindow().localOrigin()) },
       { name: 'windows without a server', run: () => mainWindow().recover() },
+      { name: 'rail', run: railChanged },
     ],
   })
   return { credentials, localServer }

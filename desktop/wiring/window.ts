@@ -12,6 +12,7 @@ export function wireWindow({
   pageStopped,
   unreachableCause,
   watch,
+  rail,
   ...ground
 }: Ground & {
   launching: Launching
@@ -23,6 +24,7 @@ export function wireWindow({
   unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
   watch: (window: AppWindow) => void
+  rail: Parameters<typeof wireMainWindow>[0]['rail']
 }) {
   const startupScreen = wireStartupScreen(ground)
   const mainWindow = wireMainWindow({
@@ -36,6 +38,7 @@ export function wireWindow({
     openThisComputer,
     unreachableCause,
     watch,
+    rail,
   })
   const links = wireLinks({ ...ground, launching, mainWindow })
   return { startupScreen, mainWindow, links }

@@ -1,11 +1,9 @@
 import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
-import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { Log } from '../ground/log.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
-import type { PageClasses } from '../pages/senders/page-classes.ts'
 import { withActive } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { HomePlaces, RememberedPlace } from '../places/start/home-places.ts'
@@ -17,7 +15,6 @@ import { createCleanWorkspace } from '../this-computer/workspaces/clean-workspac
 import { createLocalProfiles } from '../this-computer/workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../this-computer/workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspaces.ts'
-import { installWorkspaceChannels } from '../this-computer/workspaces/workspace-channels.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
@@ -33,7 +30,7 @@ export function wireWorkspaces({
   clicks,
   mainWindow,
   request,
-  senders,
+  changed,
   errorBox,
   t,
   log,
@@ -47,7 +44,8 @@ export function wireWorkspaces({
   clicks: PlaceSwitch<RememberedPlace>
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   request: (path: string, init: RequestInit) => Promise<Response>
-  senders: PageClasses
+  /** The list of workspaces changed, or what one waits for. */
+  changed: () => unknown
   errorBox: (title: string, body: string) => Promise<unknown>
   t: NativeText
   log: Log
@@ -89,7 +87,7 @@ export function wireWorkspaces({
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
     allowed: () => packaged,
     remember: (place) => homePlaces.remember(place ?? undefined),
-    changed() {},
+    changed,
     log,
   })
   /** Who quits during a switch has left too, and hears of no failure. */
@@ -100,21 +98,13 @@ export function wireWorkspaces({
     onThisComputer: () => places.current().activeId === LOCAL_ID,
     ask: (id, open) => clicks.ask(id, (stale) => open(orQuitting(stale))),
   })
-  const run = createMenuAction({ errorBox, t })
-  installWorkspaceChannels({
-    hub: shell.hub,
-    guard: senders.localWorkspaceOnly,
-    profiles,
-    open: (id) =>
-      void run(async () => {
-        if (!(await listed.open(id))) throw new Error(t('native.places.profileFailed'))
-      }),
-    t,
-  })
 
   return {
     /** As the menus of places list them. */
     listed,
+    /** As the rail lists and changes them. */
+    profiles,
+    openNow: (id: string, stale: Stale) => listed.openNow(id, orQuitting(stale)),
     /** As going to a place sees them. */
     own: {
       ...profiles,

@@ -1,4 +1,5 @@
 import { BOTS, createChats } from './chat/chats.js'
+import { showLook, standBesideRail } from './shared/beside-rail.js'
 import { h } from './shared/elements.js'
 import { follows, go } from './shared/route.js'
 import { ask, follow } from './shared/server.js'
@@ -45,6 +46,11 @@ fwb?.placesTogether.onNewBot(chats.newBot)
 
 // The native parts of the window follow the page's colours.
 const dark = matchMedia('(prefers-color-scheme: dark)')
-const dress = () => fwb?.applySkin(dark.matches ? 'midnight' : 'daylight')
+const dress = () => {
+  const skin = dark.matches ? 'midnight' : 'daylight'
+  fwb?.applySkin(skin)
+  if (fwb?.rail) showLook(fwb, skin)
+}
 dark.addEventListener('change', dress)
 dress()
+if (fwb?.rail) standBesideRail(fwb)

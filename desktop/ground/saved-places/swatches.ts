@@ -15,3 +15,7 @@ const colors: Readonly<Record<CloudSwatch, EntryColor | null>> = {
 
 /** The colour of a saved place that a swatch is shown in. */
 export const swatchColor = (swatch: CloudSwatch | null): EntryColor | null => swatch && colors[swatch]
+
+/** The swatch that a saved place's colour is offered as. Orange has none. */
+export const swatchOf = (color: EntryColor | null | undefined): CloudSwatch | null =>
+  CLOUD_SWATCHES.find((swatch) => color && colors[swatch] === color) ?? null

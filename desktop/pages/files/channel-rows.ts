@@ -8,6 +8,6 @@ export interface Row {
   answer(from: Sender, ...values: unknown[]): unknown
 }
 
-export function answerRows(hub: Hub, rows: readonly Row[]) {
+export function answerRows(hub: Pick<Hub, 'answer'>, rows: readonly Row[]) {
   for (const { channel, guard, answer } of rows) hub.answer(channel, guard(channel, answer))
 }

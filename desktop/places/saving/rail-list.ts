@@ -32,7 +32,7 @@ interface Needs<Circle, Session, Account, Workspace, Status> {
   /** My Cloud's, once the person's bots live there. */
   readonly cloudHome: () => string | undefined
   readonly myCloud: () => string | undefined
-  readonly session: () => Session
+  readonly session: () => Session | undefined
   readonly otherAccounts: () => readonly Account[]
   readonly hasMessages: (id: string) => boolean
   readonly serverStatus: () => readonly Status[]

@@ -149,7 +149,7 @@ test('this computer’s page may ask it of saved servers and My Cloud, and makes
   const ask = (id: unknown) => call('environments:new-bot-there', id)
 
   for (const id of ['local', 'folder', 'team', 'other', 'gone', { id: 'studio' }])
-    await assert.rejects(ask(id), /This place is no longer in your list\./)
+    await assert.rejects(ask(id), /This place isn't here/)
   assert.deepEqual([await ask('studio'), page.url(), asked], [{ place: 'k' }, `${own}/`, ['studio']])
 
   inPlace = async () => {

@@ -46,6 +46,7 @@ export function createSwitching(needs: Needs) {
 
   return {
     goTo,
+    openPlace,
     toThisComputer,
     /** The server on screen doesn't answer. A place that the person has chosen since goes first. */
     async comeBack() {
@@ -57,11 +58,7 @@ export function createSwitching(needs: Needs) {
   /** The person chose a place in a menu or on a page. */
   async function goTo(id: string): Promise<Answer> {
     if (!savedPlace(places.current(), id)) return undefined
-    return clicks.ask(id, (stale) => {
-      // A second click on this computer opens it at once, which takes knowing that the first still waits.
-      if (id !== LOCAL_ID || workspaces.settling()?.id !== null) workspaces.cancel()
-      return openPlace(id, stale)
-    })
+    return clicks.ask(id, (stale) => openPlace(id, stale))
   }
 
   /** Back to this computer. A workspace of its own that runs is shown as it is: leaving it would wait for its work. */
@@ -81,6 +78,8 @@ export function createSwitching(needs: Needs) {
 
   /** The work of one click on a place. */
   async function openPlace(id: string, stale: Stale): Promise<Answer> {
+    // A second click on this computer opens it at once, which takes knowing that the first still waits.
+    if (id !== LOCAL_ID || workspaces.settling()?.id !== null) workspaces.cancel()
     const entry = places.current().environments.find((saved) => saved.id === id)
     if (!isRemote(entry)) return toFolder(id, stale)
     await toServer(entry, stale)

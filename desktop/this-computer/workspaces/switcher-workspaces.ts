@@ -15,18 +15,21 @@ export const switcherWorkspaces = ({
   /** This computer is the window's place. */
   onThisComputer: () => boolean
   ask: (id: string, open: (stale: () => boolean) => Promise<boolean>) => Promise<boolean>
-}) => ({
-  offered: () =>
-    profiles.places({ activeLocal: onThisComputer() }).map(({ id, name, active = false }) => ({
-      id,
-      active,
-      ...(name !== null && { name }),
-    })),
-  /** False only when it can't open: a place chosen meanwhile is no failure. */
-  open: (id: string) =>
-    ask(profilePlace(id), async (stale) => {
-      await swapsSettled()
-      return stale() || (await profiles.open(id, stale)) !== false
-    }),
-  canMake: profiles.creatable,
-})
+}) => {
+  /** The work of one click. False only when it can't open: a place chosen meanwhile is no failure. */
+  async function openNow(id: string, stale: () => boolean): Promise<boolean> {
+    await swapsSettled()
+    return stale() || (await profiles.open(id, stale)) !== false
+  }
+  return {
+    offered: () =>
+      profiles.places({ activeLocal: onThisComputer() }).map(({ id, name, active = false }) => ({
+        id,
+        active,
+        ...(name !== null && { name }),
+      })),
+    openNow,
+    open: (id: string) => ask(profilePlace(id), (stale) => openNow(id, stale)),
+    canMake: profiles.creatable,
+  }
+}

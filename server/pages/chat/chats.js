@@ -31,6 +31,8 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
       {},
       h('a', { class: 'quiet', href: '/settings' }, 'Settings'),
       owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
+      globalThis.fwb?.accountSheet &&
+        h('button', { class: 'quiet', onclick: () => globalThis.fwb.accountSheet.open() }, 'Places'),
     ),
   ]
 

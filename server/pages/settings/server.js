@@ -1,4 +1,5 @@
 import { facts, group, operation } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 
 export default ({ fwb, place }) => [
@@ -19,6 +20,7 @@ export default ({ fwb, place }) => [
       }
     }),
     fwb && operation('Start the app again', () => fwb.relaunch()),
+    h('a', { class: 'quiet', href: `${location.origin}/old` }, 'A page of an older release'),
   ),
   place.owner &&
     group(

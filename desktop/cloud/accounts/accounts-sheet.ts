@@ -1,0 +1,65 @@
+import type { Hub, Sender } from '../../../platform/hub.ts'
+import { answerRows } from '../../pages/files/channel-rows.ts'
+import { type Guard, guard } from '../../pages/senders/local-origin.ts'
+import type { WindowRail } from '../../places/rail/window-rail.ts'
+
+/** The sheet on the rail's page in which the person chooses among their accounts. A place's page can only ask for it. */
+export function installAccountsSheet({
+  hub,
+  isOwnPage,
+  isPlacePage,
+  rail,
+}: {
+  hub: Pick<Hub, 'answer'>
+  /** Pages of this app's own. */
+  isOwnPage: (from: Sender) => boolean
+  /** Pages of places that are the person's own or their team's. */
+  isPlacePage: (from: Sender) => boolean
+  rail: Pick<WindowRail, 'holdOpen' | 'send'>
+}) {
+  let open = false
+  /** The rail's page is still to show it. */
+  let pending = false
+  const only =
+    (passes: (from: Sender) => boolean, where: string): Guard =>
+    (channel, handler) =>
+      guard(passes, `${channel} is only available on ${where}`, handler)
+  const ownPage = only(isOwnPage, "this app's own page")
+
+  answerRows(hub, [
+    { channel: 'accounts:offered', guard: (_, answer) => answer, answer: isPlacePage },
+    {
+      channel: 'accounts:open',
+      guard: only(isPlacePage, "a page of the person's own"),
+      answer() {
+        open = pending = true
+        rail.holdOpen(true)
+        rail.send('accounts:open-sheet')
+      },
+    },
+    {
+      channel: 'accounts:sheet-pending',
+      guard: ownPage,
+      answer() {
+        const was = pending
+        pending = false
+        return was
+      },
+    },
+    {
+      channel: 'accounts:sheet-closed',
+      guard: ownPage,
+      answer() {
+        open = pending = false
+        rail.holdOpen(false)
+      },
+    },
+  ])
+
+  return {
+    /** The rail's page shows a new document, and may open its sheet again. */
+    newDocument() {
+      pending = open
+    },
+  }
+}

@@ -1,0 +1,76 @@
+import type { Bridge, Page } from '../../../platform/pages.ts'
+import type { AppWindow, View, Windows } from '../../../platform/windows.ts'
+import { reasonOf } from '../../ground/steps.ts'
+
+/** The rail's own page, in a view that is made when it is first shown and kept while it is hidden. */
+export function createRailPage({
+  windows,
+  bridge,
+  address,
+  began,
+  loaded,
+  log,
+}: {
+  windows: Pick<Windows, 'view'>
+  bridge: Bridge
+  /** Where this computer's server has the page now. */
+  address: () => string
+  /** A new document of it: whatever the last one had open is gone. */
+  began: () => void
+  loaded: () => void
+  log: (line: string) => void
+}) {
+  let view: View | undefined
+  /** What it shows, unless that failed to load. */
+  let shows = ''
+
+  const load = () => {
+    const url = address()
+    shows = url
+    view?.page.load(url).catch((error) => log(`chrome rail: ${reasonOf(error)}`))
+  }
+
+  function make(): View {
+    const made = windows.view({ bridge, seeThrough: true })
+    const { page } = made
+    page.opening(() => 'refuse')
+    page.guard(({ url }) => url === address())
+    page.on('navigated', began)
+    page.on('finished', loaded)
+    page.on('failed', ({ main }) => {
+      // The error page in its place finishes loading too.
+      if (main) shows = ''
+    })
+    page.on('gone', () => {
+      log('chrome rail: its page went away; loading it again')
+      began()
+      load()
+    })
+    return made
+  }
+
+  return {
+    page: (): Page | undefined => (view?.page.alive() ? view.page : undefined),
+    send(channel: string, ...values: unknown[]) {
+      if (view?.page.alive()) view.page.send(channel, ...values)
+    },
+    /** Loads it again if that failed before, or if its server has moved to another port since. */
+    renew() {
+      if (view && shows !== address()) load()
+    },
+    enter(window: AppWindow) {
+      const isNew = !view
+      view ??= make()
+      window.attach(view)
+      if (isNew) load()
+    },
+    leave(window: AppWindow) {
+      if (view) window.detach(view)
+    },
+    place: (box: Parameters<View['place']>[0]) => view?.place(box),
+    close() {
+      if (view?.page.alive()) view.destroy()
+      view = undefined
+    },
+  }
+}

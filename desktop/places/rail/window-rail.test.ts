@@ -1,0 +1,219 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
+import { readLook } from './rail-look.ts'
+import { createWindowRail } from './window-rail.ts'
+
+const own = 'http://127.0.0.1:8799'
+
+/** A window on a server's page, with a rail that has places to show unless `wanted` is false. */
+async function open({ wanted = true, railHidden = false, windowFrame = true } = {}) {
+  const { shell, inside, seen, web } = createMemoryShell()
+  const clock = createMadeUpClock()
+  const facts = { wanted, railHidden, windowFrame, address: `${own}/rail`, changes: 0, documents: 0 }
+  const computer: string[] = []
+  const log: string[] = []
+  const rail = createWindowRail({
+    windows: shell.windows,
+    bridge: { script: '' },
+    address: () => facts.address,
+    wanted: () => facts.wanted,
+    prefs: {
+      railHidden: () => facts.railHidden,
+      setRailHidden(hidden) {
+        facts.railHidden = hidden === true
+      },
+      windowFrame: () => facts.windowFrame,
+    },
+    changed() {
+      facts.changes += 1
+    },
+    newDocument() {
+      facts.documents += 1
+    },
+    openComputer: async (page) => computer.push(page),
+    clock,
+    log: (line) => log.push(line),
+  })
+  rail.install(shell.hub)
+  const make = () => {
+    const window = shell.windows.make({ title: '', box: { width: 1440, height: 900 }, bridge: { script: '' } })
+    rail.attach(window)
+    return window
+  }
+  const window = make()
+  await window.page.load('https://office.example/')
+  await settle()
+  const heard = (page = window.page) => inside(page).received.splice(0)
+  const railPage = () => rail.page() as NonNullable<ReturnType<typeof rail.page>>
+  return {
+    ...{ web, rail, window, make, clock, facts, computer, log, inside, heard, railPage },
+    beside: inside(window.page),
+    box: () => seen.look(window).views.map(({ box }) => `${box.width} × ${box.height}`)[0],
+    buttons: () => seen.look(window).buttonsAt,
+    /** What the page beside heard of its room since the last look. */
+    room: () => heard().flatMap(([channel, width]) => (channel === 'rail:beside' ? [width] : [])),
+    next: async () => {
+      await window.page.load('https://office.example/next')
+      await settle()
+    },
+  }
+}
+
+test('the rail is a strip beside the page, and the whole window while a sheet is open', async () => {
+  const { rail, window, facts, box, room, inside, railPage, beside } = await open()
+  const page = railPage()
+  assert.deepEqual([box(), room(), facts.changes], ['36 × 900', [36], 1])
+  assert.equal(page.url(), `${own}/rail`)
+  await inside(page).call('rail:expand', true)
+  assert.deepEqual([box(), page.focused()], ['1440 × 900', true])
+  // A new document has no sheet open, and an empty view would swallow every click.
+  await page.load(`${own}/rail`)
+  assert.deepEqual([box(), window.page.focused()], ['36 × 900', true])
+
+  await inside(page).follow(`${own}/`)
+  assert.equal(await inside(page).open('https://elsewhere.example/'), undefined)
+  assert.equal(page.url(), `${own}/rail`)
+  const frame = inside(page).addFrame(`${own}/rail`)
+  for (const stranger of [beside, frame])
+    await assert.rejects(stranger.call('rail:expand', true), /rail:expand is only available to the window's rail/)
+
+  facts.wanted = false
+  rail.refresh()
+  assert.deepEqual([box(), room()], [undefined, [0]])
+  facts.wanted = true
+  rail.refresh()
+  assert.deepEqual([box(), railPage()], ['36 × 900', page])
+  window.destroy()
+  assert.deepEqual([rail.shown(), page.alive()], [false, false])
+})
+
+test('a rail that nobody wants comes for a sheet alone', async () => {
+  const { rail, box } = await open({ wanted: false, railHidden: true })
+  assert.equal(rail.page(), undefined)
+  rail.holdOpen(true)
+  assert.equal(box(), '36 × 900')
+  rail.holdOpen(false)
+  assert.equal(box(), undefined)
+})
+
+test('its page loads again after a failure, and when its server has moved', async () => {
+  const { rail, facts, railPage, web } = await open()
+  const loads: string[] = []
+  railPage().on('started', ({ url }) => loads.push(url))
+  const refresh = async () => {
+    rail.refresh()
+    await settle()
+    await settle()
+  }
+  await refresh()
+  const moved = 'http://127.0.0.1:18799/rail'
+  facts.address = moved
+  web.fail(moved, 'ERR_CONNECTION_REFUSED')
+  await refresh()
+  await refresh()
+  facts.address = `${own}/rail`
+  await refresh()
+  await refresh()
+  assert.deepEqual(loads, [moved, moved, `${own}/rail`])
+})
+
+test('who hid the rail gets it back beside a page that has no button for it', async () => {
+  const { clock, box, beside, next, inside, window, facts, heard, rail } = await open({ railHidden: true })
+  await clock.pass(4_999)
+  assert.deepEqual(await beside.call('rail:offer'), { available: true, hidden: true })
+  await clock.pass(5_000)
+  assert.equal(box(), undefined)
+
+  await next()
+  await clock.pass(4_999)
+  assert.equal(box(), undefined)
+  await clock.pass(1)
+  assert.deepEqual([box(), facts.railHidden], ['36 × 900', true])
+  await next()
+  await beside.call('rail:offer')
+  assert.equal(box(), undefined)
+
+  inside(window.page).hang()
+  assert.equal(box(), '36 × 900')
+  inside(window.page).comeBack()
+  assert.equal(box(), undefined)
+
+  assert.deepEqual(await beside.call('rail:hide', 'yes'), { available: true, hidden: false })
+  await beside.call('rail:hide', true)
+  heard()
+  facts.wanted = false
+  rail.refresh()
+  rail.refresh()
+  assert.deepEqual(heard(), [['rail:state', { available: false, hidden: true }]])
+})
+
+test('the page beside says what the foot can open, and nothing else gets through', async () => {
+  const { beside, inside, railPage, heard, next, computer } = await open()
+  const page = inside(railPage())
+  const news = () => heard(railPage()).flatMap(([channel, on]) => (channel === 'rail:unread' ? [on] : []))
+  assert.deepEqual(news(), [null])
+  await beside.call('rail:unread', 'yes')
+  await beside.call('rail:unread', true)
+  await next()
+  await next()
+  assert.deepEqual(news(), [false, true, null])
+
+  heard()
+  await page.call('rail:act', 'plan')
+  assert.deepEqual(heard(), [['rail:act', 'plan']])
+  const opens = /rail:act opens only team-map, plan, announcements, shortcuts, about/
+  await assert.rejects(page.call('rail:act', 'javascript:alert()'), opens)
+  await beside.call('rail:open-computer', 'phone')
+  await beside.call('rail:open-computer', '../../etc')
+  assert.deepEqual(computer, ['phone', ''])
+  for (const channel of ['rail:offer', 'rail:hide', 'rail:unread', 'rail:open-computer', 'rail:draws-frame'])
+    await assert.rejects(page.call(channel, true), /only available to the page beside the window's rail/)
+})
+
+test('a page that draws no frame gets the window’s buttons where it left room for them', async () => {
+  const { clock, beside, next, buttons, heard, railPage } = await open()
+  const framed = () => heard(railPage()).flatMap(([channel, on]) => (channel === 'rail:framed' ? [on] : []))
+  await beside.call('rail:draws-frame')
+  await clock.pass(6_000)
+  assert.deepEqual([buttons(), framed()], [undefined, [true]])
+  await next()
+  await clock.pass(4_999)
+  assert.equal(buttons(), undefined)
+  await clock.pass(1)
+  assert.deepEqual([buttons(), framed()], [{ x: 16, y: 16 }, [false]])
+  await beside.call('rail:draws-frame')
+  assert.deepEqual([buttons(), framed()], [{ x: 12, y: 11 }, [true]])
+  const plain = await open({ windowFrame: false })
+  assert.deepEqual(plain.clock.waits(), [])
+})
+
+test('the rail wears the look of the page beside it, whole or not at all', async () => {
+  const { rail, beside, next, heard, railPage, inside, make } = await open()
+  const looks = () => heard(railPage()).flatMap(([channel, look]) => (channel === 'rail:look' ? [look] : []))
+  assert.deepEqual(looks(), [])
+  const themed = { skin: 'midnight', paint: { '--color-frame': '#101418', '--font-sans': '"A B", sans-serif' } }
+  beside.tell('rail:look', { ...themed, more: 1 })
+  inside(railPage()).tell('rail:look', { skin: 'pop' })
+  rail.wearSkin('atelier')
+  await next()
+  assert.deepEqual(looks(), [themed, themed, { skin: 'atelier', paint: {} }])
+  make()
+  await settle()
+  assert.deepEqual(looks(), [])
+
+  const paint = (name: string, value: unknown) => readLook({ skin: 'pop', paint: { [name]: value } })
+  assert.ok(paint('--color-frame', 'oklch(0.97 0.01 90)') && paint('--tracking-ui', '0'))
+  const bad: [string, unknown][] = [
+    ['color', 'red'],
+    ['--color-frame', 'red; background: blue'],
+    ['--color-frame', 'URL(x)'],
+    ['--color-frame', 3],
+    ['--color-frame', undefined],
+    ['--font-sans', 'a{}'],
+    ['--code-color-scheme', 'auto'],
+  ]
+  for (const [name, value] of bad) assert.equal(paint(name, value), undefined, `${name}: ${value}`)
+  assert.deepEqual([readLook('midnight'), readLook({ skin: 'nope' })], [undefined, undefined])
+})

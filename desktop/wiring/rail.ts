@@ -1,0 +1,130 @@
+import type { Sender } from '../../platform/hub.ts'
+import { installAccountsSheet } from '../cloud/accounts/accounts-sheet.ts'
+import { railPlaces } from '../cloud/circles/rail-places.ts'
+import { LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { withPlaceName } from '../places/environments/edits.ts'
+import { createRailAskers } from '../places/rail/rail-askers.ts'
+import { installRailChannels } from '../places/rail/rail-channels.ts'
+import { createWindowRail, RAIL_PATH } from '../places/rail/window-rail.ts'
+import { createRailList } from '../places/saving/rail-list.ts'
+import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+import type { wireSenders } from './senders.ts'
+
+/** Every place as a circle, and the rail's page on which they stand. */
+export function wireRail({
+  shell,
+  places,
+  preferences,
+  mainWindow,
+  senders,
+  placeSwitch,
+  account,
+  t,
+  log,
+}: Ground & {
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: ReturnType<typeof wireSenders>
+  placeSwitch: ReturnType<typeof wirePlaces>
+  account: Account
+}) {
+  const { hub, windows } = shell
+  const { clicks, profiles } = placeSwitch
+  const window = mainWindow.current
+  const session = () => account.client()?.state()
+  const nowhere = () => undefined
+
+  const circles = createRailList({
+    places,
+    railPlaces,
+    thinClient: () => false,
+    cloudHome: nowhere,
+    myCloud: account.myCloud,
+    session,
+    otherAccounts: () => [],
+    hasMessages: () => false,
+    serverStatus: () => [],
+    ownHome: { origin: nowhere, offers: () => false, refresh() {} },
+    workspaces: {
+      offered: profiles.places,
+      settling() {
+        const waiting = profiles.settling()
+        return waiting?.id === null ? waiting.name : undefined
+      },
+      running: nowhere,
+    },
+    placesTogether: nowhere,
+  })
+
+  const rail = createWindowRail({
+    windows,
+    bridge: mainWindow.railBridge,
+    address: () => mainWindow.localOrigin() + RAIL_PATH,
+    // The places have one list on this computer's own page. The rail's page shows for its sheets alone.
+    wanted: () => false,
+    prefs: preferences,
+    changed: () => channels.changed(),
+    newDocument: () => accountsSheet.newDocument(),
+    openComputer: (page) => openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page),
+    log,
+  })
+  rail.install(hub)
+
+  const askers = createRailAskers({
+    isRail: rail.owns,
+    workspaceOnly: senders.workspaceOnly,
+    hasMenuOf: (id) => circles().some((circle) => circle.id === id && (circle.profile || circle.forget)),
+  })
+  const channels = installRailChannels({
+    hub,
+    askers,
+    circles,
+    choices() {
+      const { organizations } = session() ?? {}
+      return {
+        cloud: account.client() !== undefined,
+        link: true,
+        address: true,
+        organization: organizations !== undefined && organizations.blocked !== 'off',
+      }
+    },
+    purchase() {
+      const { adding, addCloud } = session() ?? {}
+      return [adding, addCloud]
+    },
+    beside: rail.shown,
+    clicks,
+    open: placeSwitch.ways,
+    workspaces: profiles,
+    forget: (id) => placeSwitch.forget(id, { confirmed: true }),
+    rename(id, name) {
+      const now = places.current()
+      const next = withPlaceName(now, id, name)
+      if (next && next !== now) places.persistEnvironments(next)
+      return next !== undefined
+    },
+    removeCloud: () => account.client()?.hideCloud,
+    pages: () => [window()?.page, rail.page()],
+    t,
+    log,
+  })
+  const accountsSheet = installAccountsSheet({
+    hub,
+    isOwnPage: (from) => rail.owns(from) || senders.cloudPageAsking(from) === 'local',
+    isPlacePage: (from: Sender) => Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from)),
+    rail,
+  })
+
+  return {
+    ...rail,
+    circles,
+    /** Draws it again, if anything on it has changed. */
+    changed() {
+      rail.refresh()
+      channels.changed()
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import { group, operation } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+import { line } from './circles.js'
+
+const { fwb } = globalThis
+const SWATCHES = { slate: 'None', blue: 'Blue', green: 'Green', amber: 'Amber', rose: 'Rose', violet: 'Violet' }
+const colour = { label: 'Colour', options: SWATCHES }
+const chosen = (color) => (color === 'slate' ? null : color)
+
+/** Every place by name, as the accounts sheet will show them beside the accounts. */
+export const places = ({ state, open, fold }) => [
+  h(
+    'ul',
+    {},
+    state.places.map((place) => h('li', {}, line(place, { ...state, onclick: () => open(place.id) }))),
+  ),
+  // The strip then stands beside the page, as it does where places are shown all the time.
+  h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: fold }, 'Keep them at the side')),
+]
+
+/** Just what may be done to one place. */
+export function menu({ place }) {
+  const { id, name, profile, renames, removable, forget } = place
+  const { workspaces } = fwb
+  const named = { name: { label: 'Name', value: name } }
+  return [
+    h('h2', {}, own(name)),
+    renames && operation('Rename', (to) => workspaces.rename(id, to.name), named),
+    profile && operation('Rename', (to) => workspaces.local.edit(id, { name: to.name }), named),
+    profile &&
+      operation('Change', ({ color }) => workspaces.local.edit(id, { color: chosen(color) }), {
+        color: { ...colour, value: place.paint.swatch ?? 'slate' },
+      }),
+    removable && operation(forget ? 'Forget on this computer' : 'Remove from list', () => workspaces.remove(id)),
+    profile && operation('Move to the Trash', () => workspaces.local.remove(id)),
+    !(renames || removable || profile) && h('p', { class: 'soft' }, 'Nothing can be changed here.'),
+  ]
+}
+
+/** What ＋ offers. */
+export async function add({ state: { add: may } }) {
+  const { cloudAdd, workspaces } = fwb
+  const view = may.cloud ? await cloudAdd.state() : {}
+  const { plans = [] } = view.offer ?? {}
+  const { adding } = view
+  return [
+    may.link &&
+      group(
+        'A server of your own',
+        undefined,
+        operation('Look', ({ address, code }) => workspaces.probe(address, code), { address: 'Address', code: 'Code' }),
+        operation('Connect', ({ link }) => workspaces.add('link', link), { link: 'Link' }),
+        may.address && operation('Type its address in Settings', () => workspaces.add('address')),
+      ),
+    may.local &&
+      group(
+        'A workspace on this computer',
+        undefined,
+        operation('Make it', ({ name, color }) => workspaces.local.create(name, chosen(color)), {
+          name: 'Name',
+          color: colour,
+        }),
+      ),
+    adding &&
+      group(
+        `“${adding.name}” is on its way`,
+        `${adding.status}${adding.progress === undefined ? '' : `, ${Math.round(adding.progress * 100)} %`}`,
+        adding.link && operation('Reopen checkout', () => cloudAdd.reopen()),
+        adding.link && operation('Copy link', () => cloudAdd.copyLink()),
+        adding.status === 'ready' && operation('Open', () => cloudAdd.open()),
+      ),
+    view.signedIn &&
+      group(
+        'Another Cloud',
+        view.canAdd ? undefined : 'No further Cloud can be bought now.',
+        view.canAdd
+          ? operation('Continue to checkout', ({ tier, name, color }) => cloudAdd.start(tier, name, color), {
+              tier: { label: 'Plan', options: Object.fromEntries(plans.map(({ tier }) => [tier, tier])) },
+              name: { label: 'Name', value: `Cloud ${view.count + 1}` },
+              color: colour,
+            })
+          : operation('Tell me once I can', () => cloudAdd.interest()),
+      ),
+    may.organization &&
+      group(
+        'A new organization',
+        undefined,
+        operation('Create organization', ({ name, color }) => cloudAdd.organization(name, color), {
+          name: 'Name',
+          color: colour,
+        }),
+      ),
+  ]
+}
