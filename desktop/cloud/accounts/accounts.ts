@@ -121,10 +121,10 @@ export function createAccounts(needs: Needs) {
         const overtaken = watchClicks()
         const list = await waiting.read()
         waiting.remember(list)
-        await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
-        const next = list.find((record) => !waiting.hasEnded(record))
-        // A sign-in file that is there is left alone, also one that can't be read now.
+        // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
         const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
+        if (inUse() || isFree) await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
+        const next = list.find((record) => !waiting.hasEnded(record))
         if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
         else handOver.tell()
       }).catch((error) => log(`accounts: ${reasonOf(error)}`)),

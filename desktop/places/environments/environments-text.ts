@@ -48,7 +48,8 @@ function parsed(text: string): unknown {
   }
 }
 
-function readEntries(elements: readonly unknown[]): EnvironmentEntry[] {
+/** Entries as they were saved, without those that can’t be understood. */
+export function readEntries(elements: readonly unknown[]): EnvironmentEntry[] {
   // Ids, origins and folders: none can look like another kind.
   const taken = new Set<string>()
   return elements.flatMap((element) => {

@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { createCookieRequests } from '../../ground/cookie-requests.ts'
+import type { EnvironmentsState, RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { Change } from './account-change.ts'
+import { createHandOver } from './hand-over.ts'
+import { createPlaceStash } from './place-stash.ts'
+
+const at = (id: string, more: Partial<RemoteEntry> = {}) =>
+  ({ id, kind: 'remote', name: id, origin: `https://${id}.clouds.test`, ...more }) as const
+const folder = { id: 'work', kind: 'local', name: 'Work', dataDir: '/work' } as const
+const all: EnvironmentsState = {
+  environments: [
+    at('office', { origin: 'https://office.test' }),
+    at('lab', { cloud: { id: 'c1', role: 'owner' } }),
+    at('mine', { home: true, color: 'red' }),
+    folder,
+    at('acme', { team: { id: 't1', role: 'member' } }),
+  ],
+  activeId: 'lab',
+}
+const account = { id: 'a', email: 'a@example.org' }
+const change = (fate: Change['fate'] = 'waits'): Change => ({
+  from: account.id,
+  old: undefined,
+  fate,
+  next: undefined,
+  waiting: [],
+  overtaken: () => false,
+})
+const next = { account } as NonNullable<Change['next']>
+
+async function computer(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'hand-over-'))
+  t.after(() => rmSync(home, { recursive: true, force: true }))
+  const session = createMemoryShell().shell.profiles.get()
+  const path = join(home, 'account-places.json')
+  const did: string[] = []
+  const facts = { saved: all, mine: undefined as string | undefined, broken: '' }
+  const act = (what: string) => {
+    did.push(what)
+    if (facts.broken === what) throw new Error(`no ${what}`)
+  }
+  for (const [url, domain] of [
+    ['https://office.test'],
+    ['https://mine.clouds.test'],
+    ['https://acme.clouds.test'],
+    ['https://lab.clouds.test', '.clouds.test'],
+  ] as const) {
+    await session.cookies.set(url, { name: 'session', value: '1', path: '/', ...(domain && { domain }) })
+  }
+
+  const launch = () =>
+    createHandOver({
+      places: {
+        current: () => facts.saved,
+        persistEnvironments(saved) {
+          act('save')
+          facts.saved = saved
+        },
+      },
+      stash: createPlaceStash({ path, now: () => 7 }),
+      mine: () => facts.mine,
+      circles: () => [{ id: 'mine', name: 'mine', color: 'red', kind: 'cloud', opens: true }],
+      cookieRequests: createCookieRequests(session.fetch),
+      session: () => ({
+        cookies: session.cookies,
+        async clear(what) {
+          act(`clear ${URL.parse(what?.origin ?? '')?.hostname.split('.')[0]} ${what?.kinds.length}`)
+          await session.clear(what)
+        },
+      }),
+      leaveWindow: async (left) => act(`window leaves ${left.map(({ id }) => id).join(' ')}`),
+      stopWork() {},
+      placeWindow() {},
+      tell() {},
+      log: (line) => void did.push(line),
+    })
+  return {
+    home,
+    path,
+    facts,
+    launch,
+    did: () => did.splice(0),
+    ids: () => facts.saved.environments.map(({ id }) => id),
+    cookies: async () => (await session.cookies.list()).map(({ domain }) => domain),
+  }
+}
+
+test('an account’s places leave the list, the window and its sessions, and come back as they were', async (t) => {
+  const { facts, launch, did, ids, cookies, path } = await computer(t)
+  const { note, takeAway, bringBack } = launch()
+  note(change())
+  await takeAway(change())
+  assert.deepEqual(did(), ['save', 'window leaves lab mine acme', 'clear lab 1', 'clear mine 1', 'clear acme 5'])
+  assert.deepEqual([ids(), facts.saved.activeId, await cookies()], [['office', 'work'], 'local', ['office.test']])
+
+  // The team was listed for the next account too, under an id of its own.
+  const acme = at('other', { origin: 'https://acme.clouds.test' })
+  facts.saved = { ...facts.saved, environments: [...facts.saved.environments, acme] }
+  bringBack(next)
+  assert.deepEqual(ids(), ['office', 'work', 'other', 'lab', 'mine'])
+  assert.deepEqual(facts.saved.environments.at(-1), all.environments[2])
+  assert.equal(readFileSync(path, 'utf8'), '{}')
+
+  // My Cloud may have been saved by hand: then only the sign-in knows it.
+  facts.saved = all
+  facts.mine = 'https://office.test'
+  note(change())
+  await takeAway(change())
+  assert.deepEqual(ids(), ['work'])
+})
+
+test('what can’t be noted keeps a switch from beginning, and whatever fails later keeps nothing else from leaving', async (t) => {
+  const { home, path, facts, launch, did, cookies } = await computer(t)
+  const { note, takeAway } = launch()
+  facts.broken = 'save'
+  note(change())
+  await assert.rejects(async () => takeAway(change()), /no save/)
+  assert.deepEqual([did().length, await cookies()], [5, ['office.test']])
+
+  rmSync(path)
+  rmSync(home, { recursive: true })
+  writeFileSync(home, 'no folder any more')
+  assert.throws(() => note(change()))
+  note(change('leaves'))
+})
+
+test('a leave that was cut short is finished at the next start, and an account that never left keeps its places', async (t) => {
+  const { facts, launch, ids, cookies, did } = await computer(t)
+  launch().note(change())
+  await launch().tidyUp({ inUse: 'a', waiting: ['b'] })
+  assert.deepEqual([did(), ids().length], [[], 5])
+
+  launch().note(change())
+  await launch().tidyUp({ inUse: 'b', waiting: ['a'] })
+  assert.deepEqual([ids(), await cookies()], [['office', 'work'], ['office.test']])
+  did()
+  await launch().tidyUp({ inUse: 'b', waiting: ['a'] })
+  assert.deepEqual(did(), [])
+  // The crash came before the places were back.
+  await launch().tidyUp({ inUse: 'a', waiting: ['b'] })
+  assert.equal(ids().length, 5)
+  assert.equal(facts.saved.activeId, 'local')
+})
+
+test('kept places that can’t be read are kept beside the new ones', async (t) => {
+  for (const text of ['{"b": {"places"', '{"b": 7}']) {
+    const { home, path, launch } = await computer(t)
+    writeFileSync(path, text)
+    const { note } = launch()
+    note(change())
+    note(change())
+    const [kept = '', ...others] = readdirSync(home).filter((name) => name !== 'account-places.json')
+    assert.deepEqual([readFileSync(join(home, kept), 'utf8'), others], [text, []])
+    assert.deepEqual(Object.keys(JSON.parse(readFileSync(path, 'utf8'))), ['a'])
+  }
+})
