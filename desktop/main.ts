@@ -3,6 +3,7 @@ import type { Launching } from './app/launch/begin-launch.ts'
 import { type ReadyStep, runReadySteps } from './app/launch/ready-steps.ts'
 import { setLocalOrigin } from './pages/senders/local-origin.ts'
 import { wireAccount } from './wiring/account.ts'
+import { wireAccounts } from './wiring/accounts.ts'
 import { wireApp } from './wiring/app.ts'
 import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
@@ -43,7 +44,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     localServer,
     mainWindow: () => mainWindow.current(),
     followClouds: (state) => placeSwitch.followClouds(state),
-    railChanged,
+    accountsChanged: () => accounts.changed(),
   })
   const window = wireWindow({
     ...ground,
@@ -61,9 +62,10 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   })
   const { startupScreen, mainWindow, links } = window
   const senders = wireSenders({ ...ground, mainWindow, account })
-  account.serve(senders.localWorkspaceOnly)
+  account.serve(senders.localWorkspaceOnly, { signOut: (client) => accounts.signOut(client) })
   const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account, railChanged })
-  const rail = wireRail({ ...ground, mainWindow, senders, placeSwitch, account })
+  const rail = wireRail({ ...ground, mainWindow, senders, placeSwitch, account, accounts: () => accounts })
+  const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, circles: rail.circles })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
@@ -101,6 +103,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
+    { name: 'other accounts', run: accounts.start },
   ]
 
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -109,7 +112,10 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     life,
     plan: {
       before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
-      closers: [{ name: 'startup screen', run: () => startupScreen.current()?.dispose() }],
+      closers: [
+        { name: 'other accounts', run: accounts.close },
+        { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
+      ],
       stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops],
       lastStage: [
         { name: 'data folder', run: releaseFolder },

@@ -2,8 +2,9 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
-import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import type { CloudAccountClient, CloudAccountOptions } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import type { SavedSignInStore } from '../cloud/cloud-account/session-reads.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { createCloudFocusWake } from '../cloud/clouds/focus-wake.ts'
 import {
@@ -34,9 +35,17 @@ const channels: Readonly<Record<string, (account: CloudAccountClient) => unknown
   reopen: (account) => account.reopen(),
   cancel: (account) => account.cancel(),
   refresh: (account) => account.refresh(),
-  signOut: (account) => account.signOut(),
   openDashboard: (account) => account.openDashboard(),
   resetSaved: (account) => account.resetSaved(),
+}
+
+/** The client of the account in use, and what others are made and kept with. */
+interface SignIns {
+  readonly client: CloudAccountClient
+  readonly makeClient: (needs: Pick<CloudAccountOptions, 'store' | 'onState'>) => CloudAccountClient
+  readonly active: SavedSignInStore
+  readonly saved: SavedSignInStore
+  readonly origin: string
 }
 
 /** The person's account with the hosted service. It loads once the first page is on its way, and others wait for it. */
@@ -48,7 +57,7 @@ export function wireAccount({
   localServer,
   mainWindow,
   followClouds,
-  railChanged,
+  accountsChanged,
   t,
   log,
 }: Ground & {
@@ -56,12 +65,13 @@ export function wireAccount({
   mainWindow: () => AppWindow | undefined
   /** Brings the saved places in line with the account. */
   followClouds: (state: CloudAccountState) => Promise<void>
-  railChanged: () => void
+  /** Whoever shows accounts and their places reads them again. */
+  accountsChanged: () => void
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
   const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
-  const opened = Promise.withResolvers<CloudAccountClient>()
+  const opened = Promise.withResolvers<SignIns>()
   const restored = Promise.withResolvers<void>()
   let account: CloudAccountClient | undefined
   let isRestored = !allowed
@@ -89,7 +99,7 @@ export function wireAccount({
     { name: 'sleeping Cloud', run: gate.changed },
     { name: 'X research', run: includedX.onState },
     { name: 'pages', run: includedPages.onState },
-    { name: 'rail', run: railChanged },
+    { name: 'accounts', run: accountsChanged },
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
   ]
 
@@ -99,27 +109,31 @@ export function wireAccount({
     return shown || appWindows.all().some((other) => other.state().focused)
   }
 
-  async function open(): Promise<CloudAccountClient> {
+  async function open() {
     const [{ createCloudAccountClient }, { createEncryptedRecord }] = await Promise.all([
       import('../cloud/cloud-account/cloud-account.ts'),
       import('../this-computer/credentials/encrypted-record.ts'),
     ])
-    const { origin, file } = cloudTarget(env)
-    return createCloudAccountClient({
-      store: createEncryptedRecord({ file: join(life.folder('data'), file), secrets, what: 'sign-in' }),
-      openBrowser: desk.openLink,
-      platform: process.platform,
-      deviceName: hostname().slice(0, 100) || 'My computer',
-      appVersion: life.facts.version,
-      origin,
-      env,
-      fetch: profiles.get().fetch,
-      attended,
-      awaitingWake: gate.awaiting,
-      onState: (state) => runSteps(hearers, log, state),
-      t,
-      log,
-    })
+    const { origin, file, saved } = cloudTarget(env)
+    const store = (name: string) =>
+      createEncryptedRecord({ file: join(life.folder('data'), name), secrets, what: 'sign-in' })
+    const makeClient = (needs: Pick<CloudAccountOptions, 'store' | 'onState' | 'attended' | 'awaitingWake'>) =>
+      createCloudAccountClient({
+        openBrowser: desk.openLink,
+        platform: process.platform,
+        deviceName: hostname().slice(0, 100) || t('native.accounts.myComputer'),
+        appVersion: life.facts.version,
+        origin,
+        env,
+        fetch: profiles.get().fetch,
+        t,
+        log,
+        ...needs,
+      })
+    const active = store(file)
+    const onState = (state: CloudAccountState) => runSteps(hearers, log, state)
+    const client = makeClient({ store: active, attended, awaitingWake: gate.awaiting, onState })
+    return { client, makeClient, active, saved: store(saved), origin }
   }
 
   const freshen = () => void account?.freshen()
@@ -130,20 +144,21 @@ export function wireAccount({
     /** Restores the saved sign-in. Without one, the service is asked nothing. */
     async start() {
       if (!allowed) return
-      account = await open()
-      opened.resolve(account)
+      const signIns = await open()
+      account = signIns.client
+      opened.resolve(signIns)
       const done = () => {
         isRestored = true
         restored.resolve()
       }
       account.start().then(done, done)
     },
-    serve(guard: Guard) {
+    serve(guard: Guard, { signOut }: { signOut: (account: CloudAccountClient) => unknown }) {
       const client = async () => {
         if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
-        return opened.promise
+        return (await opened.promise).client
       }
-      for (const [verb, run] of Object.entries(channels)) {
+      for (const [verb, run] of Object.entries({ ...channels, signOut })) {
         const channel = `cloud-account:${verb}`
         hub.answer(
           channel,
@@ -166,7 +181,12 @@ export function wireAccount({
     /** None before the launch came to it, nor where this computer may have no account. */
     client: () => account,
     /** Once it is there. */
-    opened: () => opened.promise,
+    opened: async () => (await opened.promise).client,
+    /** What the accounts on this computer are kept with, once the saved sign-in was restored. */
+    async signIns() {
+      await restored.promise
+      return opened.promise
+    },
     gate,
     /** My Cloud's address, by the sign-in. */
     myCloud,

@@ -265,7 +265,10 @@ export function wirePlaces(needs: Needs) {
       offerWayOut(window, { places, desk, leave, t })
     },
     goTo,
+    openPlace,
     ways,
+    /** The next launch opens no place of an account that leaves. */
+    accountLeaving: () => homePlaces.remember(undefined),
     toThisComputer,
     comeBack,
     forget: forgetEnvironment,

@@ -1,5 +1,8 @@
 import type { Sender } from '../../platform/hub.ts'
-import { installAccountsSheet } from '../cloud/accounts/accounts-sheet.ts'
+import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
+import type { Accounts } from '../cloud/accounts/accounts.ts'
+import { installAccountsSheet, onlyOn } from '../cloud/accounts/accounts-sheet.ts'
+import { accountInUse } from '../cloud/accounts/waiting-accounts.ts'
 import { railPlaces } from '../cloud/circles/rail-places.ts'
 import { LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { withPlaceName } from '../places/environments/edits.ts'
@@ -23,6 +26,7 @@ export function wireRail({
   senders,
   placeSwitch,
   account,
+  accounts,
   t,
   log,
 }: Ground & {
@@ -30,6 +34,8 @@ export function wireRail({
   senders: ReturnType<typeof wireSenders>
   placeSwitch: ReturnType<typeof wirePlaces>
   account: Account
+  /** The other accounts that are signed in here. */
+  accounts: () => { waiting(): readonly WaitingAccount[]; switchTo: Accounts['switchTo'] }
 }) {
   const { hub, windows } = shell
   const { clicks, profiles } = placeSwitch
@@ -44,7 +50,7 @@ export function wireRail({
     cloudHome: nowhere,
     myCloud: account.myCloud,
     session,
-    otherAccounts: () => [],
+    otherAccounts: () => accounts().waiting(),
     hasMessages: () => false,
     serverStatus: () => [],
     ownHome: { origin: nowhere, offers: () => false, refresh() {} },
@@ -88,6 +94,7 @@ export function wireRail({
         cloud: account.client() !== undefined,
         link: true,
         address: true,
+        account: accountInUse(session()) !== undefined,
         organization: organizations !== undefined && organizations.blocked !== 'off',
       }
     },
@@ -106,21 +113,22 @@ export function wireRail({
       if (next && next !== now) places.persistEnvironments(next)
       return next !== undefined
     },
+    switchAccount: (id) => accounts().switchTo(id),
     removeCloud: () => account.client()?.hideCloud,
     pages: () => [window()?.page, rail.page()],
     t,
     log,
   })
-  const accountsSheet = installAccountsSheet({
-    hub,
-    isOwnPage: (from) => rail.owns(from) || senders.cloudPageAsking(from) === 'local',
-    isPlacePage: (from: Sender) => Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from)),
-    rail,
-  })
+  const isOwnPage = (from: Sender) => rail.owns(from) || senders.cloudPageAsking(from) === 'local'
+  const ownPage = onlyOn(isOwnPage, "this app's own page")
+  const isPlacePage = (from: Sender) => Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from))
+  const accountsSheet = installAccountsSheet({ hub, ownPage, isPlacePage, rail })
 
   return {
     ...rail,
     circles,
+    ownPage,
+    isPlacePage,
     /** Draws it again, if anything on it has changed. */
     changed() {
       rail.refresh()

@@ -3,16 +3,22 @@ import { answerRows } from '../../pages/files/channel-rows.ts'
 import { type Guard, guard } from '../../pages/senders/local-origin.ts'
 import type { WindowRail } from '../../places/rail/window-rail.ts'
 
+/** Refuses all other pages, with words that say where the channel is to be had. */
+export const onlyOn =
+  (passes: (from: Sender) => boolean, where: string): Guard =>
+  (channel, handler) =>
+    guard(passes, `${channel} is only available on ${where}`, handler)
+
 /** The sheet on the rail's page in which the person chooses among their accounts. A place's page can only ask for it. */
 export function installAccountsSheet({
   hub,
-  isOwnPage,
+  ownPage,
   isPlacePage,
   rail,
 }: {
   hub: Pick<Hub, 'answer'>
   /** Pages of this app's own. */
-  isOwnPage: (from: Sender) => boolean
+  ownPage: Guard
   /** Pages of places that are the person's own or their team's. */
   isPlacePage: (from: Sender) => boolean
   rail: Pick<WindowRail, 'holdOpen' | 'send'>
@@ -20,17 +26,12 @@ export function installAccountsSheet({
   let open = false
   /** The rail's page is still to show it. */
   let pending = false
-  const only =
-    (passes: (from: Sender) => boolean, where: string): Guard =>
-    (channel, handler) =>
-      guard(passes, `${channel} is only available on ${where}`, handler)
-  const ownPage = only(isOwnPage, "this app's own page")
 
   answerRows(hub, [
     { channel: 'accounts:offered', guard: (_, answer) => answer, answer: isPlacePage },
     {
       channel: 'accounts:open',
-      guard: only(isPlacePage, "a page of the person's own"),
+      guard: onlyOn(isPlacePage, "a page of the person's own"),
       answer() {
         open = pending = true
         rail.holdOpen(true)

@@ -4,7 +4,7 @@ import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
 import { type Change, createAccountChange, endSignIn, finished, type HandOver } from './account-change.ts'
 import { type AddClient, createAdding } from './adding-account.ts'
-import { accountOf, createWaitingAccounts, type SavedSignIn, usableSignIn } from './waiting-accounts.ts'
+import { accountInUse, accountOf, createWaitingAccounts, type SavedSignIn, usableSignIn } from './waiting-accounts.ts'
 
 interface Needs {
   /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
@@ -44,10 +44,7 @@ export function createAccounts(needs: Needs) {
     return turn
   }
 
-  function inUse(): string | undefined {
-    const { status, account } = client().state()
-    return status === 'signed-out' || status === 'connecting' ? undefined : account?.id
-  }
+  const inUse = () => accountInUse(client().state())?.id
 
   /** The sign-in in use. A file that can't be read now may hold one, which must not be written over. */
   async function signInNow(): Promise<{ readonly old: SavedSignIn | undefined; readonly unsaved?: boolean }> {

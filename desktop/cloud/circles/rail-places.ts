@@ -7,6 +7,7 @@ import type { RailFacts } from '../../places/saving/rail-list.ts'
 import { placeReach, type ServerStatus } from '../../places/servers/place-reach.ts'
 import type { ProfileRow } from '../../this-computer/workspaces/local-profiles.ts'
 import { profilePlace } from '../../this-computer/workspaces/switcher-workspaces.ts'
+import { type WaitingAccount, withAccounts } from '../accounts/account-circles.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { signedInServers } from '../clouds/cloud-places.ts'
@@ -14,7 +15,7 @@ import { cloudSetupProgress, cloudState, olderRelease, stepProgress } from '../c
 import { otherOwnClouds } from '../clouds/own-clouds.ts'
 import { isMyCloud, listedLook, placeLook, railPaint } from './place-look.ts'
 
-type Facts = RailFacts<CloudAccountState, never, ProfileRow, ServerStatus>
+type Facts = RailFacts<CloudAccountState, WaitingAccount, ProfileRow, ServerStatus>
 /** What the service says now. Only a connected account's word counts. */
 type Session = Partial<CloudAccountState>
 
@@ -22,7 +23,11 @@ type Session = Partial<CloudAccountState>
 const only = (is: unknown) => (is ? (true as const) : undefined)
 
 /** Every place that the person can be in, as a circle. */
-export function railPlaces(facts: Facts): readonly Circle[] {
+export const railPlaces = (facts: Facts): readonly Circle[] =>
+  withAccounts(placesInUse(facts), { ...facts, email: facts.state?.account?.email })
+
+/** Without those of accounts that wait. */
+function placesInUse(facts: Facts): readonly Circle[] {
   const { saved, home, mine, profiles, computerSettling, together, waiting } = facts
   const session: Session = facts.state?.status === 'connected' ? facts.state : {}
   const places = [

@@ -12,7 +12,8 @@ export interface RailPlace {
   readonly id: string
   readonly name: string
   readonly color: EntryColor | null
-  readonly kind: 'computer' | 'cloud' | 'team' | 'server'
+  /** "account" for one that has no place to show. */
+  readonly kind: 'computer' | 'cloud' | 'team' | 'server' | 'account'
   /** False while there is nothing that this app can open. */
   readonly opens: boolean
   /** A workspace of this computer's own. */
@@ -49,6 +50,11 @@ export interface RailPlace {
   readonly renames?: true
   /** This computer's bots may move there. */
   readonly makeHome?: true
+  /** With several accounts: whose circles stand together, and the address of that account. */
+  readonly group?: string
+  readonly email?: string
+  /** Its account has to sign in anew. */
+  readonly signIn?: true
   /** Whether its bots are listed together with those of other places, where that is offered. */
   readonly together?: boolean
 }

@@ -18,7 +18,8 @@ const REACH = {
 
 /** How a place is, in words. */
 export function stateOf(place, switching) {
-  const { active, progress, waiting, attention, ended, offline, reach, update, pairs, ownNetwork, settling } = place
+  const { active, progress, waiting, attention, ended, offline, reach, update, pairs, ownNetwork, settling, signIn } =
+    place
   const opening = switching?.id === place.id && (switching.waking ? 'waking up' : 'opening')
   const words = [
     opening,
@@ -27,6 +28,7 @@ export function stateOf(place, switching) {
     settling !== undefined && `opens once ${settling || 'a bot'} has finished`,
     attention && 'needs you',
     ended && 'has ended',
+    signIn && 'its account has to sign in again',
     reach ? REACH[reach] : offline && 'out of reach',
     pairs && 'not connected to this app yet',
     ownNetwork && 'only on its own network',
@@ -37,7 +39,7 @@ export function stateOf(place, switching) {
 
 /** One place as a circle. Every state has a mark that doesn't rest on colour alone, and words. */
 export function circle(place, { switching, ...listeners }) {
-  const { name, color, active, progress, waiting, attention, ended, offline, update } = place
+  const { name, color, active, progress, waiting, attention, ended, offline, update, email, signIn } = place
   const opening = switching?.id === place.id
   const state = stateOf(place, switching)
   const button = h(
@@ -45,7 +47,7 @@ export function circle(place, { switching, ...listeners }) {
     {
       ...listeners,
       class: 'place',
-      title: state ? `${name}: ${state}` : name,
+      title: [state ? `${name}: ${state}` : name, email !== name && email].filter(Boolean).join('\n'),
       'data-id': place.id,
       'data-color': color ?? undefined,
       'data-opening': opening && (switching.waking ? 'waking' : 'yes'),
@@ -57,7 +59,7 @@ export function circle(place, { switching, ...listeners }) {
     },
     h('span', { 'aria-hidden': 'true' }, firstLetter(name)),
     unseen(state ? `${name}, ${state}` : name),
-    attention && h('i', { class: 'needs', 'aria-hidden': 'true' }),
+    (attention || signIn) && h('i', { class: 'needs', 'aria-hidden': 'true' }),
     update && h('i', { class: 'update', 'aria-hidden': 'true' }, '↑'),
   )
   if (progress !== undefined) button.style.setProperty('--progress', progress)
@@ -71,7 +73,12 @@ export const line = (place, { switching, onclick }) => {
     'button',
     { class: 'line', onclick, disabled: !place.opens },
     h('span', { class: 'place', 'data-color': place.color ?? undefined }, picture.firstChild),
-    h('span', { class: 'who' }, h('b', {}, own(place.name)), h('span', { class: 'soft' }, stateOf(place, switching))),
+    h(
+      'span',
+      { class: 'who' },
+      h('b', {}, own(place.name)),
+      h('span', { class: 'soft' }, [place.email, stateOf(place, switching)].filter(Boolean).join(' · ')),
+    ),
   )
 }
 

@@ -76,6 +76,7 @@ function draw() {
 function open(id) {
   const place = state.places.find((one) => one.id === id)
   if (!place?.opens) return show('menu', { place, at: 0 })
+  if (place.signIn) return show('places', { email: place.email })
   const opened = fwb.workspaces.open(id)
   state = { ...state, switching: { id } }
   draw()

@@ -7,16 +7,54 @@ const SWATCHES = { slate: 'None', blue: 'Blue', green: 'Green', amber: 'Amber', 
 const colour = { label: 'Colour', options: SWATCHES }
 const chosen = (color) => (color === 'slate' ? null : color)
 
-/** Every place by name, as the accounts sheet will show them beside the accounts. */
-export const places = ({ state, open, fold }) => [
-  h(
-    'ul',
-    {},
-    state.places.map((place) => h('li', {}, line(place, { ...state, onclick: () => open(place.id) }))),
+/** Who is signed in, and every place by name. `email` is of an account that has to sign in anew. */
+export const places = ({ state, open, fold, email = '' }) => [
+  placeList(state, open),
+  account(),
+  group(
+    email ? `Sign in again as ${email}` : 'Another account',
+    'The one in use stays signed in.',
+    operation('Send a code', (to) => fwb.accounts.addStart(to.email), {
+      email: { label: 'E-mail', type: 'email', value: email },
+    }),
+    operation('Sign in', ({ code }) => fwb.accounts.addVerify(code), { code: 'Code' }),
+    operation('Sign in with the browser', () => fwb.accounts.addBrowser()),
   ),
   // The strip then stands beside the page, as it does where places are shown all the time.
   h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: fold }, 'Keep them at the side')),
 ]
+
+/** Drawn again when accounts or places come and go. */
+function placeList(state, open) {
+  const list = h('ul')
+  const draw = (now) =>
+    list.replaceChildren(
+      ...now.places.map((place) => h('li', {}, line(place, { ...now, onclick: () => open(place.id) }))),
+    )
+  const off = fwb.workspaces.onChanged(async () => (list.isConnected ? draw(await fwb.workspaces.places()) : off()))
+  draw(state)
+  return list
+}
+
+/** The account in use, drawn again when another takes its place. */
+function account() {
+  const now = h('div')
+  const draw = async () => {
+    const { active } = await fwb.accounts.list()
+    now.replaceChildren(
+      active
+        ? group(
+            active.email,
+            active.signIn ? 'Its sign-in has ended.' : 'In use now.',
+            operation('Sign out', () => fwb.accounts.signOut(active.id)),
+          )
+        : h('p', { class: 'soft' }, 'Nobody is signed in.'),
+    )
+  }
+  const off = fwb.accounts.onChanged(() => (now.isConnected ? draw() : off()))
+  draw()
+  return now
+}
 
 /** Just what may be done to one place. */
 export function menu({ place }) {

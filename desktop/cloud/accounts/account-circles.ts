@@ -1,0 +1,68 @@
+import { withoutMissing } from '../../ground/forms.ts'
+import { type EnvironmentsState, isRemote } from '../../ground/saved-places/environments.ts'
+import type { Circle } from '../../places/rail/circle.ts'
+import type { KeptCircle, KeptPlaces } from './place-stash.ts'
+import type { AccountRow } from './waiting-accounts.ts'
+
+/** Before the id of an account that has no place to show. */
+export const ACCOUNT = 'account:'
+
+/** An account that waits, with what was kept of it. */
+export interface WaitingAccount extends AccountRow, Pick<KeptPlaces, 'places' | 'rows'> {}
+
+const isHere = ({ kind }: Circle) => kind === 'computer'
+
+/** The Clouds of the account in use, as they will look while it waits: nothing is asked about them then. */
+export const circlesToKeep = (circles: readonly Circle[]): KeptCircle[] =>
+  circles.flatMap(({ id, name, color, kind, opens, forget, account, ended }) =>
+    opens && (kind === 'cloud' || kind === 'team') && !forget && !account
+      ? withoutMissing({ id, name, color, kind, opens: true as const, ended })
+      : [],
+  )
+
+/**
+ * All accounts' circles, each account's together: this computer's first, then the accounts by their addresses, whichever
+ * is in use, so that no circle moves away under the pointer; then the servers that the person added.
+ */
+export function withAccounts(
+  circles: readonly Circle[],
+  {
+    saved,
+    email,
+    accounts,
+  }: {
+    readonly saved: EnvironmentsState
+    readonly email: string | undefined
+    readonly accounts: readonly WaitingAccount[]
+  },
+): readonly Circle[] {
+  if (accounts.length === 0) return circles
+  // A Cloud that several accounts reach shows once, under the one in use if it is among them.
+  const shown = new Set(saved.environments.filter(isRemote).map(({ origin }) => origin))
+
+  const waiting = accounts.map(({ id, email, signIn, places, rows }) => {
+    const marks = { account: id, group: id, email, ...(signIn && { signIn }) }
+    const own = rows.filter((row) => {
+      const origin = places.find((place) => place.id === row.id)?.origin
+      if (origin === undefined) return true
+      const isNew = !shown.has(origin)
+      shown.add(origin)
+      return isNew
+    })
+    // So that it can still be reached.
+    const itself = { id: ACCOUNT + id, name: email, color: null, kind: 'account' as const, opens: true }
+    return { email, circles: (own.length > 0 ? own : [itself]).map((circle): Circle => ({ ...circle, ...marks })) }
+  })
+  const active = circles
+    .filter((circle) => !isHere(circle) && !circle.forget)
+    .map((circle): Circle => ({ ...circle, group: 'active', ...(email && { email }) }))
+  const groups = [{ email: email ?? '', circles: active }, ...waiting].toSorted((a, b) =>
+    a.email.localeCompare(b.email),
+  )
+
+  return [
+    ...circles.filter(isHere),
+    ...groups.flatMap((group) => group.circles),
+    ...circles.filter(({ forget }) => forget).map((circle): Circle => ({ ...circle, group: 'hand' })),
+  ]
+}

@@ -1,0 +1,119 @@
+import { join } from 'node:path'
+import { installAccountChannels } from '../cloud/accounts/account-channels.ts'
+import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
+import { circlesToKeep } from '../cloud/accounts/account-circles.ts'
+import type { Accounts } from '../cloud/accounts/accounts.ts'
+import { createHandOver } from '../cloud/accounts/hand-over.ts'
+import { createPlaceStash } from '../cloud/accounts/place-stash.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.ts'
+import { reasonOf, succeeds } from '../ground/steps.ts'
+import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+import type { wireRail } from './rail.ts'
+
+/** Several accounts on this computer: one in use, the others a click away. */
+export function wireAccounts({
+  shell,
+  env,
+  places,
+  cookieRequests,
+  mainWindow,
+  placeSwitch,
+  account,
+  rail,
+  t,
+  log,
+}: Ground & {
+  mainWindow: ReturnType<typeof wireMainWindow>
+  placeSwitch: ReturnType<typeof wirePlaces>
+  account: Account
+  rail: ReturnType<typeof wireRail>
+}) {
+  const { life, hub, profiles } = shell
+  const { clicks, openPlace } = placeSwitch
+  const { packaged } = life.facts
+  const opened = Promise.withResolvers<Accounts>()
+  let accounts: Accounts | undefined
+  const stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
+
+  function changed() {
+    tellThisComputer(mainWindow.current(), 'accounts:changed')
+    rail.send('accounts:changed')
+    rail.changed()
+  }
+
+  /** This computer becomes the place on screen with its page: every call of that page would be refused otherwise. */
+  async function leaveWindow(left: readonly RemoteEntry[], overtaken: () => boolean) {
+    const page = mainWindow.current()?.page
+    if (!page) return
+    const origin = URL.parse(page.url())?.origin
+    const stays = () => overtaken() && left.every((place) => place.origin !== origin)
+    if (stays() || (showsThisComputer(mainWindow.current()) && !page.loading())) return
+    await succeeds(openPlace(LOCAL_ID, stays))
+    if (!stays() && !showsThisComputer(mainWindow.current())) await mainWindow.navigate(mainWindow.ownPage())
+  }
+
+  const { tidyUp, ...handOver } = createHandOver({
+    places,
+    stash,
+    mine: account.myCloud,
+    circles: () => circlesToKeep(rail.circles()),
+    cookieRequests,
+    session: profiles.get,
+    leaveWindow,
+    stopWork: placeSwitch.accountLeaving,
+    placeWindow() {},
+    tell: changed,
+    log,
+  })
+
+  async function open() {
+    const [{ createAccounts }, { client, ...signIns }] = await Promise.all([
+      import('../cloud/accounts/accounts.ts'),
+      account.signIns(),
+    ])
+    accounts = createAccounts({
+      ...signIns,
+      client: () => client,
+      handOver,
+      tidyUp,
+      watchClicks() {
+        const turn = clicks.turn()
+        return () => clicks.turn() !== turn
+      },
+      log,
+    })
+    // Whatever is asked of them waits for its turn.
+    void accounts.start()
+    opened.resolve(accounts)
+  }
+
+  const channels = installAccountChannels({
+    hub,
+    ownPage: rail.ownPage,
+    mayKnow: rail.isPlacePage,
+    async accounts() {
+      if (!packaged) throw new Error(t('native.cloud.needsDesktop'))
+      return opened.promise
+    },
+    client: account.client,
+    t,
+  })
+
+  return {
+    /** Once the saved sign-in was restored. Nothing waits for it. */
+    start() {
+      if (packaged) void open().catch((error) => log(`accounts: ${reasonOf(error)}`))
+    },
+    close: () => accounts?.close(),
+    changed,
+    waiting: (): WaitingAccount[] => (accounts?.others() ?? []).map((other) => ({ ...other, ...stash.of(other.id) })),
+    switchTo: async (id: string) => (await opened.promise).switchTo(id),
+    signOut: packaged ? channels.signOutActive : (client: CloudAccountClient) => client.signOut(),
+  }
+}

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+const one = 'one@example.org'
+const two = 'two@example.org'
+
+interface Place {
+  readonly id: string
+  readonly name: string
+  readonly email?: string
+}
+
+test('a click on another account’s place puts that account in use, and finds nothing of the one before', async (t) => {
+  const { world, hosted, home, file, start, approve } = await startWorld(t)
+  await world.cloud({ name: 'Studio', of: [one] })
+  await world.cloud({ name: 'My Cloud', of: [two] })
+  await world.cloud({ name: 'Acme', kind: 'team' })
+
+  const first = await start()
+  await first.account('begin')
+  await approve(one)
+  await first.becomes('connected')
+
+  /** The sheet of accounts, over whatever the window shows. */
+  async function sheet({ page, pages }: typeof first) {
+    await page.run('fwb.accountSheet.open()')
+    const { run } = await pages.showing('Another account')
+    const places = async () => ((await run('fwb.workspaces.places()')) as { places: Place[] }).places
+    return {
+      run,
+      shown: async () => (await places()).map(({ name, email = '' }) => `${name} ${email}`.trim()),
+      async open(name: string) {
+        const place = (await places()).find((other) => other.name === name)
+        return run(`fwb.workspaces.open('${place?.id}')`)
+      },
+    }
+  }
+  let seen = 0
+  /** What the service was asked since the last look, and in whose name. */
+  function asked() {
+    const news = hosted.asked().slice(seen)
+    seen += news.length
+    return news.map(({ method, url, id = '' }) => {
+      const { email } = hosted.accounts().ofDevice({ role: 'device', id })
+      return `${method} ${url.split('/').at(-1)} ${email}`
+    })
+  }
+
+  const { run, shown, open } = await sheet(first)
+  await until('the first account’s places', async () => (await shown()).length === 3)
+  await open('Acme')
+  await first.pages.showing('Your team at Acme')
+  await run(`fwb.accounts.addStart('${two}')`)
+  const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
+  const added = await run(`fwb.accounts.addVerify('${JSON.parse(mail).code}')`)
+  assert.equal(Object(added).outcome, 'switched')
+  assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `My Cloud ${two}`, `Acme ${two}`])
+  assert.equal(statSync(file('cloud-accounts-custom.bin')).mode & 0o777, 0o600)
+
+  // The window was signed in there as somebody else.
+  seen = hosted.asked().length
+  await open('Acme')
+  assert.deepEqual(asked(), [`POST pairing ${two}`])
+  assert.deepEqual(await open('Studio'), { outcome: 'switched' })
+  assert.deepEqual(
+    asked().filter((request) => !request.startsWith('POST pages')),
+    [`GET session ${one}`, `POST pairing ${one}`],
+  )
+  assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `Acme ${one}`, `My Cloud ${two}`])
+
+  // The app is killed in the middle of a change.
+  hosted.wish({ wishes: [{ at: 'GET /api/cloud/desktop/session', kill: first.app.pid }] })
+  open('My Cloud').catch(() => {})
+  await first.app.ended
+  hosted.wish({})
+  const second = await start()
+  await second.becomes('connected')
+  const after = await sheet(second)
+  await until('both accounts', async () => (await after.shown()).length === 4)
+  assert.deepEqual(await after.shown(), ['This computer', `Studio ${one}`, `My Cloud ${two}`, `Acme ${two}`])
+
+  await hosted.stop()
+  const { active } = Object(await after.run('fwb.accounts.list()'))
+  const left = Object(await after.run(`fwb.accounts.signOut('${active.id}')`))
+  assert.deepEqual([active.email, left.outcome, left.view.active.email], [two, 'signed-out', one])
+  assert.match(home.log(), /accounts: signed out here only \(/)
+  assert.equal(existsSync(file('cloud-accounts-custom.bin')), false)
+  assert.doesNotMatch(home.log() + readFileSync(file('account-places-custom.json'), 'utf8'), /kiv_device_/)
+})
