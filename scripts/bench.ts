@@ -26,6 +26,9 @@ const firstPaint = `new Promise((done) => {
   }).observe({ type: 'paint', buffered: true })
 })`
 
+/** What a start puts off is done by then. */
+const afterStart = 12_000
+
 const home = freshHome({ record: false })
 let told = (_at: number) => {}
 const site = createServer((request, response) => {
@@ -67,10 +70,14 @@ const [{ call, roundTrip }] = await once(layer.child, 'message')
 report('call', call / roundTrip)
 await end(layer.child)
 
-const app = startWhole()
+let app = startWhole()
 await app.drawn
-// What it puts off until the start is over is done by then.
-await sleep(12_000)
+await sleep(afterStart)
+// What it does only then was compiled for the first time, which takes memory of its own.
+await end(app.child)
+app = startWhole()
+await app.drawn
+await sleep(afterStart)
 const seconds = 10
 const before = cpuSeconds(app.child.pid as number)
 await sleep(seconds * 1000)
