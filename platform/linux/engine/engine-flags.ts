@@ -7,6 +7,8 @@ const disabledFeatures = [
   // These two ask the engine's maker: for the time, and what the fields of a form are for.
   'NetworkTimeServiceQuerying',
   'AutofillServerCommunication',
+  // A process kept ready for the next page. A start has pages of its own ready, and would wait for its making.
+  'SpareRendererForSitePerProcess',
 ]
 /** Nobody is there. The engine's own requests go here, since it has no switch that ends them. */
 const nowhere = '127.0.0.1:9'
