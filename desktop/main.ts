@@ -45,6 +45,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     mainWindow: () => mainWindow.current(),
     followClouds: (state) => placeSwitch.followClouds(state),
     accountsChanged: () => accounts.changed(),
+    announceAddedCloud: (state) => rail.announceAddedCloud(state),
   })
   const window = wireWindow({
     ...ground,
@@ -61,12 +62,21 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     rail: () => rail,
   })
   const { startupScreen, mainWindow, links } = window
-  const senders = wireSenders({ ...ground, mainWindow, account })
+  const senders = wireSenders({ ...ground, mainWindow, account, railPage: () => rail.page() })
   account.serve(senders.localWorkspaceOnly, { signOut: (client) => accounts.signOut(client) })
   const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account, railChanged })
-  const rail = wireRail({ ...ground, mainWindow, senders, placeSwitch, account, accounts: () => accounts })
+  const rail = wireRail({
+    ...ground,
+    mainWindow,
+    senders,
+    placeSwitch,
+    account,
+    accounts: () => accounts,
+    openServerSettings: () => app.menu.openServerSettings(),
+    showApp: () => links.reveal(),
+  })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
-  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, circles: rail.circles })
+  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   const ready: ReadyStep[] = [

@@ -30,7 +30,7 @@ export interface Windows {
 export interface ViewOptions extends PageOptions {
   /**
    * Where its page paints nothing, the window's own page shows: as a still picture, taken whenever the view comes or
-   * grows, which no page can read. Such a view shows once it has been placed.
+   * grows or that page has loaded, which no page can read. Such a view shows once it has been placed.
    */
   readonly seeThrough?: boolean
 }

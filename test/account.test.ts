@@ -4,11 +4,16 @@ import { test } from 'node:test'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
+interface Place {
+  readonly id: string
+  readonly name: string
+}
+
 test('the person signs this computer in, has their Clouds among the places, and a sign-out leaves nothing', async (t) => {
   const { world, hosted, home, file, start, approve } = await startWorld(t)
   await world.cloud({ name: 'My Cloud' })
   const cloud = await world.cloud({ name: 'Lab' })
-  await world.cloud({ name: 'Acme', kind: 'team' })
+  const team = await world.cloud({ name: 'Acme', kind: 'team' })
   const signIn = file('cloud-account-custom.bin')
 
   /** What this computer's server was told last of the pages that a sign-in includes. */
@@ -34,10 +39,12 @@ test('the person signs this computer in, has their Clouds among the places, and 
   )
 
   const codes = () => hosted.asked().filter(({ url }) => url.endsWith('/pairing')).length
-  const { id } = environments.find(({ name }: { name: string }) => name === 'Lab')
-  void first.page.run(`fwb.environments.switch('${id}')`).catch(() => {}) // Its page is gone before it answers.
+  const [slow, id] = ['Acme', 'Lab'].map((wanted) => environments.find(({ name }: Place) => name === wanted)?.id)
+  // The way to the place clicked before is ready only once the person has chosen another.
+  hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/pairing', times: 1, after: 2_000 }] })
+  for (const clicked of [slow, id]) void first.page.run(`fwb.environments.switch('${clicked}')`).catch(() => {}) // Its page is gone before it answers.
   const lab = await first.pages.showing('Signed in as its owner')
-  assert.deepEqual([codes(), places().activeId], [1, id])
+  assert.deepEqual([codes(), places().activeId], [2, id])
   assert.doesNotMatch(JSON.stringify(cloud.asked()), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)
   void lab.run('fwb.workspaces.menu()').catch(() => {})
   const menu = await first.pages.showing('Connect to another computer…')
@@ -45,6 +52,11 @@ test('the person signs this computer in, has their Clouds among the places, and 
     `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText === 'This computer').click()`,
   )
   await first.pages.showing('Your team is at home')
+
+  assert.deepEqual(
+    team.asked().filter(({ url }) => url.startsWith('/pair')),
+    [],
+  )
 
   first.app.kill('SIGKILL')
   await first.app.ended

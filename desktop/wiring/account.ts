@@ -1,7 +1,6 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
-import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import type { CloudAccountClient, CloudAccountOptions } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import type { SavedSignInStore } from '../cloud/cloud-account/session-reads.ts'
@@ -58,6 +57,7 @@ export function wireAccount({
   mainWindow,
   followClouds,
   accountsChanged,
+  announceAddedCloud,
   t,
   log,
 }: Ground & {
@@ -67,6 +67,8 @@ export function wireAccount({
   followClouds: (state: CloudAccountState) => Promise<void>
   /** Whoever shows accounts and their places reads them again. */
   accountsChanged: () => void
+  /** Tells the person of a Cloud that is ready. */
+  announceAddedCloud: (state: CloudAccountState) => unknown
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
@@ -99,6 +101,7 @@ export function wireAccount({
     { name: 'sleeping Cloud', run: gate.changed },
     { name: 'X research', run: includedX.onState },
     { name: 'pages', run: includedPages.onState },
+    { name: 'bought Cloud', run: announceAddedCloud },
     { name: 'accounts', run: accountsChanged },
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
   ]
@@ -165,7 +168,6 @@ export function wireAccount({
           guard(channel, async () => run(await client())),
         )
       }
-      installAddCloudChannels({ hub, guard, account: client, clipboard: desk.clipboard })
     },
     watch(window: AppWindow) {
       for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)

@@ -4,6 +4,7 @@ import { wireMenus } from './menus.ts'
 import { wireNative } from './native.ts'
 import type { wirePlaces } from './places.ts'
 import { wirePreferences } from './preferences.ts'
+import type { wireRail } from './rail.ts'
 import type { wireSenders } from './senders.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
@@ -16,10 +17,10 @@ export function wireApp(
       placeSwitch: ReturnType<typeof wirePlaces>
       senders: ReturnType<typeof wireSenders>
       account: Account
-      circles: Parameters<typeof wireMenus>[0]['circles']
+      rail: ReturnType<typeof wireRail>
     },
 ) {
-  const { mainWindow, startupScreen, links, senders } = needs
+  const { mainWindow, startupScreen, links, senders, rail } = needs
   const native = wireNative({
     ...needs,
     mainWindow: mainWindow.current,
@@ -28,6 +29,6 @@ export function wireApp(
     windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
     menuChanged: () => menu.refresh(),
   })
-  const menu = wireMenus({ ...needs, loginItem: native.loginItem })
-  return { native, menu, ...wirePreferences({ ...needs, native, menu }) }
+  const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem })
+  return { native, menu, ...wirePreferences({ ...needs, tellRail: rail.send, native, menu }) }
 }

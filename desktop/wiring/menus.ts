@@ -171,5 +171,5 @@ export function wireMenus({
     openSettings: (page) => window()?.page.send('app:open-settings', page),
   })
 
-  return menu
+  return { ...menu, openServerSettings: openWorkspaceSettings }
 }

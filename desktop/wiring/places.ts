@@ -273,6 +273,10 @@ export function wirePlaces(needs: Needs) {
     comeBack,
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
+    addFromLink: fromLink.addFromLink,
+    /** For a person who has seen what answers there. */
+    connect: (address: string, code: string) => servers.connect(address, code, fromLink.openFound),
+    probe: servers.probe,
     microphone,
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,

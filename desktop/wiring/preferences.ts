@@ -25,6 +25,7 @@ export function wirePreferences({
   senders,
   native,
   menu,
+  tellRail,
   words,
   log,
 }: {
@@ -38,6 +39,7 @@ export function wirePreferences({
   senders: ReturnType<typeof wireSenders>
   native: ReturnType<typeof wireNative>
   menu: ReturnType<typeof wireMenus>
+  tellRail: (channel: string, value: string) => void
   words: NativeWords
   log: Log
 }) {
@@ -59,7 +61,7 @@ export function wirePreferences({
     localConfig: jsonFile(join(defaultDir, 'config.json')).read,
     systemName: accountFullName,
     usageData: { silenced: () => !packaged || env.KIV_SMOKE_TEST === '1' || Boolean(env.CI), chosen() {} },
-    language: { words, relabel, mainWindow: mainWindow.current, appWindows: appWindows.all, tellRail() {} },
+    language: { words, relabel, mainWindow: mainWindow.current, appWindows: appWindows.all, tellRail },
     frame: {
       made: mainWindow.frameMade,
       restarts: process.platform === 'win32',

@@ -4,8 +4,12 @@ import type { Accounts } from '../cloud/accounts/accounts.ts'
 import { installAccountsSheet, onlyOn } from '../cloud/accounts/accounts-sheet.ts'
 import { accountInUse } from '../cloud/accounts/waiting-accounts.ts'
 import { railPlaces } from '../cloud/circles/rail-places.ts'
-import { LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
+import { createAddedCloudNotice } from '../cloud/cloud-account/added-cloud-notice.ts'
+import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { withPlaceName } from '../places/environments/edits.ts'
+import { PENDING } from '../places/rail/circle.ts'
+import { installConnectChannels } from '../places/rail/connect-channels.ts'
 import { createRailAskers } from '../places/rail/rail-askers.ts'
 import { installRailChannels } from '../places/rail/rail-channels.ts'
 import { createWindowRail, RAIL_PATH } from '../places/rail/window-rail.ts'
@@ -27,6 +31,8 @@ export function wireRail({
   placeSwitch,
   account,
   accounts,
+  openServerSettings,
+  showApp,
   t,
   log,
 }: Ground & {
@@ -36,8 +42,12 @@ export function wireRail({
   account: Account
   /** The other accounts that are signed in here. */
   accounts: () => { waiting(): readonly WaitingAccount[]; switchTo: Accounts['switchTo'] }
+  /** Where a server's address is typed. */
+  openServerSettings: () => unknown
+  /** Brings the app to the front. */
+  showApp: () => unknown
 }) {
-  const { hub, windows } = shell
+  const { hub, windows, desk } = shell
   const { clicks, profiles } = placeSwitch
   const window = mainWindow.current
   const session = () => account.client()?.state()
@@ -65,6 +75,8 @@ export function wireRail({
     placesTogether: nowhere,
   })
 
+  const openComputer = (page: string) =>
+    openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page)
   const rail = createWindowRail({
     windows,
     bridge: mainWindow.railBridge,
@@ -74,7 +86,7 @@ export function wireRail({
     prefs: preferences,
     changed: () => channels.changed(),
     newDocument: () => accountsSheet.newDocument(),
-    openComputer: (page) => openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page),
+    openComputer,
     log,
   })
   rail.install(hub)
@@ -84,20 +96,21 @@ export function wireRail({
     workspaceOnly: senders.workspaceOnly,
     hasMenuOf: (id) => circles().some((circle) => circle.id === id && (circle.profile || circle.forget)),
   })
+  function choices() {
+    const { organizations } = session() ?? {}
+    return {
+      cloud: account.client() !== undefined,
+      link: true,
+      address: true,
+      account: accountInUse(session()) !== undefined,
+      organization: organizations !== undefined && organizations.blocked !== 'off',
+    }
+  }
   const channels = installRailChannels({
     hub,
     askers,
     circles,
-    choices() {
-      const { organizations } = session() ?? {}
-      return {
-        cloud: account.client() !== undefined,
-        link: true,
-        address: true,
-        account: accountInUse(session()) !== undefined,
-        organization: organizations !== undefined && organizations.blocked !== 'off',
-      }
-    },
+    choices,
     purchase() {
       const { adding, addCloud } = session() ?? {}
       return [adding, addCloud]
@@ -124,8 +137,48 @@ export function wireRail({
   const isPlacePage = (from: Sender) => Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from))
   const accountsSheet = installAccountsSheet({ hub, ownPage, isPlacePage, rail })
 
+  installConnectChannels({
+    hub,
+    askers,
+    choices,
+    add: {
+      cloud: () => openComputer('cloud-add'),
+      address: openServerSettings,
+      link(link, code) {
+        if (!link) return placeSwitch.addFromClipboard()
+        return code === undefined ? placeSwitch.addFromLink(link) : placeSwitch.connect(link, code)
+      },
+    },
+    probe: placeSwitch.probe,
+    t,
+  })
+
+  /** Opens a Cloud that was made only now, as a click on its circle does. */
+  function openCloud(id: string) {
+    const saved = places.current().environments.find((place) => isRemote(place) && place.cloud?.id === id)
+    return clicks.ask(saved?.id ?? PENDING + id, (stale) => placeSwitch.ways.cloud(id, stale))
+  }
+  const addSheet = installAddCloudChannels({
+    hub,
+    guard: askers.ownPages,
+    account: account.client,
+    openCloud,
+    clipboard: desk.clipboard,
+    t,
+  })
+
   return {
     ...rail,
+    announceAddedCloud: createAddedCloudNotice({
+      desk,
+      sheetInFront: () => addSheet.sheetOpen() && window()?.state().focused === true,
+      open(id) {
+        showApp()
+        return openCloud(id)
+      },
+      shown: () => account.client()?.addDone(),
+      t,
+    }),
     circles,
     ownPage,
     isPlacePage,

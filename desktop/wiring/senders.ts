@@ -1,4 +1,5 @@
 import type { Sender } from '../../platform/hub.ts'
+import type { Page } from '../../platform/pages.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
 import type { CloudListEntry } from '../cloud/clouds/cloud-list.ts'
@@ -19,6 +20,7 @@ export function wireSenders({
   places,
   env,
   account,
+  railPage,
 }: {
   shell: Shell
   mainWindow: ReturnType<typeof wireMainWindow>
@@ -26,6 +28,7 @@ export function wireSenders({
   places: SavedPlaces
   env: NodeJS.ProcessEnv
   account: Account
+  railPage: () => Page | undefined
 }) {
   const classes = createPageClasses<CloudListEntry>({
     mainWindow: mainWindow.current,
@@ -40,7 +43,7 @@ export function wireSenders({
   answerBridgeQuestions(shell.hub, classes)
   const { broadcastDesktopCapabilities } = installCapabilities({
     hub: shell.hub,
-    appWindows: appWindows.all,
+    pages: () => [...appWindows.all().map(({ page }) => page), railPage()],
     ownCloudAsking: classes.ownCloudAsking,
     facts: () => ({ env, packaged: shell.life.facts.packaged, frame: mainWindow.frameNow() }),
   })

@@ -40,9 +40,9 @@ const openSettings = (section) => go(`/settings/${section ?? ''}`)
 const asked = new URLSearchParams(location.search).get('desktop-settings')
 if (asked) openSettings(asked)
 fwb?.onOpenAppSettings(openSettings)
-fwb?.environments.onOpenSettings(() => openSettings('workspaces'))
-fwb?.onChatLink(chats.openThread)
-fwb?.placesTogether.onNewBot(chats.newBot)
+fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
+fwb?.onChatLink?.(chats.openThread)
+fwb?.placesTogether?.onNewBot(chats.newBot)
 
 // The native parts of the window follow the page's colours.
 const dark = matchMedia('(prefers-color-scheme: dark)')

@@ -1,9 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, type TestContext, test } from 'node:test'
-import type { Sender } from '../../../platform/hub.ts'
-import { createHub } from '../../../platform/memory/hub.ts'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
-import { installAddCloudChannels } from './add-cloud-channels.ts'
 import { createKeptPurchase } from './kept-purchase.ts'
 
 const MINUTE_MS = 60_000
@@ -157,22 +154,4 @@ test('colours, organizations and removals are there once the session says so', a
     () => account.hideCloud('../c'),
   ]
   for (const ask of wrong) await assert.rejects(ask(), /^Error: Invalid/)
-})
-
-test('a page that buys a Cloud learns what came of it, and neither its id nor where it is paid for', async () => {
-  const { account, pages } = made
-  const { hub, call } = createHub()
-  const copied: string[] = []
-  installAddCloudChannels({
-    hub,
-    guard: (_, run) => run,
-    account: async () => account,
-    clipboard: { writeText: async (text) => void copied.push(text) },
-  })
-  const ask = (channel: string, ...values: unknown[]) => call({} as Sender, `cloud-add:${channel}`, values)
-  await assert.rejects(ask('start', 'not-sold', 'Client B'), /Invalid Cloud/)
-  await assert.rejects(ask('start', 'pro', ['Client B']), /Invalid Cloud/)
-  assert.deepEqual(await ask('start', 'pro', 'Client B', 'url(x)', 'https://evil.example'), { outcome: 'opened' })
-  assert.deepEqual([await ask('copy-link'), copied], [true, pages])
-  assert.deepEqual(await ask('start', 'pro', 'More'), { outcome: 'blocked', blocked: 'checkout_open' })
 })

@@ -1,17 +1,17 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
-import type { AppWindow } from '../../../platform/windows.ts'
+import type { Page } from '../../../platform/pages.ts'
 import { isLocalSender } from '../senders/local-origin.ts'
 import { type CapabilitiesOptions, desktopCapabilities } from './capabilities.ts'
 
 /** Tells each page what the desktop can do for it: when it asks, and whenever that changes. */
 export function installCapabilities({
   hub,
-  appWindows,
+  pages,
   ownCloudAsking,
   facts,
 }: {
   readonly hub: Pick<Hub, 'answer'>
-  readonly appWindows: () => readonly AppWindow[]
+  readonly pages: () => readonly (Page | undefined)[]
   readonly ownCloudAsking: (from: Sender) => boolean
   readonly facts: () => CapabilitiesOptions
 }) {
@@ -21,8 +21,8 @@ export function installCapabilities({
 
   return {
     broadcastDesktopCapabilities() {
-      for (const { page } of appWindows())
-        if (page.alive()) page.send('desktop:capabilities-changed', offeredTo({ page, frame: page.main }))
+      for (const page of pages())
+        if (page?.alive()) page.send('desktop:capabilities-changed', offeredTo({ page, frame: page.main }))
     },
   }
 }

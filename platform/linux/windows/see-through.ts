@@ -1,4 +1,5 @@
 import { createEmitter } from '../../emitter.ts'
+import type { Off } from '../../events.ts'
 import type { Box } from '../../geometry.ts'
 import type { Body, EnginePage } from '../pages/engine-page.ts'
 import { ownWorld } from '../pages/features/own-world.ts'
@@ -19,6 +20,7 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
   let laid = false
   /** Counts what makes a picture under way worthless. */
   let turn = 0
+  let offBelow: Off | undefined
 
   pane.page.onBody((now) => {
     body = now
@@ -37,6 +39,7 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
     ...pane,
     ready: () => laid && pane.ready(),
     leave() {
+      offBelow?.()
       laid = false
       turn += 1
       pane.leave()
@@ -53,7 +56,10 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
   }
 
   async function come() {
-    if (!below()) return
+    const page = below()
+    if (!page) return
+    offBelow?.()
+    offBelow = page.on('stopped', () => laid && void lay())
     turn += 1
     const own = turn
     await lay()
@@ -168,10 +174,10 @@ async function layPicture(data: string, x: number, y: number) {
   document.documentElement.prepend(layer)
   const pixel = 1 / (devicePixelRatio * (layer.currentCSSZoom ?? 1))
   canvas.style.cssText = `position:absolute;left:${-x * pixel}px;top:${-y * pixel}px;width:${width * pixel}px;height:${height * pixel}px`
-  const world = globalThis as { below?: typeof layer }
+  const world = globalThis as { pictureBelow?: typeof layer }
   await new Promise<void>((done) => requestAnimationFrame(() => requestAnimationFrame(done)))
-  world.below?.remove()
-  world.below = layer
+  world.pictureBelow?.remove()
+  world.pictureBelow = layer
   return ground
 }
 

@@ -18,6 +18,11 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     const { newBot } = await import('./new-bot.js')
     newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
   }
+  const { accountSheet } = globalThis.fwb ?? {}
+  const toPlaces = h('button', { class: 'quiet', hidden: true, onclick: () => accountSheet.open() }, 'Places')
+  accountSheet?.offered().then((offered) => {
+    toPlaces.hidden = !offered
+  })
   const around = [
     h(
       'header',
@@ -31,8 +36,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
       {},
       h('a', { class: 'quiet', href: '/settings' }, 'Settings'),
       owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
-      globalThis.fwb?.accountSheet &&
-        h('button', { class: 'quiet', onclick: () => globalThis.fwb.accountSheet.open() }, 'Places'),
+      toPlaces,
     ),
   ]
 

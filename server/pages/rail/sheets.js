@@ -4,7 +4,7 @@ import { line } from './circles.js'
 
 const { fwb } = globalThis
 const SWATCHES = { slate: 'None', blue: 'Blue', green: 'Green', amber: 'Amber', rose: 'Rose', violet: 'Violet' }
-const colour = { label: 'Colour', options: SWATCHES }
+const color = { label: 'Color', options: SWATCHES }
 const chosen = (color) => (color === 'slate' ? null : color)
 
 /** Who is signed in, and every place by name. `email` is of an account that has to sign in anew. */
@@ -67,7 +67,7 @@ export function menu({ place }) {
     profile && operation('Rename', (to) => workspaces.local.edit(id, { name: to.name }), named),
     profile &&
       operation('Change', ({ color }) => workspaces.local.edit(id, { color: chosen(color) }), {
-        color: { ...colour, value: place.paint.swatch ?? 'slate' },
+        color: { ...color, value: place.paint.swatch ?? 'slate' },
       }),
     removable && operation(forget ? 'Forget on this computer' : 'Remove from list', () => workspaces.remove(id)),
     profile && operation('Move to the Trash', () => workspaces.local.remove(id)),
@@ -96,7 +96,7 @@ export async function add({ state: { add: may } }) {
         undefined,
         operation('Make it', ({ name, color }) => workspaces.local.create(name, chosen(color)), {
           name: 'Name',
-          color: colour,
+          color,
         }),
       ),
     adding &&
@@ -115,7 +115,7 @@ export async function add({ state: { add: may } }) {
           ? operation('Continue to checkout', ({ tier, name, color }) => cloudAdd.start(tier, name, color), {
               tier: { label: 'Plan', options: Object.fromEntries(plans.map(({ tier }) => [tier, tier])) },
               name: { label: 'Name', value: `Cloud ${view.count + 1}` },
-              color: colour,
+              color,
             })
           : operation('Tell me once I can', () => cloudAdd.interest()),
       ),
@@ -125,7 +125,7 @@ export async function add({ state: { add: may } }) {
         undefined,
         operation('Create organization', ({ name, color }) => cloudAdd.organization(name, color), {
           name: 'Name',
-          color: colour,
+          color,
         }),
       ),
   ]
