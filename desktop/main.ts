@@ -43,9 +43,13 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     localServer,
     mainWindow: () => mainWindow.current(),
-    followClouds: (state) => placeSwitch.followClouds(state),
-    accountsChanged: () => accounts.changed(),
-    announceAddedCloud: (state) => rail.announceAddedCloud(state),
+    followClouds: (state) => placeSwitch.clouds.follow(state),
+    followers: [
+      { name: 'bought Cloud', run: (state) => rail.announceAddedCloud(state) },
+      { name: 'accounts', run: () => accounts.changed() },
+      { name: 'menu', run: () => app.menu.cloudChanged() },
+      { name: 'ready Cloud', run: (state) => app.buying.tellReady(state) },
+    ],
   })
   const window = wireWindow({
     ...ground,
@@ -53,6 +57,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openThisComputer: () => void placeSwitch.comeBack(),
     pageStopped: () => app.menu.pageChanged(),
     unreachableCause: account.unreachableCause,
+    openCloudLink: () => app.buying.openCloudLink(),
     watch(window) {
       account.watch(window)
       app.native.watch(window)
@@ -64,7 +69,15 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const { startupScreen, mainWindow, links } = window
   const senders = wireSenders({ ...ground, mainWindow, account, railPage: () => rail.page() })
   account.serve(senders.localWorkspaceOnly, { signOut: (client) => accounts.signOut(client) })
-  const placeSwitch = wirePlaces({ ...ground, localServer, mainWindow, senders, account, railChanged })
+  const placeSwitch = wirePlaces({
+    ...ground,
+    localServer,
+    mainWindow,
+    senders,
+    account,
+    railChanged,
+    openCloudSettings: () => app.buying.settings.openCloudSettings(),
+  })
   const rail = wireRail({
     ...ground,
     mainWindow,
@@ -72,7 +85,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     placeSwitch,
     account,
     accounts: () => accounts,
-    openServerSettings: () => app.menu.openServerSettings(),
+    openServerSettings: () => app.buying.settings.openWorkspaceSettings(),
     showApp: () => links.reveal(),
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
@@ -108,12 +121,20 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     { name: 'permissions', run: () => senders.installPermissions(placeSwitch.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => app.native.capture.watch(shell.profiles.get()) },
-    { name: 'first window', run: () => (launch.hiddenStart ? undefined : placeSwitch.openFirst()) },
+    {
+      name: 'first window',
+      async run() {
+        // The link to the person's Clouds needs their sign-in, and shows a window of its own.
+        if (launching.hasCloudLink) void account.start()
+        if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await placeSwitch.openFirst()
+      },
+    },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
     { name: 'other accounts', run: accounts.start },
+    { name: 'Clouds on offer', run: app.buying.offers.readBrand },
   ]
 
   const releaseFolder = () => lease.release('data-directory lease release failed')

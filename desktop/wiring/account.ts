@@ -1,7 +1,7 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
-import type { CloudAccountClient, CloudAccountOptions } from '../cloud/cloud-account/cloud-account.ts'
+import type { AccountChannel, CloudAccountClient, CloudAccountOptions } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import type { SavedSignInStore } from '../cloud/cloud-account/session-reads.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
@@ -27,7 +27,7 @@ const RESTORED_WAIT_MS = 5_000
 const REVOCATION_WAIT_MS = 2_500
 
 /** The channels of the person's account. Pages send nothing on them. */
-const channels: Readonly<Record<string, (account: CloudAccountClient) => unknown>> = {
+const channels: Readonly<Record<string, AccountChannel>> = {
   state: (account) => account.state(),
   begin: (account) => account.begin(),
   signInAgain: (account) => account.signInAgain(),
@@ -56,8 +56,7 @@ export function wireAccount({
   localServer,
   mainWindow,
   followClouds,
-  accountsChanged,
-  announceAddedCloud,
+  followers,
   t,
   log,
 }: Ground & {
@@ -65,10 +64,8 @@ export function wireAccount({
   mainWindow: () => AppWindow | undefined
   /** Brings the saved places in line with the account. */
   followClouds: (state: CloudAccountState) => Promise<void>
-  /** Whoever shows accounts and their places reads them again. */
-  accountsChanged: () => void
-  /** Tells the person of a Cloud that is ready. */
-  announceAddedCloud: (state: CloudAccountState) => unknown
+  /** Others who hear of each new state, in order. */
+  followers: readonly Step<[CloudAccountState]>[]
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
@@ -101,8 +98,7 @@ export function wireAccount({
     { name: 'sleeping Cloud', run: gate.changed },
     { name: 'X research', run: includedX.onState },
     { name: 'pages', run: includedPages.onState },
-    { name: 'bought Cloud', run: announceAddedCloud },
-    { name: 'accounts', run: accountsChanged },
+    ...followers,
     { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
   ]
 
@@ -143,32 +139,47 @@ export function wireAccount({
   power.on('resume', freshen)
   power.on('unlock', freshen)
 
+  let started: Promise<void> | undefined
+  async function start() {
+    if (!allowed) return
+    const signIns = await open()
+    account = signIns.client
+    opened.resolve(signIns)
+    const done = () => {
+      isRestored = true
+      restored.resolve()
+    }
+    account.start().then(done, done)
+  }
+
+  async function whenOpen() {
+    if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
+    return (await opened.promise).client
+  }
+
+  function answer(guard: Guard, more: Readonly<Record<string, AccountChannel>>) {
+    for (const [verb, run] of Object.entries(more)) {
+      const channel = `cloud-account:${verb}`
+      hub.answer(
+        channel,
+        guard(channel, async (from, ...values) => run(await whenOpen(), from, ...values)),
+      )
+    }
+  }
+
   return {
-    /** Restores the saved sign-in. Without one, the service is asked nothing. */
-    async start() {
-      if (!allowed) return
-      const signIns = await open()
-      account = signIns.client
-      opened.resolve(signIns)
-      const done = () => {
-        isRestored = true
-        restored.resolve()
-      }
-      account.start().then(done, done)
+    /** Whether this computer may have an account. */
+    allowed,
+    /** Restores the saved sign-in, once. Without one, the service is asked nothing. */
+    start() {
+      started ??= start()
+      return started
     },
     serve(guard: Guard, { signOut }: { signOut: (account: CloudAccountClient) => unknown }) {
-      const client = async () => {
-        if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
-        return (await opened.promise).client
-      }
-      for (const [verb, run] of Object.entries({ ...channels, signOut })) {
-        const channel = `cloud-account:${verb}`
-        hub.answer(
-          channel,
-          guard(channel, async () => run(await client())),
-        )
-      }
+      answer(guard, { ...channels, signOut })
     },
+    /** Answers more of the account's channels. */
+    answer,
     watch(window: AppWindow) {
       for (const event of ['show', 'restore', 'focus'] as const) window.on(event, freshen)
       const showingCloud = () => !window.page.loading() && URL.parse(window.page.url())?.origin === myCloud()
@@ -182,8 +193,8 @@ export function wireAccount({
     },
     /** None before the launch came to it, nor where this computer may have no account. */
     client: () => account,
-    /** Once it is there. */
-    opened: async () => (await opened.promise).client,
+    /** Once it is there. Fails where there can be none. */
+    opened: whenOpen,
     /** What the accounts on this computer are kept with, once the saved sign-in was restored. */
     async signIns() {
       await restored.promise

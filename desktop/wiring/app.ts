@@ -1,4 +1,5 @@
 import type { Account } from './account.ts'
+import { wireBuying } from './buying.ts'
 import type { Ground } from './ground.ts'
 import { wireMenus } from './menus.ts'
 import { wireNative } from './native.ts'
@@ -29,6 +30,8 @@ export function wireApp(
     windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
     menuChanged: () => menu.refresh(),
   })
-  const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem })
-  return { native, menu, ...wirePreferences({ ...needs, tellRail: rail.send, native, menu }) }
+  const buying = wireBuying({ ...needs, offersKnown: () => menu.refresh() })
+  const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem, buying })
+  const preferences = { tellRail: rail.send, native, menu, cloudOffered: buying.offers.ready }
+  return { native, buying, menu, ...wirePreferences({ ...needs, ...preferences }) }
 }

@@ -14,9 +14,17 @@ function start() {
   wireLinks({
     shell,
     launch,
-    launching: { hasOrganizationLink: false, hidden: false, softwareRendering: false, log: assert.fail, logPath: '' },
+    launching: {
+      hasOrganizationLink: false,
+      hasCloudLink: false,
+      hidden: false,
+      softwareRendering: false,
+      log: assert.fail,
+      logPath: '',
+    },
     mainWindow: { current: () => main, create: () => assert.fail(), sendToPage: () => false },
     appWindows: createAppWindows(shell.windows),
+    openCloudLink: () => assert.fail(),
   })
   return { launch, system, seen, startupScreen, main }
 }

@@ -5,6 +5,7 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSecondStart } from '../app/launch/second-start.ts'
 import { activateExistingWindow } from '../app/launch/single-instance.ts'
 import { createAppLaunches } from '../app/links/app-links.ts'
+import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { isHiddenStart } from '../app/native/hidden-start.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -16,12 +17,14 @@ export function wireLinks({
   launching,
   mainWindow,
   appWindows,
+  openCloudLink,
 }: {
   shell: Shell
   launch: LaunchState
   launching: Launching
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'sendToPage'>
   appWindows: AppWindows
+  openCloudLink: () => Promise<boolean>
 }) {
   let mayOpen = false
   let wanted = false
@@ -43,8 +46,11 @@ export function wireLinks({
   const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
   if (!launching.hasOrganizationLink) links.keepFrom(life.args)
 
+  const cloudEntry = createCloudEntry({ waiting: launching.hasCloudLink, reveal, open: openCloudLink })
+
   const secondStart = createSecondStart({
     takers: [
+      { name: 'link to Clouds', take: cloudEntry.take },
       { name: 'saved apps', take: appLaunches.fromArgs },
       { name: 'hidden start', take: isHiddenStart },
     ],
@@ -64,6 +70,7 @@ export function wireLinks({
     reveal,
     open,
     deliver: links.deliver,
+    cloudEntry,
     /** From here on, links and the person's wish for a window make one. */
     openWindows() {
       mayOpen = true

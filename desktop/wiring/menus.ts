@@ -1,7 +1,6 @@
 import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import { createCloudMenu } from '../app/menus/cloud-menu.ts'
-import { createCloudOffers } from '../app/menus/cloud-offers.ts'
 import { createColorDots } from '../app/menus/color-dot.ts'
 import { keepApplicationMenu } from '../app/menus/keep-application-menu.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
@@ -15,11 +14,11 @@ import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { Circle } from '../places/rail/circle.ts'
 import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
-import { createSettingsHere } from '../places/saving/settings-here.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import { createSettingsFile, localPageShown } from '../this-computer/credentials/settings-file.ts'
 import type { Account } from './account.ts'
+import type { Buying } from './buying.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wirePlaces } from './places.ts'
@@ -37,13 +36,14 @@ export function wireMenus({
   errorBox,
   account,
   circles,
+  buying,
   words,
   log,
 }: {
   shell: Shell
   places: SavedPlaces
   placeSwitch: ReturnType<typeof wirePlaces>
-  localServer: Pick<ReturnType<typeof wireLocalServer>, 'server' | 'request'>
+  localServer: Pick<ReturnType<typeof wireLocalServer>, 'request'>
   lease: HeldLease
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: PageClasses
@@ -52,12 +52,13 @@ export function wireMenus({
   account: Account
   /** As the rail shows them. */
   circles: () => readonly Circle[]
+  buying: Buying
   words: NativeWords
   log: Log
 }) {
   const { desk, hub, life } = shell
-  const { server, request } = localServer
-  const { goTo, clicks } = placeSwitch
+  const { request } = localServer
+  const { goTo } = placeSwitch
   const { t } = words
   const window = mainWindow.current
   const run = createMenuAction({ errorBox, t })
@@ -66,42 +67,18 @@ export function wireMenus({
   const savedCloud = () =>
     places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())
 
-  const { openWorkspaceSettings } = createSettingsHere({
-    places,
-    mainWindow,
-    goTo,
-    toThisComputer: placeSwitch.toThisComputer,
-    clicks,
-    localPage: mainWindow.ownPage,
-    serverReady: () => server.ready,
-    thinClient: () => false,
-    home: { refresh: async () => ({ kind: 'computer' }), show: async () => {} },
-    cloudAccount: {
-      canSignIn: () => false,
-      restored: async () => {},
-      origin: noCloud,
-      buying: () => false,
-      refresh: async () => {},
-    },
-  })
   const actions = {
     switchTo: goTo,
     forget: (id: string) => placeSwitch.forget(id),
-    connectAnother: () => openWorkspaceSettings(),
+    connectAnother: () => buying.settings.openWorkspaceSettings(),
     hasThisComputer: () => true,
   }
-  const cloudOffers = createCloudOffers({
-    possible: () => false,
-    serverReady: () => server.ready,
-    request,
-    onKnown: () => menu.refresh(),
-  })
   const cloudMenu = createCloudMenu({
-    offers: cloudOffers,
+    offers: buying.offers,
     savedCloud,
-    statusLine: noCloud,
+    statusLine: buying.planLine,
     iconFor: createColorDots(shell.pictures),
-    addCloud() {},
+    addCloud: buying.addCloud,
     run,
     words,
   })
@@ -154,7 +131,7 @@ export function wireMenus({
     },
     workspaces: placeSwitch.workspaces,
     homeAlone: placeSwitch.homeAlone,
-    cloudOffers,
+    cloudOffers: buying.offers,
     cloudMenu,
     run,
     t,
@@ -171,5 +148,5 @@ export function wireMenus({
     openSettings: (page) => window()?.page.send('app:open-settings', page),
   })
 
-  return { ...menu, openServerSettings: openWorkspaceSettings }
+  return menu
 }

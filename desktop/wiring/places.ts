@@ -59,6 +59,8 @@ interface Needs {
   readonly account: Account
   /** What the rail's circles are made from may have changed. */
   readonly railChanged: () => void
+  readonly env: NodeJS.ProcessEnv
+  readonly openCloudSettings: () => unknown
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
   readonly log: Log
@@ -257,7 +259,7 @@ export function wirePlaces(needs: Needs) {
 
   return {
     openFirst,
-    followClouds: clouds.follow,
+    clouds,
     bootFolder,
     watch(window: AppWindow) {
       newBot.watch(window)

@@ -26,6 +26,7 @@ export function wirePreferences({
   native,
   menu,
   tellRail,
+  cloudOffered,
   words,
   log,
 }: {
@@ -40,6 +41,8 @@ export function wirePreferences({
   native: ReturnType<typeof wireNative>
   menu: ReturnType<typeof wireMenus>
   tellRail: (channel: string, value: string) => void
+  /** Whether this app sells Clouds; may take a while to know. */
+  cloudOffered: () => Promise<boolean>
   words: NativeWords
   log: Log
 }) {
@@ -57,7 +60,7 @@ export function wirePreferences({
     hub: shell.hub,
     preferences,
     pageKind: senders.pageKind,
-    cloudOffered: async () => false,
+    cloudOffered,
     localConfig: jsonFile(join(defaultDir, 'config.json')).read,
     systemName: accountFullName,
     usageData: { silenced: () => !packaged || env.KIV_SMOKE_TEST === '1' || Boolean(env.CI), chosen() {} },

@@ -11,6 +11,7 @@ export function wireWindow({
   openThisComputer,
   pageStopped,
   unreachableCause,
+  openCloudLink,
   watch,
   rail,
   ...ground
@@ -22,6 +23,8 @@ export function wireWindow({
   pageStopped: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   unreachableCause: (origin: string) => string | undefined
+  /** Answers whether the app's link to its Clouds led anywhere. */
+  openCloudLink: () => Promise<boolean>
   /** Other areas' share in each new window. */
   watch: (window: AppWindow) => void
   rail: Parameters<typeof wireMainWindow>[0]['rail']
@@ -40,6 +43,6 @@ export function wireWindow({
     watch,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow })
+  const links = wireLinks({ ...ground, launching, mainWindow, openCloudLink })
   return { startupScreen, mainWindow, links }
 }

@@ -2,7 +2,7 @@ import { h } from './shared/elements.js'
 import { ask } from './shared/server.js'
 
 /** Here the person lets a computer act for their account, or refuses. */
-const code = new URLSearchParams(location.search).get('code') ?? ''
+const { code = '', next, ...wanted } = Object.fromEntries(new URLSearchParams(location.search))
 const computer = await ask(`GET /cloud/desktop/device?code=${encodeURIComponent(code)}`).catch(() => undefined)
 
 const line = h('p', { class: 'soft', role: 'status' })
@@ -30,7 +30,8 @@ email.focus()
 
 async function answer(decision, done) {
   try {
-    await ask('POST /cloud/desktop/device', { code, ...decision })
+    await ask('POST /cloud/desktop/device', { code, ...wanted, ...decision })
+    if (next === 'checkout' && decision.email) return location.assign(`/cloud?${new URLSearchParams(wanted)}`)
     form.remove()
     line.textContent = done
   } catch (error) {

@@ -7,7 +7,7 @@ import { until } from './app.ts'
 
 /** A person's session on this computer: a message bus with an open keyring, and a browser that only notes its pages. */
 export async function startSession(t: TestContext, folder: string) {
-  const { address, connect } = await startOwnBus(t)
+  const { address, connect, serve } = await startOwnBus(t)
   const env = { DBUS_SESSION_BUS_ADDRESS: address }
   const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}/control`]
   const keyring = spawn('gnome-keyring-daemon', flags, {
@@ -27,6 +27,30 @@ export async function startSession(t: TestContext, folder: string) {
 
   return {
     env: { ...env, PATH: `${tools}:${process.env.PATH}` },
+    /** Shows notes from now on, as a desktop does. */
+    async showNotes() {
+      const shown: string[] = []
+      const path = '/org/freedesktop/Notifications'
+      const fields = { app: 's', old: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', limit: 'i' }
+      const { emit } = await serve('org.freedesktop.Notifications', {
+        [path]: {
+          name: 'org.freedesktop.Notifications',
+          methods: {
+            GetCapabilities: { out: { all: 'as' }, handler: () => ['actions'] },
+            Notify: { in: fields, out: { id: 'u' }, handler: ({ title }) => shown.push(String(title)) },
+            CloseNotification: { in: { id: 'u' }, handler: () => {} },
+          },
+          signals: { ActionInvoked: { args: { id: 'u', action: 's' } } },
+        },
+      })
+      return {
+        /** Clicks the note with this title, once it is there. */
+        async click(title: string) {
+          await until(`the note "${title}"`, () => shown.includes(title))
+          emit(path, 'ActionInvoked', shown.indexOf(title) + 1, 'default')
+        },
+      }
+    },
     /** The addresses that the browser was given. */
     pages: () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []),
   }

@@ -26,8 +26,8 @@ export async function startWorld(t: TestContext) {
     home,
     /** In the app's own folder. */
     file: (name: string) => join(home.folder, 'Marlzelk', name),
-    async start() {
-      const app = startApp(home, [], { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
+    async start(...args: string[]) {
+      const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
       t.after(() => app.kill('SIGKILL'))
       const pages = pagesAt(port)
       const page = await pages.showing('Your team is at home')
@@ -36,10 +36,13 @@ export async function startWorld(t: TestContext) {
       const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
       return { app, pages, page, account, becomes }
     },
+    /** The addresses that the browser was given. */
+    opened: session.pages,
+    showNotes: session.showNotes,
     /** Does what the person does in the browser that the app opened. */
     async approve(email: string) {
       const address = await until('the browser', () => session.pages().at(-1))
-      const body = JSON.stringify({ code: new URL(address).searchParams.get('code'), email })
+      const body = JSON.stringify({ ...Object.fromEntries(new URL(address).searchParams), email })
       await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
     },
   }

@@ -1,6 +1,6 @@
 import type { Shell } from '../../../platform/shell.ts'
 import type { Log } from '../../ground/log.ts'
-import { takeOrganizationDeepLink } from '../links/organization-link.ts'
+import { CLOUD_LINK, ORGANIZATION_LINK, takeLink } from '../links/fixed-links.ts'
 import { setGraphicsSwitches } from '../main-window/graphics-switches.ts'
 import { isHiddenStart } from '../native/hidden-start.ts'
 import { createLaunchLog } from './launch-log.ts'
@@ -9,6 +9,7 @@ import { evictStartupCacheOnce } from './startup-cache.ts'
 /** What a launch knows of itself before the app is made. */
 export interface Launching {
   readonly hasOrganizationLink: boolean
+  readonly hasCloudLink: boolean
   /** Started by the system, to stay out of sight. */
   readonly hidden: boolean
   readonly softwareRendering: boolean
@@ -24,7 +25,8 @@ export async function beginLaunch({
   life,
   profiles,
 }: Pick<Shell, 'life' | 'profiles'>): Promise<Launching | undefined> {
-  const hasOrganizationLink = takeOrganizationDeepLink(life.args)
+  const hasOrganizationLink = takeLink(life.args, ORGANIZATION_LINK)
+  const hasCloudLink = takeLink(life.args, CLOUD_LINK)
   const softwareRendering = setGraphicsSwitches({ life })
   if (!life.lock()) {
     console.log('[desktop] Marlzelk is already running — focusing that window')
@@ -39,5 +41,5 @@ export async function beginLaunch({
     clearCache: () => profiles.get().clearCache(),
     log,
   })
-  return { hasOrganizationLink, hidden: isHiddenStart(life.args), softwareRendering, log, logPath }
+  return { hasOrganizationLink, hasCloudLink, hidden: isHiddenStart(life.args), softwareRendering, log, logPath }
 }

@@ -14,7 +14,8 @@ import {
   packageUrlFromCommandLine,
   packageUrlFromDeepLink,
 } from './chat-links.ts'
-import { takeOrganizationDeepLink } from './organization-link.ts'
+import { createCloudEntry } from './cloud-entry.ts'
+import { CLOUD_LINK, ORGANIZATION_LINK, takeLink } from './fixed-links.ts'
 
 const id = 'la_AbCdEfGhIjKlMnOp'
 
@@ -96,7 +97,42 @@ test('packages come only from the allowed hosts, by plain https', () => {
 
 test('a link that was taken is gone from the arguments, others stay', () => {
   const argv = ['app', 'marlzelk://organization?x', 'marlzelk://organization', '--flag', 'marlzelk://organization']
-  assert.ok(takeOrganizationDeepLink(argv))
+  assert.ok(takeLink(argv, ORGANIZATION_LINK))
   assert.deepEqual(argv, ['app', 'marlzelk://organization?x', '--flag'])
-  assert.ok(!takeOrganizationDeepLink(argv))
+  assert.ok(!takeLink(argv, ORGANIZATION_LINK))
+})
+
+test('the link to Clouds waits until the app can open them, opens once, and is the only one of its kind', async () => {
+  const did: string[] = []
+  let works = true
+  const entry = (waiting: boolean) =>
+    createCloudEntry({
+      waiting,
+      reveal: () => void did.push('forward'),
+      async open() {
+        did.push('open')
+        if (!works) throw new Error('no server')
+        return true
+      },
+    })
+  assert.deepEqual([await entry(false).ready(), did.splice(0)], [false, []])
+  const launched = entry(true)
+  assert.ok(launched.take([CLOUD_LINK]))
+  assert.deepEqual([await launched.ready(), await launched.ready()], [true, false])
+  assert.deepEqual(did.splice(0), ['forward', 'open'])
+
+  const start = ['app', CLOUD_LINK, '--flag', CLOUD_LINK]
+  assert.ok(launched.take(start))
+  assert.deepEqual(
+    [start, did.splice(0)],
+    [
+      ['app', '--flag'],
+      ['forward', 'open'],
+    ],
+  )
+  for (const other of [`${CLOUD_LINK}/`, `${CLOUD_LINK}?x=1`, `${CLOUD_LINK}#`, 'Marlzelk://cloud', ` ${CLOUD_LINK}`]) {
+    assert.ok(!launched.take([other]), other)
+  }
+  works = false
+  assert.equal(await entry(true).ready(), false)
 })

@@ -12,3 +12,6 @@ export const CHECKOUT_SOURCES = [
   'update_popup',
 ] as const
 export type CheckoutSource = (typeof CHECKOUT_SOURCES)[number]
+
+/** Where in the app the person moves up: the usage meter, Settings, the card about room. */
+export const UPGRADE_SOURCES = ['app_usage', 'app_settings', 'app_room'] as const

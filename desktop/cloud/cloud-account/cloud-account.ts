@@ -1,3 +1,4 @@
+import type { Sender } from '../../../platform/hub.ts'
 import { type Clock, dayClock } from '../../ground/clock.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -44,6 +45,8 @@ export interface CloudAccountOptions {
   readonly log: (line: string) => void
 }
 export type CloudAccountClient = ReturnType<typeof createCloudAccountClient>
+/** What the account answers on a channel of this computer's own page. What the page sends is never trusted. */
+export type AccountChannel = (account: CloudAccountClient, from: Sender, ...values: unknown[]) => unknown
 
 /** The person's account with the hosted service, as this computer knows it. Made, it reads and asks nothing. */
 export function createCloudAccountClient({

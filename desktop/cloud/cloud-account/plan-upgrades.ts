@@ -3,10 +3,9 @@ import { cleaner, withoutMissing } from '../../ground/forms.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { moment, planTier, price, tier, whole } from '../clouds/forms.ts'
 import type { AccountCore, Held } from './account-core.ts'
+import { UPGRADE_SOURCES } from './checkout-sources.ts'
 import { type Refusal, refusalOf } from './refusals.ts'
 
-/** Where in the app the person moves up: the usage meter, Settings, the card about room. */
-export const UPGRADE_SOURCES = ['app_usage', 'app_settings', 'app_room'] as const
 /** The service's refusals that a page has words for. */
 const REFUSALS = [
   'payment_failed',

@@ -76,14 +76,13 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
     }) satisfies Guard,
     workspaceOnly,
     localWorkspaceOnly: ((channel, handler) => localOnly(channel, workspaceOnly(handler))) satisfies Guard,
-    /** The handler learns only whether My Cloud's page asks: nothing that the page says gets through. */
-    cloudPageSender(channel: string, handler: (isCloud: boolean) => unknown): Handler {
-      return (from) => {
-        const asking = cloudPageAsking(from)
-        if (!asking) throw new Error(`${channel} is only available in this app's window`)
-        return handler(asking === 'cloud')
-      }
-    },
+    /** For this computer's page and My Cloud's. */
+    cloudPageSender: ((channel, handler) =>
+      guard(
+        (from) => cloudPageAsking(from) !== undefined,
+        `${channel} is only available in this app's window`,
+        handler,
+      )) satisfies Guard,
     cloudPageAsking,
     ownCloudPage,
     ownCloudAsking,

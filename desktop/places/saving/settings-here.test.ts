@@ -32,6 +32,7 @@ async function computer() {
     localPage: () => `${LOCAL}/`,
     serverReady: () => facts.ready,
     thinClient: () => facts.thinClient,
+    reveal: () => void note('forward'),
     home: {
       refresh: async () => ({ kind: facts.home }),
       show: async (place) => note(`home ${place}`),
@@ -55,7 +56,7 @@ async function computer() {
 }
 
 test('settings open on this computer’s page: at once when it is on screen, and else with the page', async () => {
-  const { openWorkspaceSettings, openCloudEntry, facts, show, did, received } = await computer()
+  const { openWorkspaceSettings, openCloudEntry, openCloudAdd, facts, show, did, received } = await computer()
   await openWorkspaceSettings('mini')
   await openCloudEntry()
   assert.deepEqual(received, [
@@ -71,6 +72,9 @@ test('settings open on this computer’s page: at once when it is on screen, and
   facts.buying = true
   await openCloudEntry()
   assert.deepEqual(did(), ['save local', `show ${LOCAL}/?desktop-settings=cloud-add`])
+  await show(office)
+  await openCloudAdd('app_howto')
+  assert.deepEqual(did(), ['forward', 'save local', `show ${LOCAL}/?desktop-settings=cloud-add-howto`])
 })
 
 test('a place that the person chose meanwhile keeps the window', async () => {

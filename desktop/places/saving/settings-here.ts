@@ -16,6 +16,8 @@ interface Needs {
   readonly serverReady: () => boolean
   /** Whether this app only shows another computer. */
   readonly thinClient: () => boolean
+  /** Brings the app forward. */
+  readonly reveal: () => void
   readonly home: {
     /** Works out anew where the person's home is. */
     refresh(): Promise<{ readonly kind: string }>
@@ -49,6 +51,12 @@ export function createSettingsHere(needs: Needs) {
     await mainWindow.navigate(new URL(`?${new URLSearchParams(settings)}`, localPage()).href)
   }
 
+  async function showSheet(page: string) {
+    if (!mainWindow.current()) mainWindow.create({ deferNavigation: true })
+    needs.reveal()
+    await openSettings({ 'desktop-settings': page }, 'app:open-settings', page)
+  }
+
   return {
     /** For the app's link to its Clouds. Fails with a sentence for the person. */
     async openCloudEntry(): Promise<true> {
@@ -71,6 +79,18 @@ export function createSettingsHere(needs: Needs) {
       cloudAccount.refresh().catch(() => {})
       await openSettings({ 'desktop-settings': page }, 'app:open-settings', page)
       return true
+    },
+
+    /** The sheet on which the person buys a Cloud. Started from the how-to, it goes on from there. */
+    async openCloudAdd(source: 'app_menu' | 'app_howto'): Promise<void> {
+      if (!needs.serverReady()) return
+      await cloudAccount.restored()
+      await showSheet(source === 'app_howto' ? 'cloud-add-howto' : 'cloud-add')
+    },
+
+    /** The account's settings, for a Cloud that doesn't open since nobody is signed in there. */
+    async openCloudSettings(): Promise<void> {
+      if (cloudAccount.canSignIn() && !needs.thinClient() && needs.serverReady()) await showSheet('cloud-settings')
     },
 
     /** Opens the saved servers' settings; with a computer's id, at sharing this computer with it. */

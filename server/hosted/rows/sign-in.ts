@@ -21,10 +21,16 @@ const desktop = v.object({
   platform: v.picklist(['darwin', 'win32', 'linux']),
   appVersion: v.optional(v.string()),
 })
-const decision = v.object({ code: v.string(), email: v.optional(v.pipe(v.string(), v.email())) })
+const decision = v.object({
+  code: v.string(),
+  email: v.optional(v.pipe(v.string(), v.email())),
+  /** A plan to buy next, as the app's address has it. */
+  plan: v.optional(v.string()),
+  src: v.optional(v.string()),
+})
 
 /** Signing a computer in: it shows a code, and a person who is signed in here approves it in their browser. */
-export const rows: Rows<Hosted> = ({ accounts, clock, random, origin }) => {
+export const rows: Rows<Hosted> = ({ accounts, checkouts, clock, random, origin }) => {
   const waiting = new Map<string, Waiting>()
   const symbols = (count: number) => Array.from({ length: count }, () => random.pick(SYMBOLS)).join('')
   const byUserCode = (code: string) =>
@@ -79,10 +85,12 @@ export const rows: Rows<Hosted> = ({ accounts, clock, random, origin }) => {
       at: 'POST /cloud/desktop/device',
       who: 'anybody',
       body: decision,
-      answer({ body: { code, email } }) {
+      answer({ body: { code, email, plan, src = '' } }) {
         const found = byUserCode(code)
         if (!found || found.answer) return refused(404, 'not_found')
         found.answer = email ? { email } : 'no'
+        const account = email && plan ? accounts.of(email) : undefined
+        if (account && plan && !accounts.pays(account)) checkouts.start(account, { plan, source: src })
         return {}
       },
     }),

@@ -12,6 +12,7 @@
  */
 export const sections = {
   account: 'Account',
+  plan: 'Plan',
   clouds: 'Clouds',
   appearance: 'Look and language',
   notifications: 'Notifications and permissions',
@@ -21,6 +22,14 @@ export const sections = {
   server: 'Server',
   privacy: 'Privacy',
   about: 'About',
+}
+
+/** Pages of Settings that the desktop asks for by other names. */
+export const otherNames = {
+  cloud: 'account',
+  'cloud-settings': 'account',
+  'cloud-add': 'plan',
+  'cloud-add-howto': 'plan',
 }
 
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */

@@ -1,12 +1,13 @@
 import { back, h } from '../shared/elements.js'
-import { anywhere, sections } from './sections.js'
+import { anywhere, otherNames, sections } from './sections.js'
 
 /** The list of sections on the left, and the chosen one beside it. */
 export async function showSettings({ side, main, place, section }) {
   const { fwb } = globalThis
   const again = () => showSettings({ side, main, place, section })
   const offered = Object.keys(sections).filter((id) => fwb || anywhere.includes(id))
-  const shown = offered.includes(section) ? section : offered[0]
+  const wanted = otherNames[section] ?? section
+  const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
 
   const link = (id) => h('a', { href: `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])

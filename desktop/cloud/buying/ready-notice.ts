@@ -1,0 +1,58 @@
+import type { Desk, Note } from '../../../platform/desk.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { CloudAccountState } from '../clouds/account-state.ts'
+
+/** Tells the person once, wherever they are, that the Cloud they bought is ready. */
+export function createReadyNotice({
+  desk,
+  sheetSeen,
+  name,
+  open,
+  shown,
+  t,
+}: {
+  desk: Pick<Desk, 'note'>
+  /** The person looks at the sheet on which they bought it: it says so itself. */
+  sheetSeen: () => boolean
+  /** The Cloud's. */
+  name: () => string
+  open: () => unknown
+  /** The person has been told. */
+  shown: () => unknown
+  t: NativeText
+}) {
+  let setupSeen = false
+  let announced: number | 'setup' | undefined
+  /** Kept, since its click counts for as long as it is there. */
+  let note: Note | undefined
+
+  async function tell() {
+    note = await desk.note({
+      title: t('native.cloud.ready.title', { name: name() }),
+      body: t('native.cloud.ready.body'),
+    })
+    note?.on('click', () => void open())
+    if (note) shown()
+  }
+
+  /** For each new state of the account. */
+  return async (state: CloudAccountState) => {
+    if (isBeingSetUp(state)) {
+      setupSeen = true
+      return
+    }
+    // A Cloud that was ready before this app knew of a purchase is no news.
+    const purchase = state.checkout?.startedAt ?? (setupSeen ? 'setup' : undefined)
+    const ready = state.status === 'connected' && state.machine?.status === 'ready'
+    if (!ready || purchase === undefined || purchase === announced) return
+    announced = purchase
+    setupSeen = false
+    if (!sheetSeen()) await tell()
+  }
+}
+
+const isBeingSetUp = ({ status, purchase, machine, entitlement }: CloudAccountState): boolean =>
+  status === 'connected' &&
+  (purchase !== undefined ||
+    machine?.status === 'provisioning' ||
+    (entitlement?.status === 'active' && machine === undefined))

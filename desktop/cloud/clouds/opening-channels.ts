@@ -1,0 +1,25 @@
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { HomeWindow } from '../../places/switching/neighbours.ts'
+import type { AccountChannel } from '../cloud-account/cloud-account.ts'
+
+/** By which this computer's own page opens My Cloud, or a team's. */
+export const openingChannels = ({
+  home,
+  t,
+}: {
+  home: Pick<HomeWindow, 'cancel' | 'openCloud' | 'show'>
+  t: NativeText
+}): Readonly<Record<string, AccountChannel>> => ({
+  async connectHome(account) {
+    await home.openCloud()
+    return account.state()
+  },
+  /** The page says only which team: its name and address are the service's word. */
+  async openTeam(account, _, id) {
+    const { status, teams = [] } = account.state()
+    const team = status === 'connected' ? teams.find((one) => one.id === id) : undefined
+    if (!team) throw new Error(t('native.cloud.notInTeam'))
+    home.cancel()
+    await home.show({ team: team.id, name: team.name })
+  },
+})
