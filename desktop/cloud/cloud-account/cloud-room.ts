@@ -31,7 +31,7 @@ export function createCloudRoom(core: AccountCore, refresh: () => Promise<unknow
       } catch {
         return false
       }
-      if (core.holds(held)) await refresh()
+      await refresh()
       return true
     },
     /** Gives My Cloud its plan's bigger size at once, not when it is next idle. */

@@ -11,7 +11,7 @@ import type { AccountCore, Held } from './account-core.ts'
 import { type AddedCloud, waitingCloud } from './added-cloud.ts'
 import { type CheckoutNeeds, checkoutDestination, createCheckoutPage } from './checkout-page.ts'
 import { CHECKOUT_SOURCES } from './checkout-sources.ts'
-import { NOT_THERE, type Refusal, refusalOf } from './refusals.ts'
+import { NOT_THERE, type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts'
 import type { CloudRequestFailure } from './service-requests.ts'
 
 type Failed = { readonly outcome: 'failed' }
@@ -73,7 +73,7 @@ export function createFurtherClouds(core: AccountCore, needs: CheckoutNeeds) {
   async function readAgain(held: Held) {
     if (core.holds(held)) await needs.refresh().catch(() => {})
   }
-  const signInEnded = { status: [401, 403], code: 'invalid_token', means: FAILED, first: readAgain }
+  const signInEnded = { ...SIGN_IN_ENDED, means: FAILED, first: readAgain }
 
   async function make<Outcome>(change: Change<Outcome>): Promise<Outcome | Failed> {
     const { method = 'POST', route, body, ruledOut, refusals, done } = change

@@ -9,7 +9,7 @@ import type { BoughtPlan } from './bought-plan.ts'
 import { type CheckoutNeeds, checkoutDestination, createCheckoutPage } from './checkout-page.ts'
 import { CHECKOUT_SOURCES } from './checkout-sources.ts'
 import { createPublicPlans } from './public-plans.ts'
-import { NOT_THERE, type Refusal, refusalOf } from './refusals.ts'
+import { NOT_THERE, type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts'
 
 /** A plan, and where in the app the person chose it. */
 const wantedForm = v.object({ plan: tier, source: v.picklist(CHECKOUT_SOURCES) })
@@ -25,7 +25,7 @@ export interface CloudCheckoutResult {
 const refusals: readonly (Refusal<CloudCheckoutResult['outcome'] | 'on the web'> & { readonly readAgain?: true })[] = [
   { status: 409, means: 'conflict', readAgain: true },
   { status: 429, means: 'rate-limited' },
-  { status: [401, 403], code: 'invalid_token', means: 'failed', readAgain: true },
+  { ...SIGN_IN_ENDED, means: 'failed', readAgain: true },
   { ...NOT_THERE, means: 'on the web' },
 ]
 
@@ -67,7 +67,7 @@ export function createPlanCheckout(core: AccountCore, { refresh, openBrowser, si
       return destination ?? { outcome: 'failed' }
     } catch (failure) {
       const refusal = refusalOf(failure, refusals)
-      if (refusal?.readAgain && core.holds(held)) await refresh()
+      if (refusal?.readAgain) await refresh()
       if (refusal?.means !== 'on the web') return { outcome: refusal?.means ?? 'failed' }
       const { plan, source } = wanted
       return `${core.origin}/cloud?${new URLSearchParams({ checkout: 'start', plan, src: source })}`

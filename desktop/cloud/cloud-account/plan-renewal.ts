@@ -3,7 +3,7 @@ import { cleaner, withoutMissing } from '../../ground/forms.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { type CloudRenewal, parseCloudRenewal } from '../clouds/cloud-list.ts'
 import type { AccountCore, Held } from './account-core.ts'
-import { type Refusal, refusalOf } from './refusals.ts'
+import { type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts'
 
 const ANSWERS = ['feature', 'price', 'setup', 'broken', 'later', 'other'] as const
 const SURVEY_WAIT_MS = 8_000
@@ -52,7 +52,7 @@ interface Changed {
 type RenewalRefusal = Refusal<'failed' | 'browser' | 'unclear'> & { readonly readAgain?: true }
 const UNCLEAR: RenewalRefusal = { status: 504, means: 'unclear', readAgain: true }
 const refusals: readonly RenewalRefusal[] = [
-  { status: [401, 403], code: 'invalid_token', means: 'failed', readAgain: true },
+  { ...SIGN_IN_ENDED, means: 'failed', readAgain: true },
   { status: 404, code: 'not_found', means: 'failed', readAgain: true },
   { status: [404, 405, 501], means: 'browser' },
   { status: 409, means: 'failed', readAgain: true },
@@ -67,8 +67,6 @@ interface Needs {
 
 /** Ending the plan, or keeping it after all. Which Cloud's that is, the session alone says. */
 export function createPlanRenewal(core: AccountCore, { refresh, openBrowser }: Needs) {
-  const readAgain = async (held: Held) => (core.holds(held) ? refresh() : core.state())
-
   const nothingChanged = () => ({ outcome: 'failed' as const, state: core.state() })
 
   /** The sign-in and the Cloud whose plan it may end. */
@@ -82,14 +80,14 @@ export function createPlanRenewal(core: AccountCore, { refresh, openBrowser }: N
   async function change({ held, cloud }: Renewing, to: 'cancel' | 'keep'): Promise<Changed | NotChanged> {
     try {
       const answer = await core.post(held, `clouds/${cloud}/${to}`, {}, { timeoutMs: RENEWAL_WAIT_MS })
-      return { answer, state: await readAgain(held) }
+      return { answer, state: await refresh() }
     } catch (failure) {
       const refusal = refusalOf(failure, refusals) ?? UNCLEAR
       if (refusal.means === 'browser' && core.holds(held)) {
         await openBrowser(`${core.origin}/cloud/personal/billing`)
         return { outcome: 'browser' }
       }
-      if (refusal.readAgain) await readAgain(held)
+      if (refusal.readAgain) await refresh()
       const state = core.state()
       // Nobody answered, and it may have gone through all the same: then the session shows it.
       const done = refusal === UNCLEAR && state.renewal?.cancelled === (to === 'cancel')

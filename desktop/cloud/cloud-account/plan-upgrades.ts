@@ -4,7 +4,7 @@ import type { CloudAccountState } from '../clouds/account-state.ts'
 import { moment, planTier, price, tier, whole } from '../clouds/forms.ts'
 import type { AccountCore, Held } from './account-core.ts'
 import { UPGRADE_SOURCES } from './checkout-sources.ts'
-import { type Refusal, refusalOf } from './refusals.ts'
+import { type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts'
 
 /** The service's refusals that a page has words for. */
 const REFUSALS = [
@@ -69,7 +69,7 @@ export type CloudUpgradeResult =
 
 const FAILED: Failed = { outcome: 'failed' }
 const worded = REFUSALS.map((code) => ({ code, means: { outcome: 'refused', code } as const }))
-const signInEnded = { status: [401, 403], code: 'invalid_token', means: FAILED, readAgain: true } as const
+const signInEnded = { ...SIGN_IN_ENDED, means: FAILED, readAgain: true } as const
 const previewRefusals: readonly (Refusal<Refused | Failed | { outcome: 'browser' }> & { readAgain?: true })[] = [
   signInEnded,
   ...worded,
@@ -94,8 +94,6 @@ export function createPlanUpgrades(core: AccountCore, { refresh, openBrowser }: 
   /** What the service takes for a yes to a price, once. No page ever has it. */
   const confirmations = new Map<string, { readonly token: string; readonly expiresAt: number; readonly held: Held }>()
 
-  const readAgain = async (held: Held) => core.holds(held) && (await refresh())
-
   function asked(plan: unknown, source: unknown): Upgrade {
     const upgrade = cleaner(upgradeForm)({ plan, source })
     if (!upgrade) throw new Error('Invalid Cloud upgrade.')
@@ -112,7 +110,7 @@ export function createPlanUpgrades(core: AccountCore, { refresh, openBrowser }: 
         answer = await core.post(held, 'upgrade/preview', upgrade, { timeoutMs: 60_000 })
       } catch (failure) {
         const refusal = refusalOf(failure, previewRefusals)
-        if (refusal?.readAgain) await readAgain(held)
+        if (refusal?.readAgain) await refresh()
         if (refusal?.means.outcome !== 'browser') return refusal?.means ?? FAILED
         if (!core.holds(held)) return FAILED
         await openBrowser(`${core.origin}/cloud`)
@@ -121,7 +119,7 @@ export function createPlanUpgrades(core: AccountCore, { refresh, openBrowser }: 
       if (!core.holds(held)) return FAILED
       const settled = cleaner(settledForm)(answer)
       if (settled) {
-        await readAgain(held)
+        await refresh()
         return { outcome: 'settled', status: settled.status, tier: settled.tier ?? upgrade.plan }
       }
       const priced = cleaner(previewForm)(answer)
@@ -150,7 +148,7 @@ export function createPlanUpgrades(core: AccountCore, { refresh, openBrowser }: 
         },
         (failure) => refusalOf(failure, upgradeRefusals)?.means ?? { outcome: 'unconfirmed' as const },
       )
-      await readAgain(held)
+      await refresh()
       return outcome
     },
   }

@@ -15,6 +15,9 @@ export interface Refusal<Outcome> {
 /** A service that doesn't have this yet. */
 export const NOT_THERE = { status: [404, 405, 501], fromAnybody: true } as const
 
+/** The sign-in is over. */
+export const SIGN_IN_ENDED = { status: [401, 403], code: 'invalid_token' } as const
+
 /** The first row that fits a failed request. */
 export function refusalOf<Row extends Refusal<unknown>>(failure: unknown, rows: readonly Row[]): Row | undefined {
   if (!(failure instanceof CloudRequestFailure)) return undefined
