@@ -22,7 +22,7 @@ export default async ({ fwb }) => {
   return [
     group(
       'Sign in by e-mail',
-      'In a development world, the codes are in the hosted service’s mail.log.',
+      'In a development world, the codes are in world/hosted/mail.log of its home folder.',
       operation('Send a code', ({ email }) => cloudAccount.signInStart(email), { email: 'E-mail' }),
       operation('Sign in', ({ code }) => cloudAccount.signInVerify(code), { code: 'Code' }),
     ),
