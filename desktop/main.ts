@@ -147,7 +147,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'other accounts', run: accounts.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
-      stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops],
+      stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops, accounts.stop],
       lastStage: [
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },

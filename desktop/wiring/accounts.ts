@@ -16,6 +16,8 @@ import type { wireMainWindow } from './main-window.ts'
 import type { wirePlaces } from './places.ts'
 import type { wireRail } from './rail.ts'
 
+const CHANGE_WAIT_MS = 2_500
+
 /** Several accounts on this computer: one in use, the others a click away. */
 export function wireAccounts({
   shell,
@@ -42,6 +44,7 @@ export function wireAccounts({
   const stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
 
   function changed() {
+    accounts?.follow()
     tellThisComputer(mainWindow.current(), 'accounts:changed')
     rail.send('accounts:changed')
     rail.changed()
@@ -111,8 +114,11 @@ export function wireAccounts({
       if (packaged) void open().catch((error) => log(`accounts: ${reasonOf(error)}`))
     },
     close: () => accounts?.close(),
+    /** A quit waits so long for a change that is under way, at whose end a sign-in may have to end. */
+    stop: { name: 'change of account', run: () => accounts?.idle(), limitMs: CHANGE_WAIT_MS },
     changed,
     waiting: (): WaitingAccount[] => (accounts?.others() ?? []).map((other) => ({ ...other, ...stash.of(other.id) })),
+    listed: () => accounts?.listed(),
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
     signOut: packaged ? channels.signOutActive : (client: CloudAccountClient) => client.signOut(),
   }

@@ -1,8 +1,8 @@
 import type { Sender } from '../../platform/hub.ts'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
+import { accountInUse } from '../cloud/accounts/account-row.ts'
 import type { Accounts } from '../cloud/accounts/accounts.ts'
 import { installAccountsSheet, onlyOn } from '../cloud/accounts/accounts-sheet.ts'
-import { accountInUse } from '../cloud/accounts/waiting-accounts.ts'
 import { railPlaces } from '../cloud/circles/rail-places.ts'
 import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import { createAddedCloudNotice } from '../cloud/cloud-account/added-cloud-notice.ts'
@@ -41,7 +41,7 @@ export function wireRail({
   placeSwitch: ReturnType<typeof wirePlaces>
   account: Account
   /** The other accounts that are signed in here. */
-  accounts: () => { waiting(): readonly WaitingAccount[]; switchTo: Accounts['switchTo'] }
+  accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
   /** Where a server's address is typed. */
   openServerSettings: () => unknown
   /** Brings the app to the front. */
@@ -59,7 +59,12 @@ export function wireRail({
     thinClient: () => false,
     cloudHome: nowhere,
     myCloud: account.myCloud,
-    session,
+    session() {
+      const state = session()
+      // Its circles keep their place while its sign-in is read.
+      const listed = accounts().listed()
+      return state && !state.account && listed ? { ...state, account: listed } : state
+    },
     otherAccounts: () => accounts().waiting(),
     hasMessages: () => false,
     serverStatus: () => [],

@@ -1,7 +1,8 @@
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
-import { accountOf, type SavedSignIn, type WaitingAccounts } from './waiting-accounts.ts'
+import { accountOf, type SavedSignIn } from './account-row.ts'
+import type { WaitingAccounts } from './waiting-accounts.ts'
 
 /** One account makes way for another, or for nobody. */
 export interface Change {

@@ -4,8 +4,8 @@ import { answerRows } from '../../pages/files/channel-rows.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
+import { accountInUse } from './account-row.ts'
 import type { Accounts } from './accounts.ts'
-import { accountInUse } from './waiting-accounts.ts'
 
 interface Needs {
   readonly hub: Pick<Hub, 'answer'>

@@ -1,8 +1,8 @@
 import { withoutMissing } from '../../ground/forms.ts'
 import { type EnvironmentsState, isRemote } from '../../ground/saved-places/environments.ts'
 import type { Circle } from '../../places/rail/circle.ts'
+import type { AccountRow } from './account-row.ts'
 import type { KeptCircle, KeptPlaces } from './place-stash.ts'
-import type { AccountRow } from './waiting-accounts.ts'
 
 /** Before the id of an account that has no place to show. */
 export const ACCOUNT = 'account:'

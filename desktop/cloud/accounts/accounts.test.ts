@@ -6,7 +6,7 @@ import { createMadeUpAccounts } from './made-up-accounts.ts'
 const email = (who: string) => `${who}@example.org`
 
 test('a further account is added beside the one in use, and each is one click from the other', async (t) => {
-  const { launch, files, seen, asked, signIns } = await createMadeUpAccounts(t)
+  const { launch, files, seen, asked, signIns, facts } = await createMadeUpAccounts(t)
   const { accounts, add, who, id, code } = await launch()
   assert.deepEqual(await add('one'), { outcome: 'switched', email: email('one') })
   assert.equal(files.saved, null)
@@ -26,12 +26,18 @@ test('a further account is added beside the one in use, and each is one click fr
 
   seen()
   asked()
+  // Meanwhile both are there, each once.
+  facts.look = () => {
+    const there = [accounts.listed(), ...accounts.others()].flatMap((row) => row?.email ?? [])
+    assert.deepEqual([there.sort(), accounts.count()], [[email('one'), email('two')], 2])
+  }
   assert.deepEqual(await accounts.switchTo(id('one')), { outcome: 'switched' })
   assert.deepEqual(asked(), ['GET session one'])
   assert.deepEqual(seen(), [
     ...['note two', 'saved: one two', 'active: one', 'saved: two', 'stop two', 'take away two', 'bring back one'],
     ...['window', 'tell'],
   ])
+  facts.look = () => {}
   assert.deepEqual(await accounts.switchTo(id('one')), { outcome: 'switched' })
   assert.deepEqual([seen(), signIns()], [[], ['one live', 'two live']])
 })
@@ -197,6 +203,48 @@ test('sign-ins that this app can’t read now are left alone, and the first good
   assert.deepEqual(next.who(), ['two', 'one'])
   assert.deepEqual(next.accounts.others(), [{ ...one.account, signIn: true }])
   assert.deepEqual(await next.accounts.switchTo(one.account.id), { outcome: 'sign-in', email: email('one') })
+})
+
+test('who signs in again as somebody else finds nothing of the one before', async (t) => {
+  for (const [who, then] of [
+    ['one', ['note one', 'active: gone', 'active: one', 'forget one']],
+    ['two', ['note one', 'active: gone', 'active: two', 'take away one', 'forget one']],
+  ] as const) {
+    const { launch, hosted, seen } = await createMadeUpAccounts(t)
+    const { client, add, approve } = await launch()
+    await add('one')
+    hosted.accounts().endDevice(client.state().deviceId ?? '')
+    await client.refresh()
+    seen()
+    await client.signInAgain()
+    await approve(who)
+    assert.deepEqual([client.state().account?.email, seen()], [email(who), then])
+  }
+})
+
+test('a sign-in that could only be kept in memory waits like any other, and its sign-out ends it whatever fails', async (t) => {
+  for (const change of ['switchTo', 'signOut'] as const) {
+    const { launch, spoil, clock, signIns } = await createMadeUpAccounts(t)
+    const before = await launch()
+    await before.add('two')
+    await before.add('one')
+    spoil.what = /^(read )?active/
+    const { accounts, client, approve, who, id } = await launch()
+    await clock.pass(180_000)
+    await client.resetSaved()
+    await client.begin()
+    await approve('three')
+    assert.deepEqual([who(), client.state().unsaved], [['three', 'two'], true])
+
+    if (change === 'switchTo') {
+      spoil.what = /^$/
+      await accounts.switchTo(id('two'))
+      assert.deepEqual([who(), signIns().at(-1)], [['two', 'three'], 'three live'])
+    } else {
+      await assert.rejects(accounts.signOut(id('three')), /no active: two/)
+      assert.deepEqual([who(), signIns().at(-1)], [['two'], 'three ended'])
+    }
+  }
 })
 
 test('more accounts than the file can hold are refused before anything is written', async (t) => {

@@ -3,8 +3,10 @@ import { unreadableRecord } from '../../this-computer/credentials/encrypted-reco
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
 import { type Change, createAccountChange, endSignIn, finished, type HandOver } from './account-change.ts'
+import { type AccountRow, accountInUse, accountOf, type SavedSignIn } from './account-row.ts'
 import { type AddClient, createAdding } from './adding-account.ts'
-import { accountInUse, accountOf, createWaitingAccounts, type SavedSignIn, usableSignIn } from './waiting-accounts.ts'
+import { createSignedInAgain } from './signed-in-again.ts'
+import { createWaitingAccounts, usableSignIn } from './waiting-accounts.ts'
 
 interface Needs {
   /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
@@ -34,8 +36,26 @@ export function createAccounts(needs: Needs) {
   const { active, client, origin, handOver, tidyUp, watchClicks, log, now = Date.now } = needs
   const { holding = () => undefined } = needs
   const waiting = createWaitingAccounts({ store: needs.saved, origin, now, log })
-  const changeAccount = createAccountChange({ active, waiting, client, handOver, log })
+  const changeAccount = createAccountChange({
+    active,
+    waiting,
+    client,
+    handOver: {
+      ...handOver,
+      takeAway(change) {
+        if (changing) changing.listed = undefined
+        return handOver.takeAway(change)
+      },
+      bringBack(next) {
+        if (changing) changing.listed = changing.next
+        return handOver.bringBack(next)
+      },
+    },
+    log,
+  })
   let last: Promise<unknown> = Promise.resolve()
+  /** While accounts change places, the client says nothing for seconds: whose places are listed, and whose come next. */
+  let changing: { listed: AccountRow | undefined; readonly next: AccountRow | undefined } | undefined
 
   /** One change after another, whatever became of those before. */
   function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
@@ -45,6 +65,14 @@ export function createAccounts(needs: Needs) {
   }
 
   const inUse = () => accountInUse(client().state())?.id
+  const listed = () => (changing ? changing.listed : accountInUse(client().state()))
+
+  function others(): readonly AccountRow[] {
+    const rows = waiting.rows(listed()?.id)
+    const next = changing?.next
+    const isMissing = next && next.id !== listed()?.id && rows.every(({ id }) => id !== next.id)
+    return isMissing ? [...rows, next] : rows
+  }
 
   /** The sign-in in use. A file that can't be read now may hold one, which must not be written over. */
   async function signInNow(): Promise<{ readonly old: SavedSignIn | undefined; readonly unsaved?: boolean }> {
@@ -61,7 +89,14 @@ export function createAccounts(needs: Needs) {
     next: SavedSignIn | undefined,
     { waiting, fate = 'waits', overtaken }: Pick<Change, 'waiting' | 'overtaken'> & Partial<Pick<Change, 'fate'>>,
   ) {
-    return changeAccount({ from: inUse(), ...(await signInNow()), next, waiting, fate, overtaken })
+    const now = await signInNow()
+    changing = { listed: listed(), next: next?.account }
+    try {
+      return await changeAccount({ from: inUse(), ...now, next, waiting, fate, overtaken })
+    } finally {
+      changing = undefined
+      signedInAgain.settle()
+    }
   }
 
   async function switchNow(id: string, overtaken: Change['overtaken']): Promise<SwitchAnswer> {
@@ -88,7 +123,7 @@ export function createAccounts(needs: Needs) {
       if (record) {
         await waiting.write(others, inUse())
         await endSignIn(record, { client, log })
-        await handOver.forget(id)
+        await Promise.try(handOver.forget, id).catch((error) => log(`accounts: ${reasonOf(error)}`))
       }
       handOver.tell()
       return { outcome: 'signed-out' }
@@ -100,6 +135,7 @@ export function createAccounts(needs: Needs) {
     return { outcome: 'signed-out' }
   }
 
+  const signedInAgain = createSignedInAgain({ inUse, handOver, inTurn, refresh: () => client().refresh(), log })
   const adding = createAdding({
     ...needs,
     waiting,
@@ -116,6 +152,7 @@ export function createAccounts(needs: Needs) {
     start: () =>
       inTurn(async () => {
         const overtaken = watchClicks()
+        signedInAgain.settle()
         const list = await waiting.read()
         waiting.remember(list)
         // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
@@ -125,9 +162,17 @@ export function createAccounts(needs: Needs) {
         if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
         else handOver.tell()
       }).catch((error) => log(`accounts: ${reasonOf(error)}`)),
-    others: () => waiting.rows(inUse()),
+    /** Whose places are among the saved ones. */
+    listed,
+    others,
     /** While nobody knows, more than one: nothing that needs exactly one account may start on a guess. */
-    count: () => (waiting.isKnown() ? waiting.rows(inUse()).length + (inUse() ? 1 : 0) : 2),
+    count: () => (waiting.isKnown() ? others().length + (listed() ? 1 : 0) : 2),
+    /** After each state of the client. */
+    follow() {
+      if (!changing) signedInAgain.follow()
+    },
+    /** Settles once no change is under way. */
+    idle: () => last,
     /** Puts a waiting account in use, with its own saved sign-in. */
     switchTo(id: string): Promise<SwitchAnswer> {
       const overtaken = watchClicks()

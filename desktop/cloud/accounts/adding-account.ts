@@ -2,7 +2,8 @@ import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
 import { type Change, endSignIn, finished, type Outcome } from './account-change.ts'
-import { accountOf, type SavedSignIn, usableSignIn, type WaitingAccounts } from './waiting-accounts.ts'
+import { accountOf, type SavedSignIn } from './account-row.ts'
+import { usableSignIn, type WaitingAccounts } from './waiting-accounts.ts'
 
 export type AddClient = Pick<
   CloudAccountClient,

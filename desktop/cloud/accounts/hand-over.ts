@@ -5,8 +5,8 @@ import { reasonOf } from '../../ground/steps.ts'
 import type { SavedPlaces } from '../../places/environments/saved-places.ts'
 import type { Change, HandOver } from './account-change.ts'
 import { accountPlaces, clearSessions, withoutPlaces, withPlacesBack } from './account-places.ts'
+import { accountOf } from './account-row.ts'
 import type { KeptCircle, KeptPlaces, PlaceStash } from './place-stash.ts'
-import { accountOf } from './waiting-accounts.ts'
 
 interface Needs extends Pick<HandOver, 'stopWork' | 'placeWindow' | 'tell'> {
   readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>

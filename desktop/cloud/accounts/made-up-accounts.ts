@@ -32,10 +32,11 @@ export async function createMadeUpAccounts(t: TestContext) {
   let askedBefore = 0
   /** What is about to happen and matches the first fails; what matches the second is the last thing that this launch does. */
   const spoil = { what: /^$/, killAt: /^$/ }
-  const facts = { hold: undefined as string | undefined }
+  const facts = { hold: undefined as string | undefined, look() {} }
 
   async function see(what: string) {
     seen.push(what)
+    facts.look()
     if (spoil.killAt.test(what)) await new Promise(() => {})
     if (spoil.what.test(what)) throw new Error(`no ${what}`)
   }
@@ -69,8 +70,9 @@ export async function createMadeUpAccounts(t: TestContext) {
       log: (line: string) => void lines.push(line),
     }
     const pages: string[] = []
+    let follow = () => {}
     const lines: string[] = []
-    const client = createCloudAccountClient({ ...options, store: active })
+    const client = createCloudAccountClient({ ...options, store: active, onState: () => follow() })
     const name = (id: string | undefined) =>
       hosted
         .accounts()
@@ -98,6 +100,7 @@ export async function createMadeUpAccounts(t: TestContext) {
       log: options.log,
     })
     await client.start()
+    follow = accounts.follow
     await accounts.start()
 
     /** The newest code that was mailed. */

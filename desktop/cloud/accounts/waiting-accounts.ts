@@ -3,25 +3,7 @@ import { cleaner } from '../../ground/forms.ts'
 import { unreadableRecord } from '../../this-computer/credentials/encrypted-record.ts'
 import { readSavedSignIn, savedRecord } from '../cloud-account/saved-sign-in.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
-import type { CloudAccountState } from '../clouds/account-state.ts'
-
-/** A sign-in as it is saved, whether its account is in use or waits. */
-export type SavedSignIn = ReturnType<typeof savedRecord>
-
-/** An account, as pages may know it. */
-export interface AccountRow {
-  readonly id: string
-  readonly email: string
-  /** Its sign-in has ended: the person has to sign in anew. */
-  readonly signIn?: true
-}
-
-/** Who is in use, and nothing else that the state knows. */
-export function accountInUse(state: CloudAccountState | undefined): AccountRow | undefined {
-  if (!state?.account || state.status === 'signed-out' || state.status === 'connecting') return undefined
-  const { id, email } = state.account
-  return { id, email, ...(state.status === 'reauth-required' && { signIn: true as const }) }
-}
+import { type AccountRow, accountOf, type SavedSignIn } from './account-row.ts'
 
 /** What the encrypted file may hold, with room for what the encryption adds. A longer one could never be read again. */
 const MOST_BYTES = 60_000
@@ -34,8 +16,6 @@ export function usableSignIn(origin: string, record: unknown): SavedSignIn | und
   const saved = readSavedSignIn(origin, record)
   return saved && savedRecord(saved.grant, saved.planHint)
 }
-
-export const accountOf = ({ account }: SavedSignIn): string => account.id
 
 /** The accounts that are signed in here and not in use. Each costs a record in one file and nothing else. */
 export function createWaitingAccounts({

@@ -36,12 +36,21 @@ function placeList(state, open) {
   return list
 }
 
+/** How a sign-in in the browser ended. */
+const ADDED = {
+  switched: 'Signed in.',
+  added: 'Signed in. It can be used once your bots have moved.',
+  already: 'That account is in use already.',
+  failed: 'That account could not be signed in. Please try again.',
+}
+
 /** The account in use, drawn again when another takes its place. */
 function account() {
   const now = h('div')
   const draw = async () => {
-    const { active } = await fwb.accounts.list()
+    const [{ active }, added] = await Promise.all([fwb.accounts.list(), fwb.accounts.addResult()])
     now.replaceChildren(
+      ...(added ? [h('p', { role: 'status' }, ADDED[added.outcome])] : []),
       active
         ? group(
             active.email,
