@@ -1,10 +1,8 @@
 import { join } from 'node:path'
 import { installAccountChannels } from '../cloud/accounts/account-channels.ts'
-import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
-import { circlesToKeep } from '../cloud/accounts/account-circles.ts'
+import { circlesToKeep, type WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import type { Accounts } from '../cloud/accounts/accounts.ts'
-import { createHandOver } from '../cloud/accounts/hand-over.ts'
-import { createPlaceStash } from '../cloud/accounts/place-stash.ts'
+import type { PlaceStash } from '../cloud/accounts/place-stash.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.ts'
@@ -41,7 +39,7 @@ export function wireAccounts({
   const { packaged } = life.facts
   const opened = Promise.withResolvers<Accounts>()
   let accounts: Accounts | undefined
-  const stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
+  let stash: PlaceStash | undefined
 
   function changed() {
     accounts?.follow()
@@ -56,30 +54,35 @@ export function wireAccounts({
     if (!page) return
     const origin = URL.parse(page.url())?.origin
     const stays = () => overtaken() && left.every((place) => place.origin !== origin)
-    if (stays() || (showsThisComputer(mainWindow.current()) && !page.loading())) return
+    // One that loads may be on its way to any of them.
+    const isHere = () => showsThisComputer(mainWindow.current()) && !page.loading()
+    if (stays() || isHere()) return
     await succeeds(openPlace(LOCAL_ID, stays))
-    if (!stays() && !showsThisComputer(mainWindow.current())) await mainWindow.navigate(mainWindow.ownPage())
+    if (!stays() && !isHere()) await mainWindow.navigate(mainWindow.ownPage())
   }
 
-  const { tidyUp, ...handOver } = createHandOver({
-    places,
-    stash,
-    mine: account.myCloud,
-    circles: () => circlesToKeep(rail.circles()),
-    cookieRequests,
-    session: profiles.get,
-    leaveWindow,
-    stopWork: placeSwitch.accountLeaving,
-    placeWindow() {},
-    tell: changed,
-    log,
-  })
-
   async function open() {
-    const [{ createAccounts }, { client, ...signIns }] = await Promise.all([
+    const [{ createAccounts }, { createHandOver }, { createPlaceStash }, { client, ...signIns }] = await Promise.all([
       import('../cloud/accounts/accounts.ts'),
+      import('../cloud/accounts/hand-over.ts'),
+      import('../cloud/accounts/place-stash.ts'),
       account.signIns(),
     ])
+    stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
+    const { tidyUp, ...handOver } = createHandOver({
+      places,
+      stash,
+      mine: account.myCloud,
+      circles: () => circlesToKeep(rail.circles()),
+      cookieRequests,
+      session: profiles.get,
+      leaveWindow,
+      stopWork: placeSwitch.accountLeaving,
+      // By now it shows this computer, and the click that asked for the change goes on to its place.
+      placeWindow() {},
+      tell: changed,
+      log,
+    })
     accounts = createAccounts({
       ...signIns,
       client: () => client,
@@ -117,7 +120,10 @@ export function wireAccounts({
     /** A quit waits so long for a change that is under way, at whose end a sign-in may have to end. */
     stop: { name: 'change of account', run: () => accounts?.idle(), limitMs: CHANGE_WAIT_MS },
     changed,
-    waiting: (): WaitingAccount[] => (accounts?.others() ?? []).map((other) => ({ ...other, ...stash.of(other.id) })),
+    waiting(): readonly WaitingAccount[] {
+      const others = accounts?.others() ?? []
+      return others.flatMap((other) => (stash ? { ...other, ...stash.of(other.id) } : []))
+    },
     listed: () => accounts?.listed(),
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
     signOut: packaged ? channels.signOutActive : (client: CloudAccountClient) => client.signOut(),
