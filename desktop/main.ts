@@ -87,6 +87,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     accounts: () => accounts,
     openServerSettings: () => app.buying.settings.openWorkspaceSettings(),
     showApp: () => links.reveal(),
+    buying: () => app.buying,
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })

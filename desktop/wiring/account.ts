@@ -18,6 +18,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
+import { wireCloudLook } from './cloud-look.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 
@@ -52,6 +53,7 @@ export function wireAccount({
   shell,
   env,
   appWindows,
+  places,
   cookieRequests,
   localServer,
   mainWindow,
@@ -85,6 +87,7 @@ export function wireAccount({
     log,
   })
   const myCloud = () => myCloudOrigin({ account, remembered, remoteAccess: false })
+  const look = wireCloudLook({ shell, env, places, client: () => account, myCloud, t })
 
   /** Who hears of each new state, in this order. */
   const hearers: readonly Step<[CloudAccountState]>[] = [
@@ -203,6 +206,8 @@ export function wireAccount({
     gate,
     /** My Cloud's address, by the sign-in. */
     myCloud,
+    /** What the person calls it. */
+    look,
     /** Signs the window in anew at a Cloud of the person's own that doesn't know it any more. Answers whether it did. */
     async reconnectCloud(origin: string): Promise<boolean> {
       if (!account) return false

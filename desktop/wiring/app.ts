@@ -30,7 +30,13 @@ export function wireApp(
     windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
     menuChanged: () => menu.refresh(),
   })
-  const buying = wireBuying({ ...needs, offersKnown: () => menu.refresh() })
+  const buying = wireBuying({
+    ...needs,
+    offersKnown() {
+      menu.refresh()
+      rail.changed()
+    },
+  })
   const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem, buying })
   const preferences = { tellRail: rail.send, native, menu, cloudOffered: buying.offers.ready }
   return { native, buying, menu, ...wirePreferences({ ...needs, ...preferences }) }

@@ -42,7 +42,8 @@ export function wireBuying({
   }) {
   const { hub, desk, life } = shell
   const { server, request } = localServer
-  const { home, look } = placeSwitch.clouds
+  const { home } = placeSwitch.clouds
+  const { look } = account
   const state = () => account.client()?.state()
   const run = createMenuAction({ errorBox, t })
 

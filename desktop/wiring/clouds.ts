@@ -1,7 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
-import { createCloudLook } from '../cloud/buying/cloud-look.ts'
-import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import {
   cloudHomeConnectUrl,
@@ -10,9 +7,7 @@ import {
   withCloudHome,
   withoutOldCloudHome,
 } from '../cloud/clouds/cloud-places.ts'
-import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
-import { serverAt, withEnvironmentLook } from '../places/environments/edits.ts'
 import { createCloudInPlaces } from '../places/saving/cloud-in-places.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createCloudPlaces } from '../places/switching/cloud-places.ts'
@@ -31,11 +26,8 @@ export function wireClouds({
   signedIn,
   clicks,
   openCloudSettings,
-  shell,
-  env,
-  t,
   log,
-}: Pick<Ground, 'places' | 'shell' | 'env' | 't' | 'log'> & {
+}: Pick<Ground, 'places' | 'log'> & {
   account: Account
   homePlaces: HomePlaces
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'navigate' | 'ownPage'>
@@ -45,40 +37,22 @@ export function wireClouds({
   /** On this computer's own page. */
   openCloudSettings: () => unknown
 }) {
-  const state = () => account.client()?.state()
-  const savedCloud = () => serverAt(places.current(), account.myCloud())
-  const look = createCloudLook({
-    file: jsonFile(join(shell.life.folder('data'), cloudTarget(env).look)),
-    accountId: () => state()?.account?.id,
-    savedCloud,
-    changeSaved(chosen) {
-      const { origin } = savedCloud() ?? {}
-      if (origin) places.persistEnvironments(withEnvironmentLook(places.current(), origin, chosen))
-    },
-    listedName() {
-      const now = state()
-      return now && homeLook(now)?.name
-    },
-    t,
-  })
   const list = createCloudInPlaces<NonNullable<CloudAccountState['machine']>, CloudAccountState>({
     places,
     withoutOldCloudHome,
     withCloudHome,
-    chosenLook: look.chosen,
+    chosenLook: account.look.chosen,
     listedLook: homeLook,
     followOthers(state) {
-      const listed = listedClouds(state)
-      if (!listed) return
-      const { home } = listed
-      const name = home?.name === undefined ? undefined : look.nameFor(home.name)
-      homePlaces.follow({ ...listed, home: home && { ...home, name } })
+      const listed = listedClouds(state, account.look.nameFor)
+      if (listed) homePlaces.follow(listed)
     },
     log,
   })
   const { activateCloud, activatePlace } = createCloudPlaces({
     places,
-    withCloudHome: (state, origin) => withCloudHome(state, { status: 'ready', origin }, randomUUID, look.chosen()),
+    withCloudHome: (state, origin) =>
+      withCloudHome(state, { status: 'ready', origin }, randomUUID, account.look.chosen()),
     checkoutDone: () => account.client()?.checkoutDone(),
     makeId: randomUUID,
   })
@@ -145,7 +119,6 @@ export function wireClouds({
       openCloud,
       openCloudSettings,
     } satisfies HomeWindow,
-    look,
     /** Follows each new state of the account. A page whose place moved away from under it may do nothing any more. */
     async follow(state: CloudAccountState) {
       const before = activeRemote(places.current())?.origin

@@ -59,7 +59,6 @@ interface Needs {
   readonly account: Account
   /** What the rail's circles are made from may have changed. */
   readonly railChanged: () => void
-  readonly env: NodeJS.ProcessEnv
   readonly openCloudSettings: () => unknown
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText

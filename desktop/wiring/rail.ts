@@ -16,6 +16,7 @@ import { createWindowRail, RAIL_PATH } from '../places/rail/window-rail.ts'
 import { createRailList } from '../places/saving/rail-list.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
 import type { Account } from './account.ts'
+import type { Buying } from './buying.ts'
 import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wirePlaces } from './places.ts'
@@ -33,6 +34,7 @@ export function wireRail({
   accounts,
   openServerSettings,
   showApp,
+  buying,
   t,
   log,
 }: Ground & {
@@ -46,6 +48,7 @@ export function wireRail({
   openServerSettings: () => unknown
   /** Brings the app to the front. */
   showApp: () => unknown
+  buying: () => Buying
 }) {
   const { hub, windows, desk } = shell
   const { clicks, profiles } = placeSwitch
@@ -80,8 +83,6 @@ export function wireRail({
     placesTogether: nowhere,
   })
 
-  const openComputer = (page: string) =>
-    openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page)
   const rail = createWindowRail({
     windows,
     bridge: mainWindow.railBridge,
@@ -91,7 +92,7 @@ export function wireRail({
     prefs: preferences,
     changed: () => channels.changed(),
     newDocument: () => accountsSheet.newDocument(),
-    openComputer,
+    openComputer: (page) => openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page),
     log,
   })
   rail.install(hub)
@@ -104,7 +105,7 @@ export function wireRail({
   function choices() {
     const { organizations } = session() ?? {}
     return {
-      cloud: account.client() !== undefined,
+      cloud: buying().offers.allowed(),
       link: true,
       address: true,
       account: accountInUse(session()) !== undefined,
@@ -147,7 +148,7 @@ export function wireRail({
     askers,
     choices,
     add: {
-      cloud: () => openComputer('cloud-add'),
+      cloud: () => buying().addCloud('app_menu'),
       address: openServerSettings,
       link(link, code) {
         if (!link) return placeSwitch.addFromClipboard()

@@ -144,9 +144,14 @@ function ownRoute(origin: string, route: string | undefined): string | undefined
 }
 
 /** What the saved places follow; nothing while the service hasn't said it lately. */
-export function listedClouds(state: CloudAccountState): ListedClouds | undefined {
+export function listedClouds(
+  state: CloudAccountState,
+  /** What My Cloud is called here while it is listed under a name. */
+  nameFor = (listed: string) => listed,
+): ListedClouds | undefined {
   if (state.status !== 'connected') return undefined
   const { teams = [], clouds, machine, unread = [] } = state
+  const listed = homeLook(state)?.name
   return {
     teams: teams.map(({ id, role, name, machine: cloud }) => ({
       id,
@@ -156,7 +161,7 @@ export function listedClouds(state: CloudAccountState): ListedClouds | undefined
     })),
     own: clouds && ownCloudPlaces(clouds),
     colors: listedColors(clouds),
-    home: machine?.origin === undefined ? undefined : { origin: machine.origin, name: homeLook(state)?.name },
+    home: machine?.origin === undefined ? undefined : { origin: machine.origin, name: listed && nameFor(listed) },
     unread,
   }
 }
