@@ -11,6 +11,7 @@ export interface Engine {
   start(profile: () => Promise<readonly string[]>): Promise<Session>
   /** Opens a page. `flags` name it and its profile. */
   openPage(flags: readonly string[]): Promise<void>
+  /** Where its native windows are kept until a page claims them. */
   readonly windows: Pick<WindowCatcher, 'parking'>
   /** The engine as a whole; waits while it is being started. */
   root(): Promise<Session>
