@@ -110,6 +110,7 @@ export function createAccountChange({ active, waiting, client, handOver, log }: 
       to: 'next',
       run: (change) => waiting.write(withOld(change), accountOf(change.next)),
     },
+    // With nobody to follow, it is the sign-out itself that hands over.
     { name: 'stop its work', runs: 'well', to: 'nobody', run: handOver.stopWork },
     {
       name: 'sign out',

@@ -183,7 +183,12 @@ test('sign-ins that this app can’t read now are left alone, and the first good
   assert.equal(locked.accounts.count(), 2)
   await assert.rejects(locked.accounts.switchTo(locked.id('one')))
   spoil.what = /^$/
-  assert.deepEqual([await locked.accounts.switchTo('nobody'), locked.accounts.count()], [{ outcome: 'gone' }, 3])
+  await locked.client.refresh()
+  await locked.accounts.idle()
+  assert.deepEqual(
+    [await locked.accounts.switchTo('nobody'), locked.who()],
+    [{ outcome: 'gone' }, ['three', 'one', 'two']],
+  )
 
   files.saved = { v: 2, accounts: [one] }
   const old = await launch()

@@ -147,21 +147,24 @@ export function createAccounts(needs: Needs) {
     tell: handOver.tell,
   })
 
+  const start = () =>
+    inTurn(async () => {
+      if (waiting.isKnown()) return
+      const overtaken = watchClicks()
+      signedInAgain.settle()
+      const list = await waiting.read()
+      waiting.remember(list)
+      // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
+      const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
+      if (inUse() || isFree) await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
+      const next = list.find((record) => !waiting.hasEnded(record))
+      if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
+      else handOver.tell()
+    }).catch((error) => log(`accounts: ${reasonOf(error)}`))
+
   return {
     /** After the saved sign-in was restored. Without one, the first account whose sign-in is still good takes over. */
-    start: () =>
-      inTurn(async () => {
-        const overtaken = watchClicks()
-        signedInAgain.settle()
-        const list = await waiting.read()
-        waiting.remember(list)
-        // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
-        const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
-        if (inUse() || isFree) await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
-        const next = list.find((record) => !waiting.hasEnded(record))
-        if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
-        else handOver.tell()
-      }).catch((error) => log(`accounts: ${reasonOf(error)}`)),
+    start,
     /** Whose places are among the saved ones. */
     listed,
     others,
@@ -169,7 +172,10 @@ export function createAccounts(needs: Needs) {
     count: () => (waiting.isKnown() ? others().length + (listed() ? 1 : 0) : 2),
     /** After each state of the client. */
     follow() {
-      if (!changing) signedInAgain.follow()
+      if (changing) return
+      signedInAgain.follow()
+      // The keyring was locked at the start, and has opened for the one in use.
+      if (inUse() && !waiting.isKnown()) void start()
     },
     /** Settles once no change is under way. */
     idle: () => last,

@@ -59,7 +59,9 @@ export function createHandOver(needs: Needs) {
   }
 
   return {
-    ...needs,
+    stopWork: needs.stopWork,
+    placeWindow: needs.placeWindow,
+    tell: needs.tell,
     note({ from, fate }) {
       noted = { places: accountPlaces(places.current(), mine()), rows: circles() }
       if (!from) return

@@ -110,7 +110,7 @@ async function show(kind, given = {}) {
     dialog.folded = true
     close()
   }
-  const content = await sheets[kind]({ ...given, state, open, fold })
+  const content = await sheets[kind]({ ...given, state, open, fold, show })
   if (sheet !== dialog) return
   dialog.append(
     ...[title && h('header', {}, h('h2', {}, title), h('button', { class: 'quiet', onclick: close }, 'Close')), content]

@@ -47,8 +47,10 @@ const ADDED = {
 /** The account in use, drawn again when another takes its place. */
 function account() {
   const now = h('div')
+  let added
   const draw = async () => {
-    const [{ active }, added] = await Promise.all([fwb.accounts.list(), fwb.accounts.addResult()])
+    const [{ active }, ended] = await Promise.all([fwb.accounts.list(), fwb.accounts.addResult()])
+    added = ended ?? added
     now.replaceChildren(
       ...(added ? [h('p', { role: 'status' }, ADDED[added.outcome])] : []),
       active
@@ -85,7 +87,7 @@ export function menu({ place }) {
 }
 
 /** What ＋ offers. */
-export async function add({ state: { add: may } }) {
+export async function add({ state: { add: may }, show }) {
   const { cloudAdd, workspaces } = fwb
   const view = may.cloud ? await cloudAdd.state() : {}
   const { plans = [] } = view.offer ?? {}
@@ -137,5 +139,7 @@ export async function add({ state: { add: may } }) {
           color,
         }),
       ),
+    may.account &&
+      h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: () => show('places') }, 'Another account')),
   ]
 }
