@@ -102,6 +102,8 @@ test('the person hears once that the Cloud they bought is ready', async () => {
   assert.equal(await notes(bought(2)), 0)
   sheetSeen = false
   assert.equal(await notes(bought(2)), 0)
-  // Bought somewhere else, while this app watched.
-  assert.equal(await notes({ status: 'connected', entitlement }, ready, ready), 1)
+  // Bought somewhere else, while this app watched; another account's Cloud is no news of this one's.
+  const coming: CloudAccountState = { status: 'connected', entitlement }
+  assert.equal(await notes({ ...coming, account: { id: 'a2', email: 'bo@example.com' } }, ready), 0)
+  assert.equal(await notes(coming, ready, ready), 1)
 })

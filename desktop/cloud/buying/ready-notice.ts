@@ -21,7 +21,8 @@ export function createReadyNotice({
   shown: () => unknown
   t: NativeText
 }) {
-  let setupSeen = false
+  /** The account whose Cloud was seen on its way. */
+  let awaited: { readonly account: string | undefined } | undefined
   let announced: number | 'setup' | undefined
   /** Kept, since its click counts for as long as it is there. */
   let note: Note | undefined
@@ -38,15 +39,16 @@ export function createReadyNotice({
   /** For each new state of the account. */
   return async (state: CloudAccountState) => {
     if (isBeingSetUp(state)) {
-      setupSeen = true
+      awaited = { account: state.account?.id }
       return
     }
     // A Cloud that was ready before this app knew of a purchase is no news.
-    const purchase = state.checkout?.startedAt ?? (setupSeen ? 'setup' : undefined)
+    const purchase =
+      state.checkout?.startedAt ?? (awaited && awaited.account === state.account?.id ? 'setup' : undefined)
     const ready = state.status === 'connected' && state.machine?.status === 'ready'
     if (!ready || purchase === undefined || purchase === announced) return
     announced = purchase
-    setupSeen = false
+    awaited = undefined
     if (!sheetSeen()) await tell()
   }
 }
