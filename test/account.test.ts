@@ -42,7 +42,8 @@ test('the person signs this computer in, has their Clouds among the places, and 
   const [slow, id] = ['Acme', 'Lab'].map((wanted) => environments.find(({ name }: Place) => name === wanted)?.id)
   // The way to the place clicked before is ready only once the person has chosen another.
   hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/pairing', times: 1, after: 2_000 }] })
-  for (const clicked of [slow, id]) void first.page.run(`fwb.environments.switch('${clicked}')`).catch(() => {}) // Its page is gone before it answers.
+  const clicks = [slow, id].map((place) => `fwb.environments.switch('${place}')`)
+  first.page.run(clicks.join()).catch(() => {}) // Its page is gone before it answers.
   const lab = await first.pages.showing('Signed in as its owner')
   assert.deepEqual([codes(), places().activeId], [2, id])
   assert.doesNotMatch(JSON.stringify(cloud.asked()), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)

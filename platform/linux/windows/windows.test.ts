@@ -122,8 +122,9 @@ test('where a see-through view paints nothing, the page below shows, and no scri
   const painted = new Promise((done) => window.on('painted', done))
   const view = windows.view({ seeThrough: true })
   const ground = 'data:text/html,<body style="background:%23123456">'
-  const mark = 'data:text/html,<i style="position:fixed;inset:0 0 0 auto;width:9px;background:%23abcdef">'
-  await Promise.all([window.page.load(ground), view.page.load(mark)])
+  const mark = (colour: string) =>
+    `data:text/html,<i style="position:fixed;inset:0 0 0 auto;width:9px;background:%23${colour}">`
+  await Promise.all([window.page.load(ground), view.page.load(mark('abcdef'))])
   const { display } = screen
   const { X, root } = display
   const { id } = await (window.page as EnginePage).surface()
@@ -152,6 +153,13 @@ test('where a see-through view paints nothing, the page below shows, and no scri
   await becomes(300, '123456')
   const readable = '[...document.querySelectorAll("*")].some((one) => one.shadowRoot || one.getContext || one.src)'
   assert.equal(await view.page.run(readable), false)
+
+  const session = await (view.page as EnginePage).session()
+  session.send('Page.crash').catch(() => {})
+  await new Promise((gone) => view.page.on('gone', gone))
+  await view.page.load(mark('fedcba'))
+  await becomes(796, 'fedcba')
+  await becomes(300, '123456')
   window.destroy()
 })
 
