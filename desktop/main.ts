@@ -43,7 +43,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     localServer,
     mainWindow: () => mainWindow.current(),
-    followClouds: (state) => placeSwitch.clouds.follow(state),
+    followClouds: (state) => placeSwitch.home.follow(state),
     followers: [
       { name: 'bought Cloud', run: (state) => rail.announceAddedCloud(state) },
       { name: 'accounts', run: () => accounts.changed() },
@@ -54,6 +54,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const window = wireWindow({
     ...ground,
     launching,
+    home: () => placeSwitch.home,
     openThisComputer: () => void placeSwitch.comeBack(),
     pageStopped: () => app.menu.pageChanged(),
     unreachableCause: account.unreachableCause,
@@ -67,12 +68,19 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     rail: () => rail,
   })
   const { startupScreen, mainWindow, links } = window
-  const senders = wireSenders({ ...ground, mainWindow, account, railPage: () => rail.page() })
+  const senders = wireSenders({
+    ...ground,
+    mainWindow,
+    account,
+    home: () => placeSwitch.home,
+    railPage: () => rail.page(),
+  })
   account.serve(senders.localWorkspaceOnly, { signOut: (client) => accounts.signOut(client) })
   const placeSwitch = wirePlaces({
     ...ground,
     localServer,
     mainWindow,
+    startupScreen,
     senders,
     account,
     railChanged,

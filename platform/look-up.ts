@@ -30,6 +30,13 @@ export const lookUp: LookupFunction = (host, { family = 0, all = false }, done) 
   )
 }
 
+/** Whether a name leads anywhere now. */
+export const isKnown = (host: string): Promise<boolean> =>
+  ask(host).then(
+    () => true,
+    () => false,
+  )
+
 /** Everybody who asks for the same name meanwhile gets the same answer. That of this computer's own name stays. */
 function ask(host: string) {
   const known = asked.get(host)

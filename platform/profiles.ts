@@ -6,6 +6,8 @@ export interface Profiles {
   get(partition?: string): Profile
   /** Tells of each session as it is made, before it loads anything. The app's own is told too. */
   onMade(run: (profile: Profile) => void): Off
+  /** Whether this computer finds an address for a host's name now, its hosts file included. */
+  resolves(host: string): Promise<boolean>
 }
 
 /** One session: its cookies, storage, network rules and permissions. */

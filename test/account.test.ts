@@ -38,14 +38,15 @@ test('the person signs this computer in, has their Clouds among the places, and 
     [['My Cloud', 'Acme', 'Lab'], 'local'],
   )
 
-  const codes = () => hosted.asked().filter(({ url }) => url.endsWith('/pairing')).length
   const [slow, id] = ['Acme', 'Lab'].map((wanted) => environments.find(({ name }: Place) => name === wanted)?.id)
   // The way to the place clicked before is ready only once the person has chosen another.
-  hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/pairing', times: 1, after: 2_000 }] })
-  const clicks = [slow, id].map((place) => `fwb.environments.switch('${place}')`)
-  first.page.run(clicks.join()).catch(() => {}) // Its page is gone before it answers.
+  hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/teams/', times: 1, after: 2_000 }] })
+  const click = (place: string) => void first.page.run(`fwb.environments.switch('${place}')`).catch(() => {}) // Its page is gone before it answers.
+  click(slow)
+  await until('the way there', () => team.asked().some(({ url }) => url === '/api/auth/session'))
+  click(id)
   const lab = await first.pages.showing('Signed in as its owner')
-  assert.deepEqual([codes(), places().activeId], [2, id])
+  assert.equal(places().activeId, id)
   assert.doesNotMatch(JSON.stringify(cloud.asked()), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)
   void lab.run('fwb.workspaces.menu()').catch(() => {})
   const menu = await first.pages.showing('Connect to another computer…')

@@ -1,3 +1,4 @@
+import './support/app-turn.ts'
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
@@ -11,7 +12,6 @@ import { startScreen } from '../platform/linux/display/test-screen.ts'
 import { freePort, freshHome, type Home, startApp, until } from './support/app.ts'
 import { pagesAt } from './support/devtools.ts'
 
-// One app at a time: each wants the same few ports.
 let screen: Awaited<ReturnType<typeof startScreen>>
 before(async () => {
   screen = await startScreen({ manager: true })

@@ -42,7 +42,7 @@ export function wireBuying({
   }) {
   const { hub, desk, life } = shell
   const { server, request } = localServer
-  const { home } = placeSwitch.clouds
+  const { home } = placeSwitch
   const { look } = account
   const state = () => account.client()?.state()
   const run = createMenuAction({ errorBox, t })
@@ -63,7 +63,7 @@ export function wireBuying({
     serverReady: () => server.ready,
     thinClient: () => false,
     reveal: links.reveal,
-    home: { refresh: async () => ({ kind: 'computer' }), show: home.show },
+    home,
     cloudAccount: {
       canSignIn: () => account.allowed,
       restored: async () => account.restoring(),
@@ -81,7 +81,7 @@ export function wireBuying({
     client: account.client,
     opened: account.opened,
     notices: createTrialNotices({ file: jsonFile(join(life.folder('data'), 'cloud-trial-notices.json')) }),
-    isHomePage: () => false,
+    isHomePage: senders.homePage,
     t,
   })
 

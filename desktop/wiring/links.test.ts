@@ -22,7 +22,8 @@ function start() {
       log: assert.fail,
       logPath: '',
     },
-    mainWindow: { current: () => main, create: () => assert.fail(), sendToPage: () => false },
+    mainWindow: { current: () => main, ensure: () => assert.fail(), sendToPage: () => false },
+    home: () => ({ show: () => assert.fail() }),
     appWindows: createAppWindows(shell.windows),
     openCloudLink: () => assert.fail(),
   })

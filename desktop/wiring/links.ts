@@ -8,6 +8,7 @@ import { createAppLaunches } from '../app/links/app-links.ts'
 import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { isHiddenStart } from '../app/native/hidden-start.ts'
+import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 /** What a start brings along, the first as well as those that find the app running. */
@@ -16,13 +17,15 @@ export function wireLinks({
   launch,
   launching,
   mainWindow,
+  home,
   appWindows,
   openCloudLink,
 }: {
   shell: Shell
   launch: LaunchState
   launching: Launching
-  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'sendToPage'>
+  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'ensure' | 'sendToPage'>
+  home: () => Pick<HomeWindow, 'show'>
   appWindows: AppWindows
   openCloudLink: () => Promise<boolean>
 }) {
@@ -32,7 +35,10 @@ export function wireLinks({
   /** A window that can't be made yet is made as soon as it can. */
   const open = () => {
     wanted = !mayOpen
-    return mayOpen ? mainWindow.create() : undefined
+    if (!mayOpen) return undefined
+    const window = mainWindow.ensure()
+    void home().show()
+    return window
   }
   /** Brings the app forward. */
   const reveal = () => {

@@ -11,7 +11,6 @@ import { fenceNavigation } from '../app/main-window/navigation-fences.ts'
 import { openLinksOutside } from '../app/main-window/new-windows.ts'
 import { createSendToPage } from '../app/main-window/page-messages.ts'
 import { recoverPage } from '../app/main-window/page-recovery.ts'
-import { onlyThisComputer } from '../app/main-window/place-on-screen.ts'
 import { createRelaunch } from '../app/main-window/relaunch.ts'
 import { runSelfCheck } from '../app/main-window/self-check.ts'
 import { installSkins } from '../app/main-window/skins.ts'
@@ -23,6 +22,7 @@ import { installWindowControls } from '../app/main-window/window-controls.ts'
 import { createWindowStateFile, leastSize, resolveWindowState } from '../app/main-window/window-state.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { cloudOnThisComputer } from '../cloud/cloud-account/cloud-target.ts'
+import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
@@ -31,6 +31,7 @@ import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WindowRail } from '../places/rail/window-rail.ts'
 import { createPlaceTitle } from '../places/rows/place-title.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
+import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
 
 interface Needs {
@@ -44,6 +45,7 @@ interface Needs {
   readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
+  readonly home: () => HomeWindow
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
@@ -65,7 +67,11 @@ export function wireMainWindow(needs: Needs) {
   const { packaged, version } = life.facts
   const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
   const localOrigin = () => (packaged ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
-  const localPage = () => (packaged ? `${localOrigin()}/` : developmentPage)
+  /** This computer's page, or its screen while that stands in for another place. */
+  const localPage = () => {
+    const page = packaged ? `${localOrigin()}/` : developmentPage
+    return needs.home().onScreen() ? new URL(HOME_SCREEN_PATH, page).href : page
+  }
   function ownPage() {
     if (server.ready) return localPage()
     const window = main.current()
@@ -74,7 +80,12 @@ export function wireMainWindow(needs: Needs) {
   }
   const place = createPlaceOnScreen({
     places: needs.places,
-    home: onlyThisComputer,
+    home: {
+      cloudHome: () => needs.home().cloudOrigin(),
+      showCloudHome: () => void needs.home().show('cloud'),
+      takesFailure: (failure) => needs.home().takesFailure(failure),
+      cancelOpening: () => needs.home().cancel(),
+    },
     openLocalPage: needs.openThisComputer,
     log,
   })
@@ -130,6 +141,9 @@ export function wireMainWindow(needs: Needs) {
     cloudHere: cloudOnThisComputer({ packaged, remoteClient: false, env }),
   })
 
+  function loadFirst() {
+    void main.navigate(place.remote()?.origin ?? ownPage(), { keepingRecovery: true })
+  }
   const main = createMainWindow({
     windows,
     options,
@@ -163,7 +177,7 @@ export function wireMainWindow(needs: Needs) {
           hardwareAcceleration: !softwareRendering,
         })
     },
-    load: () => void main.navigate(place.remote()?.origin ?? ownPage()),
+    load: loadFirst,
     cancelOpening: place.cancelOpening,
   })
   const badge = installUnreadBadge({ hub, desk, mainWindow: main.current })
@@ -180,11 +194,15 @@ export function wireMainWindow(needs: Needs) {
 
   return {
     ...main,
+    /** There is a window from here on; whoever needs it says what it loads. */
+    ensure: () => main.current() ?? main.create({ deferNavigation: true }),
+    loadFirst,
     place,
     ownPage,
     localOrigin,
     railBridge: bridges.rail,
-    sendToPage: (channel: string, value: unknown) => sendToPage(main.current(), channel, value),
+    sendToPage: (channel: string, value: unknown, mayFetch: () => boolean) =>
+      sendToPage(main.current(), channel, value, mayFetch),
     recover: unavailable.recover,
     renewTitle: title.renew,
     renewBadge: badge.apply,

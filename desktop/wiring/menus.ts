@@ -58,11 +58,11 @@ export function wireMenus({
 }) {
   const { desk, hub, life } = shell
   const { request } = localServer
-  const { goTo } = placeSwitch
+  const { goTo, home } = placeSwitch
   const { t } = words
   const window = mainWindow.current
   const run = createMenuAction({ errorBox, t })
-  const noCloud = () => undefined
+  const _noCloud = () => undefined
   /** My Cloud's saved place. */
   const savedCloud = () =>
     places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())
@@ -88,7 +88,10 @@ export function wireMenus({
     appName: life.facts.name,
     places: { ...actions, current: places.current, addFromClipboard: () => void placeSwitch.addFromClipboard() },
     cloudMenu,
-    cloudHome: noCloud,
+    cloudHome() {
+      const origin = home.cloudOrigin()
+      return origin === undefined ? undefined : { origin, onBack: () => void home.show('cloud') }
+    },
     settingsFile: createSettingsFile({
       here: () =>
         localPageShown({
@@ -122,7 +125,7 @@ export function wireMenus({
       switcherRows: createSwitcherRows({
         places,
         platform: process.platform,
-        cloudHome: noCloud,
+        cloudHome: home.cloudOrigin,
         savedCloud,
         botsAway: () => false,
         request,

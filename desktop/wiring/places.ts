@@ -37,10 +37,12 @@ import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
 import { wireClouds } from './clouds.ts'
+import { wireHome } from './home.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import { wireNewBotThere } from './new-bot-there.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireStartupScreen } from './startup-screen.ts'
 import { wireWorkspaces } from './workspaces.ts'
 
 const OWN_SERVER_MS = 3_000
@@ -60,6 +62,7 @@ interface Needs {
   /** What the rail's circles are made from may have changed. */
   readonly railChanged: () => void
   readonly openCloudSettings: () => unknown
+  readonly startupScreen: ReturnType<typeof wireStartupScreen>
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
   readonly log: Log
@@ -76,9 +79,13 @@ export function wirePlaces(needs: Needs) {
   const homePlaces = createHomePlaces({ file: jsonFile(join(life.folder('data'), 'home-place.json')), places, log })
   const clicks = createPlaceSwitch<RememberedPlace>({
     changed() {
-      if (!clicks.target()) workspaces.last.keep()
+      if (!clicks.target()) {
+        workspaces.last.keep()
+        home.clicksOver()
+      }
       needs.railChanged()
     },
+    stop: () => home.stopOpening(),
     kept: homePlaces.remembered,
     pageSettled: () => pageSettled(window()),
     log,
@@ -95,7 +102,15 @@ export function wirePlaces(needs: Needs) {
   })
   const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request, changed: needs.railChanged })
   const signedIn = createCloudHomeSignedIn(cookieRequests.fetch)
-  const clouds = wireClouds({ ...needs, homePlaces, signedIn, clicks })
+  const clouds = wireClouds({ ...needs, homePlaces })
+  const home = wireHome({
+    ...needs,
+    clouds,
+    homePlaces,
+    marker: workspaces.clean.marker,
+    signedIn,
+    waking: clicks.waking,
+  })
   const { goTo, openPlace, toThisComputer, comeBack } = createSwitching({
     places,
     defaultDir,
@@ -103,7 +118,7 @@ export function wirePlaces(needs: Needs) {
     clicks,
     mainWindow,
     localPage: ownPage,
-    home: clouds.home,
+    home,
     workspaces: workspaces.own,
     servers: unwatchedServers,
     signedIn,
@@ -185,7 +200,7 @@ export function wirePlaces(needs: Needs) {
         .client()
         ?.state()
         .clouds?.find((cloud) => cloud.id === id)
-      await clouds.home.show({ cloud: id, name: listed?.name ?? '' })
+      await home.show({ cloud: id, name: listed?.name ?? '' })
     }),
   }
 
@@ -199,20 +214,20 @@ export function wirePlaces(needs: Needs) {
     quit: life.quit,
   })
 
-  const homeAlone = createHomeAlone({ places, cloudHome: () => undefined, workspaces: workspaces.listed.offered })
+  const homeAlone = createHomeAlone({ places, cloudHome: home.cloudOrigin, workspaces: workspaces.listed.offered })
   installPageLines({
     hub,
     workspaceOnly: senders.workspaceOnly,
     places,
     homeAlone,
-    isHomePage: () => false,
+    isHomePage: senders.homePage,
     ownWorkspace() {
       const id = workspaces.own.profile()
       if (id) return { kind: 'profile', id, name: workspaces.name(id) ?? undefined }
       return workspaces.clean.stranded() ? { kind: 'clean' } : undefined
     },
     movedBotsWait: () => false,
-    homeLine: () => undefined,
+    homeLine: homePlaces.line,
   })
 
   /** Needs neither the page on screen nor a disk that can be written. */
@@ -227,15 +242,17 @@ export function wirePlaces(needs: Needs) {
   /** The first window of a launch that the person sees. */
   async function openFirst() {
     const personChose = () => clicks.turn() > 0
-    const show = async () => mainWindow.current() ?? mainWindow.create()
     try {
       if (doubted.avoid()) homePlaces.remember(undefined)
       await openStartPlace({
-        // Nobody is signed in.
         home: {
-          refresh: async () => ({ kind: 'computer', clean: workspaces.clean.marker().frozen }),
-          show,
-          opensNow: () => undefined,
+          refresh: home.first,
+          // Nothing else of the launch waits for a Cloud.
+          async show() {
+            mainWindow.ensure()
+            void home.show()
+          },
+          opensNow: home.opensNow,
         },
         places: homePlaces,
         profiles: workspaces.own,
@@ -258,7 +275,7 @@ export function wirePlaces(needs: Needs) {
 
   return {
     openFirst,
-    clouds,
+    home,
     bootFolder,
     watch(window: AppWindow) {
       newBot.watch(window)
@@ -269,9 +286,13 @@ export function wirePlaces(needs: Needs) {
     openPlace,
     ways,
     /** The next launch opens no place of an account that leaves. */
-    accountLeaving: () => homePlaces.remember(undefined),
+    accountLeaving() {
+      homePlaces.remember(undefined)
+      home.accountLeaving()
+    },
     toThisComputer,
-    comeBack,
+    /** The server on screen can't be reached. A copy of bots that live in My Cloud is never shown for it. */
+    comeBack: () => (home.cloudOrigin() ? home.show('cloud') : comeBack()),
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
     addFromLink: fromLink.addFromLink,

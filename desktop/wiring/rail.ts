@@ -60,7 +60,7 @@ export function wireRail({
     places,
     railPlaces,
     thinClient: () => false,
-    cloudHome: nowhere,
+    cloudHome: placeSwitch.home.cloudOrigin,
     myCloud: account.myCloud,
     session() {
       const state = session()

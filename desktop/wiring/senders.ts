@@ -3,6 +3,7 @@ import type { Page } from '../../platform/pages.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
 import type { CloudListEntry } from '../cloud/clouds/cloud-list.ts'
+import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import { activeRemote, savedCloudHomeOrigin } from '../ground/saved-places/environments.ts'
 import { installCapabilities } from '../pages/capabilities/capability-channel.ts'
 import { type AppPermissions, appPermissionHandlers } from '../pages/permissions/app-permissions.ts'
@@ -21,6 +22,7 @@ export function wireSenders({
   env,
   account,
   railPage,
+  home,
 }: {
   shell: Shell
   mainWindow: ReturnType<typeof wireMainWindow>
@@ -29,13 +31,14 @@ export function wireSenders({
   env: NodeJS.ProcessEnv
   account: Account
   railPage: () => Page | undefined
+  home: () => Pick<HomeWindow, 'pageOrigin'>
 }) {
   const classes = createPageClasses<CloudListEntry>({
     mainWindow: mainWindow.current,
     activeOrigin: () => mainWindow.place.remote()?.origin,
     myCloud: account.myCloud,
     ownCloud: (origin) => account.client()?.otherOwnCloudAt(origin),
-    homeOrigin: () => undefined,
+    homeOrigin: () => home().pageOrigin(),
     rememberedCloud: () => savedCloudHomeOrigin(places.current()),
     signInRestored: account.isRestored,
     remoteAccess: () => false,

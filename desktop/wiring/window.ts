@@ -1,5 +1,6 @@
 import type { AppWindow } from '../../platform/windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
+import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import type { Ground } from './ground.ts'
 import { wireLinks } from './links.ts'
 import { wireMainWindow } from './main-window.ts'
@@ -8,6 +9,7 @@ import { wireStartupScreen } from './startup-screen.ts'
 /** What the person sees of a launch: the startup screen, the main window behind it, and the links that a start brings. */
 export function wireWindow({
   launching,
+  home,
   openThisComputer,
   pageStopped,
   unreachableCause,
@@ -17,6 +19,7 @@ export function wireWindow({
   ...ground
 }: Ground & {
   launching: Launching
+  home: () => HomeWindow
   /** Takes the window back to this computer. */
   openThisComputer: () => void
   /** A page came to rest in the window. */
@@ -38,11 +41,12 @@ export function wireWindow({
       links.deliver()
       pageStopped()
     },
+    home,
     openThisComputer,
     unreachableCause,
     watch,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow, openCloudLink })
+  const links = wireLinks({ ...ground, launching, mainWindow, home, openCloudLink })
   return { startupScreen, mainWindow, links }
 }

@@ -48,6 +48,7 @@ export function createProfiles(needs: ProfileNeeds) {
   const profiles: Profiles = {
     get: (partition) => session(partition).profile,
     onMade: (run) => events.on('made', run),
+    resolves: async () => true,
   }
   return { profiles, session, seen: { session: (partition?: string) => session(partition).record } }
 }

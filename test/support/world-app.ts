@@ -1,3 +1,4 @@
+import './app-turn.ts'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { startScreen } from '../../platform/linux/display/test-screen.ts'
@@ -26,11 +27,11 @@ export async function startWorld(t: TestContext) {
     home,
     /** In the app's own folder. */
     file: (name: string) => join(home.folder, 'Marlzelk', name),
-    async start(...args: string[]) {
+    async start({ args = [], showing = 'Your team is at home' }: { args?: readonly string[]; showing?: string } = {}) {
       const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
       t.after(() => app.kill('SIGKILL'))
       const pages = pagesAt(port)
-      const page = await pages.showing('Your team is at home')
+      const page = await pages.showing(showing)
       const account = (call: string) =>
         page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
       const becomes = (status: string) => until(status, async () => (await account('state')).status === status)

@@ -12,14 +12,14 @@ export function createPendingLinks({
 }: {
   /** Brings the app forward. */
   reveal: () => void
-  /** False when the page on screen can't take it now. */
-  sendToPage: (channel: string, value: string) => boolean
+  /** False when the page on screen can't take it now. Whoever answers yes to `mayFetch` gets the right page. */
+  sendToPage: (channel: string, value: string, mayFetch: () => boolean) => boolean
 }) {
-  const waiting = new Map<string, string>()
+  const waiting = new Map<string, { readonly value: string; fetched?: true }>()
 
   const queue = (channel: string, value: string | null) => {
     if (!value) return false
-    waiting.set(channel, value)
+    waiting.set(channel, { value })
     reveal()
     deliver()
     return true
@@ -30,8 +30,8 @@ export function createPendingLinks({
     keepFrom(commandLine: readonly string[]) {
       const packageUrl = packageUrlFromCommandLine(commandLine)
       const chatLink = chatLinkFromCommandLine(commandLine)
-      if (packageUrl) waiting.set('package:install', packageUrl)
-      if (chatLink) waiting.set('chat:open', chatLink)
+      if (packageUrl) waiting.set('package:install', { value: packageUrl })
+      if (chatLink) waiting.set('chat:open', { value: chatLink })
     },
     queuePackageInstall: (link: unknown) => queue('package:install', packageUrlFromDeepLink(link)),
     queueChatLink: (link: unknown) => queue('chat:open', chatLinkFrom(link)),
@@ -39,6 +39,14 @@ export function createPendingLinks({
   }
 
   function deliver() {
-    for (const [channel, value] of waiting) if (sendToPage(channel, value)) waiting.delete(channel)
+    for (const [channel, link] of waiting) {
+      // Once: a person who goes elsewhere before it is there isn't taken back.
+      const mayFetch = () => {
+        const isFirst = !link.fetched
+        link.fetched = true
+        return isFirst
+      }
+      if (sendToPage(channel, link.value, mayFetch)) waiting.delete(channel)
+    }
   }
 }

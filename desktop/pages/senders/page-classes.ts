@@ -68,11 +68,17 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
   const workspaceOnly = (handler: Handler) =>
     guard(onScreen, 'These controls are only available in the main desktop window', handler)
 
+  const homePage = (from: Sender) => isMainFrameAt(from, facts.homeOrigin())
+
   return {
+    /** The window's own page, from this computer: the screen that stands in for a place, and any other. */
+    screenPage: (from: Sender) => isMainFrameAt(from, getLocalOrigin()),
+    /** The page of the person's home. */
+    homePage,
     thisComputerOnly: thisComputerGuard(ownCloudAsking),
     localOrHome: ((channel, handler) => {
       const local = localOnly(channel, handler)
-      return (from, ...values) => (isMainFrameAt(from, facts.homeOrigin()) ? handler : local)(from, ...values)
+      return (from, ...values) => (homePage(from) ? handler : local)(from, ...values)
     }) satisfies Guard,
     workspaceOnly,
     localWorkspaceOnly: ((channel, handler) => localOnly(channel, workspaceOnly(handler))) satisfies Guard,

@@ -11,6 +11,8 @@ export interface HomeWindow {
   asking(): boolean
   /** My Cloud's, once it is home. */
   cloudOrigin(): string | undefined
+  /** Whether this computer's bots live elsewhere: the copy that stayed here is never shown. */
+  away(): boolean
   /** Whether this is the signed-in account's My Cloud, home or not. */
   isMyCloud(origin: string): boolean
   show(place: ShownCloud): Promise<unknown>
@@ -27,6 +29,7 @@ export interface HomeWindow {
 export const noHome: HomeWindow = {
   asking: () => false,
   cloudOrigin: () => undefined,
+  away: () => false,
   isMyCloud: () => false,
   show: async () => {},
   openCloud: async () => {},

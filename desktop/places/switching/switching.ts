@@ -101,6 +101,11 @@ export function createSwitching(needs: Needs) {
       return undefined
     }
 
+    if (id === LOCAL_ID && home.away()) {
+      home.cancel()
+      await home.show('cloud')
+      return undefined
+    }
     const dir = folderOf(id)
     if (!dir) return undefined
     const isThere = folders.runsOn(dir)

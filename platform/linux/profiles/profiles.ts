@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
 import { late } from '../../late.ts'
+import { isKnown } from '../../look-up.ts'
 import type { Page } from '../../pages.ts'
 import type { Profile, Profiles } from '../../profiles.ts'
 import type { OwnSecrets } from '../bus/secrets.ts'
@@ -206,6 +207,7 @@ export function createProfiles({
   const profiles: Profiles = {
     get: (partition) => get(partition).profile,
     onMade: (run) => events.on('made', run),
+    resolves: isKnown,
   }
 
   return {

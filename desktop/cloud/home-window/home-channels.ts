@@ -1,0 +1,33 @@
+import type { Hub } from '../../../platform/hub.ts'
+import { guard, isExactlyTrue } from '../../pages/senders/local-origin.ts'
+import type { PageClasses } from '../../pages/senders/page-classes.ts'
+import type { HomeWindow } from './home-window.ts'
+import type { createScreenButtons } from './screen-buttons.ts'
+
+/** What this computer's screen, and the page of the person's home, may ask of the window. */
+export function installHomeChannels({
+  hub,
+  pages: { screenPage, homePage, cloudPageAsking, ownCloudPage },
+  home,
+  buttons,
+}: {
+  hub: Hub
+  pages: Pick<PageClasses, 'screenPage' | 'homePage' | 'cloudPageAsking' | 'ownCloudPage'>
+  home: Pick<HomeWindow, 'view' | 'retry'>
+  buttons: ReturnType<typeof createScreenButtons>
+}) {
+  type Rule = typeof screenPage
+  const serve = (channel: string, allows: Rule, run: (...values: unknown[]) => unknown) =>
+    hub.answer(
+      channel,
+      guard(allows, `${channel} is only available in this app's window`, (_, ...values) => run(...values)),
+    )
+  const maySignIn: Rule = (from) =>
+    screenPage(from) || cloudPageAsking(from) === 'cloud' || (homePage(from) && ownCloudPage(from) !== undefined)
+
+  serve('home:state', screenPage, home.view)
+  serve('home:retry', screenPage, (pressed) => home.retry({ pressed: pressed === true }))
+  serve('home:remove', screenPage, buttons.remove)
+  serve('home:sign-in', maySignIn, buttons.signIn)
+  hub.answerNow('home:page', (from) => isExactlyTrue(() => homePage(from)))
+}

@@ -1,0 +1,60 @@
+import { withoutMissing } from '../../ground/forms.ts'
+import type { CloudListEntry } from '../clouds/cloud-list.ts'
+import type { CloudOperation } from '../clouds/operation.ts'
+
+/** What this computer's screen says while a place isn't shown. */
+export interface HomeView {
+  readonly screen:
+    | 'opening'
+    | 'waking'
+    | 'setup'
+    | 'offline'
+    | 'signin'
+    | 'working'
+    | 'plan'
+    | 'ended'
+    | 'checkout'
+    | 'payment'
+  /** A team's or another own Cloud's; none for My Cloud. */
+  readonly name?: string | undefined
+  /** Of a Cloud that is being set up; "checking" also while its name isn't known everywhere. */
+  readonly step?: string | undefined
+  readonly slow?: true | undefined
+  /** Why My Cloud doesn't answer, in the service's words or as the person's network seems to have it. */
+  readonly cause?: 'host' | 'no_answer' | 'network' | undefined
+  readonly reason?: string | undefined
+  readonly host?: string | undefined
+  /** When the service lets this app ask again. */
+  readonly retryAt?: number | undefined
+  /** Another account is signed in. */
+  readonly other?: true | undefined
+  readonly operation?: CloudOperation | undefined
+  readonly machine?: string | undefined
+  /** The team's owner can mend it, not this person. */
+  readonly member?: true | undefined
+  readonly deleteAt?: number | undefined
+  readonly removable?: true | undefined
+}
+
+/** The screen of a listed Cloud that doesn't open; nothing for one that does. */
+export function cloudScreen(entry: CloudListEntry | undefined): HomeView | undefined {
+  if (!entry) return undefined
+  const { status, name, deleteAfter: deleteAt, removable, setup } = entry
+  if (status === 'setting_up') return withoutMissing({ screen: 'setup' as const, step: setup?.step })
+  if (status === 'ended' || status === 'stopped')
+    return withoutMissing({ screen: 'ended' as const, name, deleteAt, removable })
+  if (status === 'checkout') return withoutMissing({ screen: 'checkout' as const, name, removable })
+  return status === 'payment_problem' ? withoutMissing({ screen: 'payment' as const, name, removable }) : undefined
+}
+
+const RETRY_MS = [2_000, 4_000, 8_000, 15_000, 30_000]
+const NAME_RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000]
+const WORKING_MS = 15_000
+
+/** When the window looks again by itself after so many looks; nothing where only news or the person ends the screen. */
+export function lookAgainAfter({ screen, step }: HomeView, tries: number): number | undefined {
+  const at = (waits: readonly number[]) => waits[Math.min(tries, waits.length - 1)]
+  if (screen === 'setup') return step === 'checking' ? at(NAME_RETRY_MS) : undefined
+  if (screen === 'working') return Math.min(at(RETRY_MS) ?? WORKING_MS, WORKING_MS)
+  return screen === 'offline' || screen === 'plan' ? at(RETRY_MS) : undefined
+}

@@ -1,0 +1,215 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import type { RememberedPlace } from '../../places/start/home-places.ts'
+import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
+import type { CloudAccountState } from '../clouds/account-state.ts'
+import { parseCloudList } from '../clouds/cloud-list.ts'
+import { createCloudPowerGate } from '../clouds/power-gate.ts'
+import type { HomeView } from './home-view.ts'
+import { createHomeWindow } from './home-window.ts'
+import { createReadyClock } from './ready-clock.ts'
+
+const [cloud, lab] = ['https://a.example', 'https://lab.example']
+const listed = { id: 'lab', name: 'Lab', role: 'owner', runsOn: 'cloud', status: 'ready', origin: lab, primary: false }
+const connected = (change: object = {}): CloudAccountState => ({
+  status: 'connected',
+  account: { id: 'ana', email: 'ana@example.com' },
+  machine: { status: 'ready', origin: cloud },
+  clouds: parseCloudList([listed]),
+  ...change,
+})
+
+/** A window with a made-up account and Clouds. `went` has where it went, `asked` what the Clouds and the service heard. */
+function made(state = connected()) {
+  const clock = createMadeUpClock()
+  const now = {
+    state,
+    moved: true,
+    /** What the Clouds' health answers; nothing for none. */
+    health: 200 as number | undefined,
+    signedIn: false,
+    loads: true,
+    code: undefined as Error | undefined,
+    known: true,
+  }
+  const [went, asked, views, dropped]: [string[], string[], HomeView[], string[]] = [[], [], [], []]
+  let remembered: RememberedPlace | undefined
+  let there = true
+  const pair = (origin: string) => async () => {
+    asked.push(`code ${origin}`)
+    if (now.code) throw now.code
+    return { origin, code: 'AAAA-BBBB-CCCC', expiresAt: clock.now() + 60_000 }
+  }
+  const window = createHomeWindow({
+    account: () =>
+      ({
+        state: () => now.state,
+        power: () => now.state.machine?.power,
+        async wakeHome() {
+          asked.push('wake')
+        },
+        setWaking() {},
+        pairHome: (id?: string) => pair(id ? lab : cloud)(),
+        freshen: () => undefined,
+      }) as unknown as CloudAccountClient,
+    moved: async () => (now.moved ? { origin: cloud, account: 'ana' } : undefined),
+    readyClock: createReadyClock({ file: { read: () => ({}), write() {} }, now: clock.now }),
+    places: {
+      remembered: () => remembered,
+      remember(place) {
+        remembered = place
+      },
+      drop: ({ id }) => void dropped.push(id),
+      left() {},
+    },
+    window: {
+      there: () => there,
+      ensure() {
+        there = true
+      },
+      blank: () => went.length === 0,
+      toScreen: () => void went.push('/home'),
+      toComputer: async (leaving) => went.push(`computer${leaving ? ', leaving' : ''}`),
+      async toPlace(address) {
+        went.push(address.replace(/#.*/, ''))
+        if (!now.loads) await new Promise(() => {})
+      },
+    },
+    hosts: {
+      resolves: async () => now.known,
+      async forget() {},
+    },
+    async fetch(url) {
+      asked.push(url)
+      if (now.health === undefined) throw new TypeError('fetch failed')
+      return new Response(null, { status: now.health })
+    },
+    signedIn: async () => now.signedIn,
+    gate: createCloudPowerGate({ power: () => now.state.machine?.power, clock }),
+    say() {},
+    publish: (view) => views.push(view),
+    clock,
+    t: englishText.t,
+    log() {},
+  })
+  const close = () => {
+    there = false
+  }
+  return { window, clock, now, went, asked, views, dropped, close, remembered: () => remembered }
+}
+
+test('My Cloud opens with one code, and further looks leave its page alone', async () => {
+  const { window, went, asked } = made()
+  await window.show()
+  await Promise.all([window.look(), window.look()])
+  assert.deepEqual(went, [`${cloud}/pair`])
+  assert.deepEqual(asked, [`${cloud}/api/health`, `code ${cloud}`])
+})
+
+test('while My Cloud is away the screen says so, and it opens by itself; a look never makes a window', async () => {
+  const { window, clock, now, went, close } = made()
+  now.health = undefined
+  now.signedIn = true
+  await window.show()
+  assert.deepEqual([went, window.view()], [['/home'], { screen: 'offline' }])
+  now.health = 200
+  await clock.pass(2_000)
+  assert.deepEqual(went, ['/home', cloud])
+  close()
+  now.state = connected({ machine: { status: 'ready', origin: 'https://new.example', formerOrigins: [cloud] } })
+  await window.look()
+  assert.equal(went.length, 2)
+})
+
+test('the last click wins over looks, slow answers and screens', async () => {
+  const { window, clock, now, went, remembered } = made()
+  now.health = undefined
+  await window.show()
+  now.health = 200
+  // Both at once, as a click on the offline screen and its focus are.
+  await Promise.all([window.show({ cloud: 'lab', name: 'Lab' }), window.retry({ pressed: true }), window.look()])
+  assert.deepEqual([went.at(-1), remembered()], [`${lab}/pair`, { cloud: 'lab' }])
+
+  now.loads = false
+  void window.show('cloud')
+  await clock.pass(10)
+  now.loads = true
+  await window.show({ cloud: 'lab' })
+  await clock.pass(60_000)
+  assert.deepEqual([window.shown()?.origin, went.at(-1)], [lab, `${lab}/pair`])
+})
+
+test('a sleeping Cloud is woken once, and its own news begin nothing anew', async () => {
+  const { window, now, asked, went } = made()
+  const power = (state: string) => ({ status: 'ready', origin: cloud, power: { state, since: 1, sleeps: true } })
+  now.state = connected({ machine: power('asleep') })
+  const opened = window.show()
+  await window.refresh()
+  now.state = connected({ machine: power('waking') })
+  await Promise.all([window.look(), window.look()])
+  await opened
+  assert.deepEqual([asked, went], [['wake', `code ${cloud}`], [`${cloud}/pair`]])
+})
+
+test('only the service’s own word takes a Cloud away; a silent one just gives no code', async () => {
+  const gone = Object.assign(new Error('no longer yours'), { gone: true })
+  const away = made(connected({ status: 'unavailable', clouds: undefined }))
+  away.now.code = gone
+  await away.window.show({ cloud: 'lab', name: 'Lab', origin: lab })
+  assert.deepEqual([away.dropped, away.window.view()], [[], { screen: 'offline', name: 'Lab' }])
+
+  const told = made()
+  told.now.code = gone
+  await told.window.show({ cloud: 'lab', name: 'Lab' })
+  // My Cloud comes next, and has no code either.
+  assert.deepEqual([told.dropped, told.asked.at(-1)], [['lab'], `code ${cloud}`])
+})
+
+test('each state of a Cloud has its screen, and none of them is asked anything', async () => {
+  const cases: [object, HomeView][] = [
+    [{ status: 'signed-out', account: undefined }, { screen: 'signin' }],
+    [{ machine: { status: 'provisioning', setup: { step: 'storage' } } }, { screen: 'setup', step: 'storage' }],
+    [{ machine: { status: 'stopped', origin: cloud } }, { screen: 'plan', machine: 'stopped' }],
+    [
+      { clouds: parseCloudList([{ ...listed, name: 'Mine', primary: true, status: 'ended', deleteAfter: 9 }]) },
+      { screen: 'ended', name: 'Mine', deleteAt: 9 },
+    ],
+  ]
+  for (const [change, view] of cases) {
+    const { window, went, asked } = made(connected(change))
+    await window.show()
+    assert.deepEqual([window.view(), went, asked], [view, ['/home'], []])
+  }
+})
+
+test('a page that never loads gives way to the screen; one that the person left is nobody’s to explain', async () => {
+  const { window, clock, now, went } = made()
+  now.loads = false
+  void window.show()
+  await clock.pass(30_001)
+  assert.deepEqual([went, window.view().screen], [[`${cloud}/pair`, '/home'], 'offline'])
+  now.loads = true
+  await clock.pass(60_000)
+  assert.equal(window.takesFailure({ url: `${cloud}/`, code: -102 }), true)
+  await clock.pass(0)
+  assert.equal(went.at(-1), '/home')
+  window.cancel()
+  const before = went.length
+  await clock.pass(600_000)
+  await window.look()
+  assert.deepEqual([window.takesFailure({ url: `${cloud}/`, code: -102 }), went.length], [false, before])
+})
+
+test('where nothing moved the window stays as it was, and My Cloud opens only for whoever asks', async () => {
+  const { window, now, went } = made()
+  now.moved = false
+  await window.show()
+  await window.look()
+  assert.deepEqual(went, ['computer'])
+  await window.openCloud()
+  assert.equal(went.at(-1), `${cloud}/pair`)
+  now.state = connected({ machine: undefined })
+  await assert.rejects(window.openCloud(), /not ready/)
+})

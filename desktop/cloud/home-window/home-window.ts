@@ -1,0 +1,346 @@
+import { wait } from '../../ground/clock.ts'
+import { withoutMissing } from '../../ground/forms.ts'
+import { reasonOf, succeeds } from '../../ground/steps.ts'
+import type { HomePlaces } from '../../places/start/home-places.ts'
+import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
+import type { CloudAccountState } from '../clouds/account-state.ts'
+import type { CloudListEntry } from '../clouds/cloud-list.ts'
+import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
+import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
+import { createCodeWaits } from './code-waits.ts'
+import { type Home, type HomeAsk, homeOf, type KeptCloud, noWayHome, splashText } from './home.ts'
+import { type HomeView, lookAgainAfter } from './home-view.ts'
+import { nameNotFound } from './net-errors.ts'
+import { createOpening, type OpeningNeeds } from './open-place.ts'
+import { type PlaceToOpen, type Plan, planOf, type Wish } from './plan.ts'
+import type { ReadyClock } from './ready-clock.ts'
+
+/** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
+const HANDOFF_MS = 6_000
+const RESOLVE_MS = 5_000
+/** So long a brand-new Cloud's name may be unknown before the Cloud counts as not answering. */
+const NAME_WAIT_MS = 600_000
+
+interface Needs extends Omit<OpeningNeeds, 'account' | 'waits' | 'saying' | 'nameMissing' | 'load'> {
+  readonly account: () => CloudAccountClient | undefined
+  /** Where this computer's bots moved; nothing while they are here. */
+  readonly moved: () => Promise<KeptCloud | undefined>
+  readonly readyClock: ReadyClock
+  readonly places: Pick<HomePlaces, 'remembered' | 'remember' | 'drop' | 'left'>
+  readonly window: {
+    /** Whether there is one. A look never makes it. */
+    there(): boolean
+    ensure(): void
+    /** Whether its page has an address yet. */
+    blank(): boolean
+    /** This computer's screen, unless the window is there. */
+    toScreen(): void
+    /** As if nothing had moved; `leaving` when a place or this computer's screen has to go. */
+    toComputer(leaving: boolean): Promise<unknown>
+    /** Makes the place the active one and loads the address. Settles once a page of the place itself is ready. */
+    toPlace(address: string, place: PlaceToOpen, signal: AbortSignal): Promise<void>
+  }
+  readonly hosts: { resolves(host: string): Promise<boolean>; forget(): Promise<unknown> }
+  /** The startup screen's line. */
+  readonly say: (line: string) => void
+  readonly publish: (view: HomeView) => void
+}
+export type HomeWindow = ReturnType<typeof createHomeWindow>
+
+/**
+ * Keeps the one main window on the person's home: My Cloud, another Cloud that they asked for, or this computer's screen
+ * while that can't be shown. Three things steer it: the wish, which only a person's click, a link or the launch changes;
+ * the plan, worked out from it and from what the account says; and at most one opening, which follows the plan.
+ */
+export function createHomeWindow(needs: Needs) {
+  const { account, moved, readyClock, places, window, hosts, say, publish, clock, t, log } = needs
+  const waits = createCodeWaits(clock)
+  const outages = createOperationOutages(clock)
+  let wish: Wish = { place: undefined }
+  let home: Home = { kind: 'computer' }
+  let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
+  /** The place that the window was sent to, from the moment its page may ask who it is. */
+  let shown: PlaceToOpen | undefined
+  /** Why this computer's screen is up. */
+  let screen: HomeView | undefined
+  let status: { readonly screen: 'opening' | 'waking'; readonly name: string | undefined } | undefined
+  /** The window shows a Cloud of an account that has left. */
+  let mustLeave = false
+  /** The person took the window to a place that isn't this one's to keep. */
+  let elsewhere = false
+  let done: Plan | undefined
+  let again = () => {}
+  let tries = 0
+  let naming: { readonly since: number; tries: number } | undefined
+  let waitsFor: string | undefined
+  let steady: CloudAccountState | undefined
+
+  const openPlace = createOpening({
+    ...needs,
+    waits,
+    nameMissing,
+    load(address, place, signal) {
+      shown = place
+      // From here on the page itself says how it goes.
+      status = undefined
+      return window.toPlace(address, place, signal)
+    },
+    saying(now, { name }) {
+      status = { screen: now, name }
+      say(splashText(now, name, t))
+      publish(view())
+    },
+  })
+
+  /** Whoever signs in again is still at home meanwhile. */
+  function stateNow(): CloudAccountState | undefined {
+    const now = account()?.state()
+    if (now?.status !== 'connecting' || steady?.status !== 'reauth-required') steady = now
+    return steady
+  }
+
+  const operationAt = (origin: string | undefined) =>
+    origin === undefined ? undefined : outages.shown(origin, cloudOperationAt(stateNow(), origin))
+  const plan = (wanted: Wish = wish): Plan =>
+    planOf({ home, wish: wanted, remembered: places.remembered(), state: stateNow(), operationAt })
+
+  async function refresh(): Promise<Home> {
+    const kept = await moved()
+    const state = stateNow()
+    readyClock.seen(state)
+    if (state?.account?.id !== waitsFor) waits.clear()
+    waitsFor = state?.account?.id
+    home = homeOf(kept, state)
+    return home
+  }
+
+  /** The person, a link or the launch wants to see a place; nothing for the one that is remembered. */
+  function show(place?: HomeAsk, open?: 'phone'): Promise<void> {
+    stopOpening()
+    wish = withoutMissing({ place, open }) as Wish
+    elsewhere = false
+    return settle(true)
+  }
+
+  /** Something may have changed. Joins what is under way, and acts only on news, or to leave a screen that says why not. */
+  const look = (): Promise<void> => settle(false)
+
+  async function settle(asked: boolean): Promise<void> {
+    const wanted = wish
+    await refresh()
+    // Whoever asked meanwhile settles it.
+    if (wish !== wanted || (!asked && (elsewhere || !window.there()))) return
+    const next = plan()
+    if (opening && isSame(opening.plan, next)) return opening.done
+    if (!asked && !opening && !screen && isSame(done, next)) return
+    stopOpening()
+    await act(next)
+  }
+
+  async function act(next: Plan): Promise<void> {
+    done = next
+    if (next.left !== undefined) places.left(next.left)
+    if (next.to === 'computer') {
+      const leaving = mustLeave || shown !== undefined || screen !== undefined
+      mustLeave = false
+      clear()
+      await window.toComputer(leaving)
+      return
+    }
+    window.ensure()
+    keep(next)
+    if (next.to === 'screen') return showScreen(next.view)
+    if (shown?.origin === next.place.origin && !screen && !next.open && !window.blank()) return
+    const stop = new AbortController()
+    opening = { plan: next, stop, done: follow(next, stop.signal) }
+    await opening.done
+  }
+
+  /** At once, so that a retry and the next launch ask for the same place. */
+  function keep(next: Plan) {
+    const place = next.to === 'computer' ? undefined : next.place
+    if (place && 'id' in place && place.id !== undefined) {
+      places.remember(place.kind === 'team' ? { team: place.id } : { cloud: place.id })
+    } else if (wish.place === 'cloud' || next.left !== undefined) places.remember(undefined)
+  }
+
+  async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
+    const isBlank = window.blank()
+    const handOver = clock.after(HANDOFF_MS, () => {
+      if (isBlank && status) window.toScreen()
+    })
+    const { kind, id = '', name = '', origin } = place
+    try {
+      if (naming) await hosts.forget().catch(() => {})
+      const result = await openPlace(place, { open, signal })
+      if (signal.aborted) return
+      opening = undefined
+      if (result === 'gone' && kind !== 'cloud') {
+        places.drop({ kind, id, name }, readyCloudOrigin(stateNow()))
+        return await show('cloud')
+      }
+      if (result !== 'loaded') return showScreen(working(origin) ?? (result as HomeView), place)
+      loaded(origin)
+    } catch (error) {
+      if (signal.aborted) return
+      opening = undefined
+      log(`home: ${name || 'My Cloud'} didn't open (${reasonOf(error)})`)
+      showScreen({ screen: 'offline' }, place)
+    } finally {
+      handOver()
+    }
+  }
+
+  function loaded(origin: string) {
+    const { place } = wish
+    // What it was to open was for that once.
+    wish = { place }
+    done = plan()
+    outages.clear(origin)
+    waits.loaded(origin)
+    screen = status = naming = undefined
+    tries = 0
+    again()
+    publish(view())
+  }
+
+  function working(origin: string): HomeView | undefined {
+    const operation = operationAt(origin)
+    return operation && { screen: 'working', operation }
+  }
+
+  function showScreen(why: HomeView, place?: PlaceToOpen) {
+    screen = withoutMissing({ ...why, name: why.name ?? place?.name })
+    status = shown = undefined
+    say(splashText('opening', screen.name, t))
+    publish(view())
+    window.toScreen()
+    again()
+    const after = lookAgainAfter(why, why.step === 'checking' && naming ? naming.tries++ : tries++)
+    if (after === undefined) return
+    const held = place && waits.until(place.origin)
+    const ms = held === undefined ? after : Math.min(after, Math.max(0, held - clock.now()))
+    again = clock.after(ms, () => void look())
+  }
+
+  /** A brand-new Cloud isn't called unreachable while its name is on its way. */
+  async function nameMissing({ kind, origin }: PlaceToOpen, isMissing?: boolean): Promise<HomeView | undefined> {
+    if (kind !== 'cloud' || !(naming || readyClock.fresh(origin))) return undefined
+    const known = isMissing === undefined ? await isKnown(new URL(origin).hostname) : !isMissing
+    naming ??= known ? undefined : { since: clock.now(), tries: 0 }
+    if (known || !naming || clock.now() - naming.since >= NAME_WAIT_MS) return undefined
+    log(`home: My Cloud's name isn't found yet; trying again (${naming.tries + 1})`)
+    return { screen: 'setup', step: 'checking' }
+  }
+
+  const isKnown = (host: string) =>
+    Promise.race([hosts.resolves(host).catch(() => false), wait(clock, RESOLVE_MS).then(() => false)])
+
+  function stopOpening() {
+    again()
+    opening?.stop.abort()
+    opening = undefined
+    status = undefined
+  }
+
+  function clear() {
+    stopOpening()
+    shown = screen = undefined
+    tries = 0
+    publish(view())
+  }
+
+  /** My Cloud's, while the bots live there. */
+  function cloudOrigin() {
+    return home.kind === 'cloud' ? home.origin : undefined
+  }
+
+  /** What this computer's screen says. */
+  function view(): HomeView {
+    if (screen) return screen
+    if (status) return withoutMissing(status)
+    return { screen: home.kind === 'signin' ? 'signin' : 'opening' }
+  }
+
+  return {
+    show,
+    look,
+    refresh,
+    view,
+    current: () => home,
+    /** What the window shows of the person's Clouds. */
+    shown: () => shown,
+    /** Where the page of the person's home comes from: that of the place shown, else My Cloud's. */
+    pageOrigin: () => (shown && shown.kind !== 'cloud' && stateNow()?.account ? shown.origin : cloudOrigin()),
+    /** Whether this computer's screen is up, or takes over when the window has nothing else to show. */
+    onScreen: () => screen !== undefined || status !== undefined,
+    /** The Cloud that the screen is about, as the account lists it. */
+    listed(): CloudListEntry | undefined {
+      const place = done?.to === 'screen' ? done.place : undefined
+      return stateNow()?.clouds?.find(({ id, primary }) => (place ? id === place.id : primary))
+    },
+    asking: () => wish.place === 'cloud' && home.kind === 'computer' && !shown,
+    cloudOrigin,
+    /** Nobody here can reach the bots. */
+    clean: () => noWayHome(home, stateNow()),
+    /** Looks again for a window that nothing else takes off this computer's screen. */
+    resume() {
+      done = undefined
+      return look()
+    },
+    /** Whether a place would open now, by the account's word alone; nothing while nobody is signed in. */
+    opensNow(place: HomeAsk): boolean | undefined {
+      if (!stateNow()?.account) return undefined
+      return (place !== 'cloud' || home.kind === 'cloud') && plan({ place }).to === 'open'
+    },
+    /** My Cloud, wherever home is. Fails when there is none to open. */
+    async openCloud(open?: 'phone') {
+      await refresh()
+      const state = stateNow()
+      const there = home.kind !== 'computer' || cloudSetupOf(state) || readyCloudOrigin(state)
+      if (!there && plan({ place: 'cloud' }).to === 'computer') throw new Error(t('native.cloud.notReady'))
+      await show('cloud', open)
+    },
+    async retry({ pressed = false } = {}): Promise<HomeView> {
+      if (pressed) waits.pressed()
+      const fresh = pressed ? account()?.freshen() : undefined
+      fresh?.then(look, () => {})
+      await succeeds(look())
+      return view()
+    },
+    /** Whether a page that didn't load is this one's to explain. */
+    takesFailure({ url, code }: { url: string; code: number }): boolean {
+      const origin = URL.parse(url)?.origin
+      const place = shown?.origin === origin ? shown : undefined
+      if (!place) return false
+      waits.failed(place.origin, { page: true })
+      waits.failedLoad(place.origin, code)
+      stopOpening()
+      const why = nameMissing(place, nameNotFound(code))
+      void why.then((missing) => {
+        if (shown === place) showScreen(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
+      })
+      return true
+    },
+    /** The window goes to a place that isn't this one's to keep. */
+    cancel() {
+      clear()
+      elsewhere = true
+      wish = { place: undefined }
+    },
+    /** A click back to the place on screen. */
+    stay: stopOpening,
+    stopOpening,
+    /** Nothing goes on for an account that leaves. */
+    accountLeaving() {
+      mustLeave = shown !== undefined
+      clear()
+      waits.clear()
+      naming = undefined
+      wish = { place: undefined }
+    },
+    close: stopOpening,
+  }
+}
+
+const isSame = (one: Plan | undefined, other: Plan) => JSON.stringify(one) === JSON.stringify(other)

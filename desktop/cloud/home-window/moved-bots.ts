@@ -1,0 +1,32 @@
+import * as v from 'valibot'
+import { withoutMissing } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { KeptCloud } from './home.ts'
+
+const text = v.fallback(v.optional(v.pipe(v.string(), v.nonEmpty())), undefined)
+/** What a move of this computer's bots keeps of itself: they are away from its switch on, until they come back. */
+const journalForm = v.object({
+  v: v.literal(1),
+  phase: v.picklist(['switch', 'done', 'keeping']),
+  cloud: v.object({ origin: v.string(), account: text, id: text }),
+})
+
+/** Which Cloud this computer's bots moved to; nothing while they are here. */
+export function createMovedBots({
+  journal,
+  marker,
+}: {
+  journal: Pick<JsonFile, 'read'>
+  /** What the data folder says of a copy that was left behind. */
+  marker: () => { readonly frozen: boolean; readonly cloud?: string | undefined; readonly place?: string | undefined }
+}) {
+  return (): KeptCloud | undefined => {
+    try {
+      return withoutMissing(v.parse(journalForm, journal.read()).cloud) as KeptCloud
+    } catch {
+      // No move is under way, or it went no further than its marker.
+    }
+    const { frozen, cloud, place } = marker()
+    return frozen && !place ? { origin: cloud, account: undefined } : undefined
+  }
+}

@@ -1,0 +1,46 @@
+import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
+import type { HomeWindow } from './home-window.ts'
+
+interface Needs {
+  readonly account: () => CloudAccountClient | undefined
+  readonly home: Pick<HomeWindow, 'refresh' | 'look' | 'show' | 'view' | 'listed'>
+  /** Takes a Cloud of the person's own off the places. */
+  readonly drop: (cloud: { readonly kind: 'own'; readonly id: string; readonly name: string }) => void
+}
+
+/** What this computer's screen offers beside trying again. */
+export function createScreenButtons({ account, home, drop }: Needs) {
+  return {
+    /** This computer's sign-in, again. One that is still good only looks again. */
+    async signIn() {
+      const client = account()
+      if (!client) return
+      const { status } = client.state()
+      if (status === 'reauth-required') return client.signInAgain()
+      if (status === 'connecting') return client.reopen()
+      if (status !== 'signed-out') {
+        const { other } = await home.refresh()
+        if (!other) return home.look()
+        await client.signOut()
+      }
+      await client.begin()
+    },
+    /** Takes the Cloud that the screen is about off the person's list. */
+    async remove() {
+      const client = account()
+      const cloud = home.listed()
+      if (!client || !cloud?.removable || !home.view().removable) return 'unsupported'
+      const { id, name, primary } = cloud
+      const isUp = () => home.view().removable === true && home.view().name === name
+      const outcome = await client.hideCloud(id).then(
+        (answer) => answer.outcome,
+        () => 'failed',
+      )
+      if (outcome !== 'removed' && outcome !== 'gone') return outcome
+      if (!primary) drop({ kind: 'own', id, name })
+      // The person may have gone elsewhere meanwhile.
+      if (isUp()) await home.show('cloud')
+      return outcome
+    },
+  }
+}

@@ -1,0 +1,163 @@
+import { join } from 'node:path'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { installHomeChannels } from '../cloud/home-window/home-channels.ts'
+import type { HomeView } from '../cloud/home-window/home-view.ts'
+import { createHomeWindow } from '../cloud/home-window/home-window.ts'
+import { createMovedBots } from '../cloud/home-window/moved-bots.ts'
+import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
+import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
+import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
+import { realClock } from '../ground/clock.ts'
+import { jsonFile } from '../ground/json-file.ts'
+import { activeRemote } from '../ground/saved-places/environments.ts'
+import { reasonOf } from '../ground/steps.ts'
+import { isLocalSender } from '../pages/senders/local-origin.ts'
+import type { HomePlaces } from '../places/start/home-places.ts'
+import type { CloudPlace } from '../places/switching/cloud-places.ts'
+import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import type { Account } from './account.ts'
+import type { Clouds } from './clouds.ts'
+import type { Ground } from './ground.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wireSenders } from './senders.ts'
+import type { wireStartupScreen } from './startup-screen.ts'
+
+/** The window on the person's home: My Cloud, another Cloud, or this computer. */
+export function wireHome({
+  shell,
+  places,
+  account,
+  clouds,
+  homePlaces,
+  mainWindow,
+  startupScreen,
+  senders,
+  cookieRequests,
+  marker,
+  signedIn,
+  waking,
+  openCloudSettings,
+  t,
+  log,
+}: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 't' | 'log'> & {
+  account: Account
+  clouds: Clouds
+  homePlaces: HomePlaces
+  mainWindow: ReturnType<typeof wireMainWindow>
+  startupScreen: ReturnType<typeof wireStartupScreen>
+  senders: ReturnType<typeof wireSenders>
+  /** What this computer's usual folder says of bots that moved away. */
+  marker: Parameters<typeof createMovedBots>[0]['marker']
+  /** Whether the window is signed in at a Cloud. */
+  signedIn: (origin: string, limitMs?: number) => Promise<boolean>
+  /** My Cloud is being woken for the place that opens. */
+  waking: (on: boolean) => void
+  /** On this computer's own page. */
+  openCloudSettings: () => unknown
+}) {
+  const { list, activateCloud, activatePlace } = clouds
+  const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
+  const readMoved = createMovedBots({ journal: file('one-home.json'), marker })
+  const load = (address: string) => void mainWindow.navigate(address, { keepingRecovery: true })
+  const isOnScreenPage = () => URL.parse(mainWindow.current()?.page.url() ?? '')?.pathname === HOME_SCREEN_PATH
+
+  function toThisComputer() {
+    try {
+      places.stayHere()
+    } catch (error) {
+      log(`home: this computer not saved as the place on screen (${reasonOf(error)})`)
+    }
+    load(mainWindow.ownPage())
+  }
+
+  /** Settles once a page of the place itself stands: its sign-in page is none. */
+  function toPlace(address: string, place: PlaceToOpen, signal: AbortSignal) {
+    if (place.kind === 'cloud') activateCloud(place.origin)
+    else activatePlace(place as CloudPlace)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const page = mainWindow.current()?.page
+    const off = page?.on('document-ready', () => {
+      const { origin, pathname } = new URL(page.url())
+      if (origin === place.origin && pathname !== '/pair') resolve()
+    })
+    signal.addEventListener('abort', () => off?.())
+    load(address)
+    return promise.finally(off)
+  }
+
+  const home = createHomeWindow({
+    account: account.client,
+    async moved() {
+      const moved = readMoved()
+      if (moved) await account.restoring()
+      return moved
+    },
+    readyClock: createReadyClock({ file: file('cloud-ready.json') }),
+    places: homePlaces,
+    window: {
+      there: () => mainWindow.current() !== undefined,
+      ensure: mainWindow.ensure,
+      blank: () => !mainWindow.current()?.page.url(),
+      toScreen() {
+        if (mainWindow.current() && !isOnScreenPage()) toThisComputer()
+      },
+      async toComputer(leaving) {
+        const window = mainWindow.current()
+        if (!window) mainWindow.create()
+        else if (leaving || isOnScreenPage()) toThisComputer()
+        else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
+      },
+      toPlace,
+    },
+    hosts: { resolves: shell.profiles.resolves, forget: shell.profiles.get().clearHostCache },
+    say: (line) => startupScreen.current()?.status(line),
+    publish(view: HomeView) {
+      waking(view.screen === 'waking')
+      const page = mainWindow.current()?.page
+      if (page && isLocalSender({ page })) page.send('home:state-changed', view)
+    },
+    fetch: cookieRequests.fetch,
+    signedIn: (origin, limitMs) => signedIn(origin, limitMs),
+    gate: account.gate,
+    clock: realClock,
+    t,
+    log,
+  })
+  installHomeChannels({
+    hub: shell.hub,
+    pages: senders,
+    home,
+    buttons: createScreenButtons({
+      account: account.client,
+      home,
+      drop: (cloud) => homePlaces.drop(cloud, account.myCloud()),
+    }),
+  })
+
+  return {
+    ...home,
+    isMyCloud: (origin: string) => origin === account.myCloud(),
+    away: () => home.current().kind !== 'computer',
+    openCloudSettings,
+    /** The saved sign-in is read first where the place to open depends on it. */
+    async first() {
+      const last = homePlaces.remembered()
+      if (readMoved() || (last && ('team' in last || 'cloud' in last))) {
+        void account.start()
+        await account.restoring()
+      }
+      return { ...(await home.refresh()), clean: home.clean() }
+    },
+    /** A click that led nowhere leaves the screen waiting for its place. */
+    clicksOver: () => void (isOnScreenPage() && home.resume()),
+    /** Follows each new state of the account. */
+    async follow(state: CloudAccountState) {
+      const before = activeRemote(places.current())?.origin
+      await list(state)
+      const now = activeRemote(places.current())?.origin
+      // A page whose place moved away from under it may do nothing any more.
+      if (before !== now && !home.shown() && mainWindow.current()) load(now ?? mainWindow.ownPage())
+      await home.look()
+    },
+  }
+}

@@ -1,0 +1,114 @@
+import { h, own } from './shared/elements.js'
+
+/** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
+const { home } = globalThis.fwb
+const title = h('h1', { role: 'status' })
+const line = h('p', { class: 'soft' })
+const trouble = h('p', { class: 'trouble', role: 'alert' })
+const buttons = h('div', { class: 'buttons' })
+document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
+
+const SETUP = {
+  checking: 'It is ready. Its name is on its way to this computer.',
+  starting: 'It starts for the first time.',
+}
+const CAUSES = {
+  host: 'The hosting provider restarts it.',
+  no_answer: 'It runs, but doesn’t answer.',
+}
+const time = (at) => new Date(at).toLocaleTimeString([], { timeStyle: 'short' })
+const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
+
+/** What each screen says, and its buttons. */
+const screens = {
+  opening: (name) => ({ title: ['Opening ', name, '…'] }),
+  waking: (name) => ({ title: ['Waking ', name, '…'], line: 'It slept, and is back in a moment.' }),
+  setup: (name, { step, slow }) => ({
+    title: [name, ' is being set up'],
+    line: `${SETUP[step] ?? 'This takes a few minutes.'}${slow ? ' It takes longer than usual.' : ''}`,
+  }),
+  working: (name, { operation }) => ({
+    title: [name, ' is busy'],
+    line: operation.expectedAt
+      ? `It should be back at ${time(operation.expectedAt)}. Nothing is lost.`
+      : 'It comes back by itself. Nothing is lost.',
+  }),
+  offline: (name, { reason, cause, host, retryAt }) => ({
+    title: [name, ' doesn’t answer'],
+    line: [
+      host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
+      retryAt ? `The next try is at ${time(retryAt)}.` : 'The app keeps trying.',
+    ]
+      .filter(Boolean)
+      .join(' '),
+    buttons: [retry],
+  }),
+  signin: (name, { other }) => ({
+    title: ['Sign in to open ', name],
+    line: other
+      ? 'Your bots moved to another account’s Cloud than the one that is signed in here.'
+      : 'This computer is signed out.',
+    buttons: [signIn],
+  }),
+  plan: (name, { machine, member }) => ({
+    title: [name, machine === 'payment-problem' ? ' has a payment problem' : ' is stopped'],
+    line: member ? 'Its owner can start it again.' : 'Your plan says why.',
+    buttons: [retry],
+  }),
+  ended: (name, { deleteAt }) => ({
+    title: [name, ' has ended'],
+    line: deleteAt ? `What it holds is kept until ${day(deleteAt)}.` : 'It doesn’t run any more.',
+  }),
+  checkout: (name) => ({ title: [name, ' isn’t paid for yet'], line: 'Its checkout was never finished.' }),
+  payment: (name) => ({ title: [name, ' has a payment problem'], line: 'It opens again once that is solved.' }),
+}
+
+const button = (label, run, look) =>
+  h(
+    'button',
+    {
+      class: look,
+      async onclick({ currentTarget }) {
+        currentTarget.disabled = true
+        trouble.textContent = ''
+        try {
+          await run()
+        } catch (error) {
+          trouble.textContent = `That didn’t work: ${error.message}`
+        }
+        currentTarget.disabled = false
+      },
+    },
+    label,
+  )
+const retry = () => button('Try again', async () => show(await home.retry(true)))
+const signIn = () => button('Sign in', home.signIn)
+const REFUSALS = { refused: 'It can’t be removed now.', failed: 'The service didn’t answer. Try again.' }
+const remove = (name) =>
+  button(
+    'Remove from list',
+    async () => {
+      if (!confirm(`Remove ${name} from your list?`)) return
+      const outcome = await home.remove()
+      if (outcome !== 'removed' && outcome !== 'gone') trouble.textContent = REFUSALS[outcome] ?? 'It can’t be removed.'
+    },
+    'quiet',
+  )
+
+let shown
+function show(view) {
+  const news = JSON.stringify(view)
+  if (news === shown) return
+  shown = news
+  const name = view.name ?? 'My Cloud'
+  const said = screens[view.screen]?.(own(name), view) ?? screens.opening(own(name))
+  title.replaceChildren(...said.title)
+  line.textContent = said.line ?? ''
+  const offered = (said.buttons ?? []).map((make) => make())
+  buttons.replaceChildren(...(view.removable ? [remove(name)] : []), ...offered)
+}
+
+home.onState(show)
+show(await home.state())
+// Back from sleep or another network, the place may be there again.
+addEventListener('online', () => home.retry().then(show))

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { test } from 'node:test'
+import type { AskedEntry } from '../server/control.ts'
+import { startWorld } from './support/world-app.ts'
+
+test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
+  const { world, hosted, home, file, start, approve } = await startWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud', wakesMs: 1_000 })
+  const acme = await world.cloud({ name: 'Acme', kind: 'team' })
+
+  const first = await start()
+  await first.becomes('signed-out')
+  await first.account('begin')
+  await approve('ana@example.com')
+  await first.becomes('connected')
+  const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
+  first.app.kill('SIGTERM')
+  await first.app.ended
+  const moved = { v: 1, phase: 'done', cloud: { origin: cloud.origin, account: account.id } }
+  writeFileSync(file('one-home.json'), JSON.stringify(moved))
+
+  const asked = (server: { asked(): readonly AskedEntry[] }, path: string) =>
+    server.asked().filter(({ url }) => url.endsWith(path))
+  cloud.power().sleep()
+  const second = await start({ showing: 'Signed in as its owner' })
+  assert.deepEqual([asked(hosted, '/wake').length, asked(hosted, '/pairing').length], [1, 1])
+
+  // The team's Cloud is away, and opens by itself once it is back.
+  acme.wish({ wishes: [{ fate: 'never' }] })
+  void second.page.run('fwb.workspaces.menu()').catch(() => {})
+  const menu = await second.pages.showing('Acme · ')
+  await menu.run(`[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('Acme')).click()`)
+  await second.pages.showing('Acme doesn’t answer')
+  assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
+  acme.wish({ wishes: [] })
+  await second.pages.showing('Your team at Acme')
+  assert.deepEqual([...new Set(asked(acme, '/api/health').map(({ headers }) => headers['x-kiv-background']))], ['1'])
+  second.app.kill('SIGTERM')
+  await second.app.ended
+  assert.doesNotMatch(home.log(), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)
+})
