@@ -27,8 +27,13 @@ test('the code from the person’s mail signs this computer in, once', async () 
   assert.deepEqual(await account.emailStart(' Ana@Example.COM '), sent)
   assert.equal(account.state().status, 'signed-out')
   const [code = ''] = mailed()
-  const verified = await account.emailVerify(`${code.slice(0, 4)} ${code.slice(4)}`)
-  assert.deepEqual([verified.outcome, account.state().status, pages], ['signed-in', 'connected', []])
+  const typed = [code, `${code.slice(0, 4)} ${code.slice(4)}`]
+  const verified = await Promise.all(typed.map(account.emailVerify))
+  assert.deepEqual(
+    verified.map(({ outcome }) => outcome),
+    ['signed-in', 'signed-in'],
+  )
+  assert.deepEqual([account.state().status, pages], ['connected', []])
   assert.equal((file.record as { account: { email: string } }).account.email, ANA)
 
   const before = signInAsks()

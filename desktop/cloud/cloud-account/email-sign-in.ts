@@ -6,6 +6,7 @@ import { releaseVersion } from '../clouds/cloud-list.ts'
 import { whole } from '../clouds/forms.ts'
 import type { AccountCore, Turn } from './account-core.ts'
 import { type Device, type DeviceSignIn, deviceForm } from './device-sign-in.ts'
+import { createJoinedCalls } from './joined-calls.ts'
 import { type Refusal, refusalOf } from './refusals.ts'
 import type { Restoring } from './restoring.ts'
 import { failureKind } from './service-requests.ts'
@@ -93,6 +94,8 @@ export function createEmailSignIn(core: AccountCore, { device, blocked, adopt, s
   let mailed: Mailed | undefined
   /** Of two starts at once, the one begun last holds. */
   let lastStart: object | undefined
+  /** The last digit and the Enter key may both send a code, which the service takes once. */
+  const once = createJoinedCalls<EmailVerify>()
 
   const pending = () => (mailed?.turn === core.turn() ? mailed : undefined)
   const isPending = ({ attempt }: Mailed) => pending()?.attempt === attempt
@@ -136,6 +139,10 @@ export function createEmailSignIn(core: AccountCore, { device, blocked, adopt, s
       return { outcome: 'expired' }
     }
     if (!code) return wrongCode(sent)
+    return once(`${sent.attempt} ${code}`, () => verify(sent, code))
+  }
+
+  async function verify(sent: Mailed, code: string): Promise<EmailVerify> {
     const block = await blocked()
     if (block) return block
     if (!isPending(sent)) return { outcome: 'expired' }

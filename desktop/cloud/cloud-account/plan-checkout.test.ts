@@ -20,7 +20,9 @@ async function newcomer(t: TestContext, signedIn = true) {
 
 test('a plan is paid for in the browser, and theirs once the session says so', async (t) => {
   const { account, hosted, clock, pages, posts } = await newcomer(t)
-  const { outcome, state } = await account.checkout('pro', 'app_menu')
+  const presses = [account.checkout('pro', 'app_menu'), account.checkout('pro', 'app_menu')] as const
+  const [{ outcome, state }] = await Promise.all(presses)
+  assert.deepEqual([pages.length, posts()], [1, 1])
   const shown = { plan: 'pro', startedAt: clock.now(), link: true }
   assert.deepEqual([outcome, state.checkout, clock.waits()], ['opened', shown, [3_000]])
   assert.doesNotMatch(JSON.stringify(account.state()), /payments/)

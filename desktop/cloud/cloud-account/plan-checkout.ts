@@ -8,6 +8,7 @@ import type { AccountCore, Held } from './account-core.ts'
 import type { BoughtPlan } from './bought-plan.ts'
 import { type CheckoutNeeds, checkoutDestination, createCheckoutPage } from './checkout-page.ts'
 import { CHECKOUT_SOURCES } from './checkout-sources.ts'
+import { createJoinedCalls } from './joined-calls.ts'
 import { createPublicPlans } from './public-plans.ts'
 import { NOT_THERE, type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts'
 
@@ -39,6 +40,8 @@ export function createPlanCheckout(core: AccountCore, { refresh, openBrowser, si
   const { buying } = core
   const page = createCheckoutPage<BoughtPlan>(core, { refresh, openBrowser, purchase: buying })
   const publicPlans = createPublicPlans(core)
+  /** Each checkout has a page of its own, and two could both be paid. */
+  const once = createJoinedCalls<CloudCheckoutResult>()
   const answer = (outcome: CloudCheckoutResult['outcome']): CloudCheckoutResult => ({ outcome, state: core.state() })
 
   async function checkout(plan: unknown, source: unknown): Promise<CloudCheckoutResult> {
@@ -49,7 +52,7 @@ export function createPlanCheckout(core: AccountCore, { refresh, openBrowser, si
     }
     const held = core.connected()
     if (!held) throw new Error('Sign in to Zelk Cloud before choosing a plan.')
-    return open(wanted, held)
+    return once(`${held.grant.device.id} ${wanted.plan}`, () => open(wanted, held))
   }
 
   async function open(wanted: WantedPlan, held: Held): Promise<CloudCheckoutResult> {
