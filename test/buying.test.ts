@@ -31,8 +31,18 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   const body = JSON.stringify({ email: 'ana@example.com', plan: 'pro' })
   await world.fetch(`${hosted.origin}/cloud/pay`, { method: 'POST', body })
   await notes.click('Studio is ready')
-  await pages.showing('Signed in as its owner')
+  const cloud = await pages.showing('Signed in as its owner')
   const { environments, activeId } = JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
   const [{ id, name, color }] = environments
   assert.deepEqual([environments.length, name, color, id], [1, 'Studio', 'teal', activeId])
+
+  // The service ends the sign-in: its Cloud stays on screen, and leads to a new one however often they ask.
+  const ended = { status: 401, body: { error: 'invalid_token' } }
+  hosted.wish({ wishes: [{ at: 'GET /api/cloud/desktop/session', answer: ended }] })
+  await cloud.run('fwb.cloudPlan.keep()')
+  await cloud.run('fwb.cloudPlan.signIn()')
+  await cloud.run('fwb.cloudPlan.signIn()')
+  const [first, again] = opened().slice(-2)
+  assert.match(first ?? '', /\/cloud\/desktop\?code=/)
+  assert.equal(again, first)
 })

@@ -7,13 +7,13 @@ import type { createScreenButtons } from './screen-buttons.ts'
 /** What this computer's screen, and the page of the person's home, may ask of the window. */
 export function installHomeChannels({
   hub,
-  pages: { screenPage, homePage, cloudPageAsking, ownCloudPage },
+  pages: { screenPage, homePage, cloudPageAsking, activePageOrigin },
   home,
   buttons,
 }: {
   hub: Hub
-  pages: Pick<PageClasses, 'screenPage' | 'homePage' | 'cloudPageAsking' | 'ownCloudPage'>
-  home: Pick<HomeWindow, 'view' | 'retry'>
+  pages: Pick<PageClasses, 'screenPage' | 'homePage' | 'cloudPageAsking' | 'activePageOrigin'>
+  home: Pick<HomeWindow, 'view' | 'retry' | 'shown'>
   buttons: ReturnType<typeof createScreenButtons>
 }) {
   type Rule = typeof screenPage
@@ -22,8 +22,12 @@ export function installHomeChannels({
       channel,
       guard(allows, `${channel} is only available in this app's window`, (_, ...values) => run(...values)),
     )
-  const maySignIn: Rule = (from) =>
-    screenPage(from) || cloudPageAsking(from) === 'cloud' || (homePage(from) && ownCloudPage(from) !== undefined)
+  /** Once the sign-in has ended, no session lists the person's Clouds: the one on screen is known by having been opened. */
+  const isOwnCloudShown: Rule = (from) => {
+    const shown = home.shown()
+    return shown !== undefined && shown.kind !== 'team' && activePageOrigin(from) === shown.origin
+  }
+  const maySignIn: Rule = (from) => screenPage(from) || cloudPageAsking(from) === 'cloud' || isOwnCloudShown(from)
 
   serve('home:state', screenPage, home.view)
   serve('home:retry', screenPage, (pressed) => home.retry({ pressed: pressed === true }))

@@ -210,6 +210,11 @@ test('where nothing moved the window stays as it was, and My Cloud opens only fo
   assert.deepEqual(went, ['computer'])
   await window.openCloud()
   assert.equal(went.at(-1), `${cloud}/pair`)
+  for (const status of ['unavailable', 'reauth-required']) {
+    now.state = connected({ status, machine: undefined, clouds: undefined })
+    await window.look()
+    assert.equal(went.at(-1), `${cloud}/pair`, status)
+  }
   now.state = connected({ machine: undefined })
   await assert.rejects(window.openCloud(), /not ready/)
 })

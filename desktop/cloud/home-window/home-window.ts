@@ -131,10 +131,17 @@ export function createHomeWindow(needs: Needs) {
     // Whoever asked meanwhile settles it.
     if (wish !== wanted || (!asked && (elsewhere || !window.there()))) return
     const next = plan()
+    if (!asked && next.to === 'computer' && isUnverified()) return
     if (opening && isSame(opening.plan, next)) return opening.done
     if (!asked && !opening && !screen && isSame(done, next)) return
     stopOpening()
     await act(next)
+  }
+
+  /** Whoever asked for My Cloud stays there while the service is silent or the sign-in has ended: only its word takes it away. */
+  function isUnverified(): boolean {
+    const state = stateNow()
+    return wish.place === 'cloud' && state?.account !== undefined && state.status !== 'connected'
   }
 
   async function act(next: Plan): Promise<void> {
