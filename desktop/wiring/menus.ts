@@ -62,7 +62,6 @@ export function wireMenus({
   const { t } = words
   const window = mainWindow.current
   const run = createMenuAction({ errorBox, t })
-  const _noCloud = () => undefined
   /** My Cloud's saved place. */
   const savedCloud = () =>
     places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())

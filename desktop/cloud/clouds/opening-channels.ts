@@ -14,6 +14,11 @@ export const openingChannels = ({
     await home.openCloud()
     return account.state()
   },
+  /** In My Cloud's settings, where a phone is paired. */
+  async connectHomeForPhone(account) {
+    await home.openCloud('phone')
+    return account.state()
+  },
   /** The page says only which team: its name and address are the service's word. */
   async openTeam(account, _, id) {
     const { status, teams = [] } = account.state()

@@ -16,8 +16,8 @@ export interface HomeWindow {
   /** Whether this is the signed-in account's My Cloud, home or not. */
   isMyCloud(origin: string): boolean
   show(place: ShownCloud): Promise<unknown>
-  /** Opens My Cloud, or shows how its making goes. Fails when it can't be reached. */
-  openCloud(): Promise<unknown>
+  /** Opens My Cloud, or its settings where a phone is paired, or shows how its making goes. Fails when it can't be reached. */
+  openCloud(open?: 'phone'): Promise<unknown>
   openCloudSettings(): unknown
   /** Ends what it was opening, and forgets the place that it showed. */
   cancel(): void
