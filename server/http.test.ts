@@ -65,6 +65,21 @@ test('a row answers whom it is for, and every other request with a refusal that 
   assert.deepEqual([record.split('\n').length - 1, record.includes('kiv_session_')], [cases.length, false])
 })
 
+test('a request that is too big is refused, and one that its caller calls off is no failure', async (t) => {
+  const server = await listen(handle, { host: '127.0.0.1', port: 0 })
+  t.after(() => server.close())
+  const failures = t.mock.method(console, 'error', () => {})
+  const headers = { authorization: 'Bearer kiv_session_mine' }
+  const send = (body: NonNullable<RequestInit['body']>, signal: AbortSignal | null = null) =>
+    fetch(`http://127.0.0.1:${server.port}/notes`, { method: 'POST', headers, body, signal, duplex: 'half' })
+  assert.equal((await send(new Uint8Array(65 * 2 ** 20))).status, 413)
+
+  const endless = new ReadableStream({ start: (stream) => stream.enqueue(new Uint8Array(9)) })
+  await assert.rejects(send(endless, AbortSignal.timeout(100)))
+  assert.equal((await send('{"text":"after"}')).status, 200)
+  assert.equal(failures.mock.callCount(), 0)
+})
+
 test('a request meets what a test wishes for it, and others don’t', async (t) => {
   const server = await listen(handle, { host: '127.0.0.1', port: 0 })
   t.after(() => server.close())

@@ -149,7 +149,8 @@ export function createHandler({ rows, identify, control, clock, power, restart }
       const answer = await found.row.answer(asked as Asked<BodyForm>)
       return answer instanceof Answer ? answer : answered(answer)
     } catch (error) {
-      return failed(error as NodeJS.ErrnoException)
+      // Its caller called it off: nobody waits for an answer, and nothing failed.
+      return request.gone.aborted ? new Answer({ fate: 'lost' }) : failed(error as NodeJS.ErrnoException)
     }
   }
 }
@@ -169,10 +170,19 @@ async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Ans
   return answered(answer.body, answer)
 }
 
+/** A whole body is held in memory. */
+const MOST_BYTES = 64 * 2 ** 20
+
 async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<unknown> {
   if (!form) return undefined
   const chunks: Uint8Array[] = []
-  for await (const chunk of body) chunks.push(chunk)
+  let size = 0
+  for await (const chunk of body) {
+    size += chunk.length
+    // Read to its end all the same: who is still sending hears no answer.
+    if (size <= MOST_BYTES) chunks.push(chunk)
+  }
+  if (size > MOST_BYTES) throw Object.assign(new Error('the request is too big'), { code: 'EFBIG' })
   const bytes = Buffer.concat(chunks)
   return form === 'bytes' ? bytes : v.parse(form, bytes.length ? JSON.parse(bytes.toString()) : {})
 }
@@ -183,6 +193,7 @@ function failed(error: NodeJS.ErrnoException): Answer {
     return refused(400, `${v.getDotPath(issue) ?? 'the request'}: ${issue.message}`)
   }
   if (error instanceof SyntaxError) return refused(400, 'the request is not valid JSON')
+  if (error.code === 'EFBIG') return refused(413, 'the request is too big')
   if (error.code === 'ENOSPC') return refused(507, 'the disk is full')
   console.error(error)
   return refused(500, 'the server failed at this')

@@ -175,8 +175,8 @@ test('a killed server comes back with everything that was written, and gives the
   assert.equal((await texts()).length, 2, 'the same message sent again is the same message')
 })
 
-test('what a full disk can’t keep is refused, and nothing of it stays', async (t) => {
-  const { world } = await madeUpWorld(t)
+test('what a full disk can’t keep is refused whole, and what nobody waits for follows once there is room', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
   const office = await world.server({ name: 'Office' })
   const { ask } = await signedIn(world, office)
   const [bot] = (await ask('GET /api/bots')).body.bots
@@ -186,6 +186,42 @@ test('what a full disk can’t keep is refused, and nothing of it stays', async 
   assert.deepEqual([(await send()).status, contentOf(office.dataDir)], [507, before])
   office.wish({})
   assert.equal((await send()).body.message.text, 'hi')
+
+  const routine = { id: 'r1', botId: bot.id, title: 'News', prompt: 'hello', every: 10_000 }
+  assert.equal((await ask('POST /api/routines', routine)).status, 200)
+  office.wish({ fullDisk: true })
+  await clock.pass(12_000)
+  assert.deepEqual(world.runs(), [])
+  office.wish({})
+  await clock.pass(7_000)
+  const texts = async (thread: string) =>
+    (await ask(`GET /api/threads/${thread}/messages`)).body.messages.map(({ text }: { text: string }) => text)
+  assert.deepEqual(
+    [await texts('new'), await texts('routine-r1')],
+    [
+      ['hi', 'hi'],
+      ['hello', 'hello'],
+    ],
+  )
+  assert.deepEqual(
+    world.runs().map(({ what, due }) => [what, due]),
+    [
+      ['started', 10_000],
+      ['ended', undefined],
+    ],
+  )
+})
+
+test('two conversations may have a message of the same id, and a new bot takes nobody’s conversation', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
+  const [bot] = (await ask('GET /api/bots')).body.bots
+  for (const threadId of ['a', 'b'])
+    await ask(`POST /api/bots/${bot.id}/messages`, { text: `to ${threadId}`, threadId, sendId: 'm1' })
+  await clock.pass(5_000)
+  for (const thread of ['a', 'b'])
+    assert.equal((await ask(`GET /api/threads/${thread}/messages`)).body.messages[1]?.text, `to ${thread}`)
+  assert.equal((await ask('POST /api/bots', { name: 'Two', threadId: bot.threadId })).status, 409)
 })
 
 test('servers have addresses of their own that stay, and certificates that the world’s programs trust', async (t) => {

@@ -122,13 +122,13 @@ function furnish(needs: PlaceNeeds) {
   return { ...needs, name, identity, workspace, sessions, turns, automations }
 
   function start({ id, botId, title, prompt }: Automation, run: Run) {
-    tell('started', { automation: id, run: run.id, due: run.due })
     // One conversation for all its runs: a year of them is one more line in the list, not thousands.
     const threadId = id.replace(':', '-')
     workspace.chats.open({ threadId, title, bot: botId })
     workspace.chats.mark(threadId, { routineRunId: run.id })
     const { id: to } = workspace.chats.write(threadId, { id: run.id, kind: 'text', role: 'user', text: prompt })
     turns.answer({ threadId, to, text: prompt, run: { automation: id, id: run.id } })
+    tell('started', { automation: id, run: run.id, due: run.due })
   }
 
   function tell(what: RunEntry['what'], about: Pick<RunEntry, 'automation' | 'run' | 'due'>) {

@@ -1,10 +1,12 @@
 import type { Clock } from '../clock.ts'
-import type { Named } from '../workspace/store.ts'
+import { FULL_DISK_MS, type Named } from '../workspace/store.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 
 /** An answer on its way. It is kept until it is given, so that a server that was killed meanwhile still gives it. */
 interface Turn extends Named {
   readonly threadId: string
+  /** The row that it answers. */
+  readonly to: string
   readonly until: number
   readonly says: string
   /** The run of an automation that asked for it. */
@@ -46,11 +48,13 @@ export function createTurns({
     isBusy,
     /** Has the bot answer a row, once however often it is asked. */
     answer({ threadId, to, text, run }: { threadId: string; to: string; text: string; run?: RunRef }) {
-      if (turns.get(to) || chats.row(threadId, answerTo(to))) return
+      // Two conversations may have a row of the same id.
+      const id = `${threadId} ${to}`
+      if (turns.get(id) || chats.row(threadId, answerTo(to))) return
       const [, what, seconds] = /^(wait|work) (\d+)/i.exec(text.trim()) ?? []
       const ms = seconds ? Number(seconds) * 1000 : THINKS_MS
       const says = seconds ? `Done. That took ${seconds} seconds.` : text
-      const turn = turns.put({ id: to, threadId, until: clock.now() + ms + writingTime(says), says, run })
+      const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, run })
       if (what?.toLowerCase() === 'work')
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
       chats.mark(threadId, { activity: 'working' })
@@ -66,22 +70,32 @@ export function createTurns({
   /** Writes the answer bit by bit at the end of its time. */
   function follow(turn: Turn) {
     const { id, threadId, until, says } = turn
+    // It may have been taken back together with its question.
+    if (!turns.get(id)) return
     const left = until - clock.now()
     if (left <= 0) return finish(turn)
     const silent = left - writingTime(says)
     if (silent < 0) writing(threadId, says.slice(0, (-silent / writingTime(says)) * says.length).replace(HALF, ''))
-    const callOff = clock.after(silent > 0 ? silent : Math.min(left, STEP_MS), () => follow(turn))
-    waits.set(id, callOff)
+    later(turn, silent > 0 ? silent : Math.min(left, STEP_MS))
   }
 
-  function finish({ id, threadId, says, run }: Turn) {
-    waits.delete(id)
-    store.atOnce(() => {
-      chats.write(threadId, { id: answerTo(id), kind: 'text', role: 'bot', text: says })
+  function finish(turn: Turn) {
+    const { id, threadId, to, says, run } = turn
+    const kept = store.fits(() => {
+      chats.write(threadId, { id: answerTo(to), kind: 'text', role: 'bot', text: says })
       turns.remove(id)
+      chats.mark(threadId, { unread: true, activity: isBusy(threadId) ? 'working' : undefined })
       if (run) ended(run)
     })
-    chats.mark(threadId, { unread: true, activity: isBusy(threadId) ? 'working' : undefined })
+    if (kept) waits.delete(id)
+    else later(turn, FULL_DISK_MS)
+  }
+
+  function later(turn: Turn, ms: number) {
+    waits.set(
+      turn.id,
+      clock.after(ms, () => follow(turn)),
+    )
   }
 }
 export type Turns = ReturnType<typeof createTurns>

@@ -1,5 +1,5 @@
 import type { Clock } from '../clock.ts'
-import type { Store } from './store.ts'
+import { FULL_DISK_MS, type Store } from './store.ts'
 
 export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
 
@@ -37,7 +37,7 @@ export function createAutomations({
   store: Store
   clock: Clock
   newId(): string
-  /** Has the bot do it. Comes after the run was written down. */
+  /** Has the bot do it. What it writes is kept together with the run, or not at all. */
   start(automation: Automation, run: Run): void
 }) {
   const automations = store.records<Automation>('automation')
@@ -89,11 +89,15 @@ export function createAutomations({
     for (const one of automations.all()) {
       if (one.nextRunAt === undefined || one.nextRunAt > clock.now()) continue
       const run: Run = { id: newId(), due: one.nextRunAt, startedAt: clock.now() }
-      store.atOnce(() => {
+      const kept = store.fits(() => {
         runs(one.id).add(run)
         automations.change(one.id, next(one))
+        start(one, run)
       })
-      start(one, run)
+      if (!kept) {
+        callOff = clock.after(FULL_DISK_MS, runDue)
+        return
+      }
     }
     plan()
   }

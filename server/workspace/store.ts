@@ -40,6 +40,8 @@ const TABLES = `
   create unique index if not exists lines_by_id on lines (line, id);
 `
 const SQLITE_FULL = 13
+/** How long a full disk is left alone before the next try. */
+export const FULL_DISK_MS = 5_000
 
 /** One file for all that a place keeps in records, with this process as its only writer. */
 export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
@@ -51,7 +53,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   let position = Number(db.prepare('select max(position) as position from records').get()?.position ?? 0)
   let together = false
 
-  return {
+  const store = {
     records<Kept extends Named>(kind: string): Records<Kept> {
       const held = () => hold(kind) as Map<string, Kept>
       const put = (value: Kept) => {
@@ -123,8 +125,19 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         together = false
       }
     },
+    /** For what no request waits for: false when the disk is full. Nothing of it is kept then, and it can be tried again. */
+    fits(run: () => void): boolean {
+      try {
+        store.atOnce(run)
+        return true
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return false
+        throw error
+      }
+    },
     close: () => db.close(),
   }
+  return store
 
   function sql(text: string): StatementSync {
     const known = statements.get(text)

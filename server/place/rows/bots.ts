@@ -59,6 +59,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns }) 
         if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
         if (!(fields.id && bots.get(fields.id)) && bots.full())
           return refused(409, `this workspace is limited to ${bots.all().length} bots`)
+        const known = fields.threadId && chats.get(fields.threadId)
+        if (known && known.bot !== fields.id) return refused(409, 'this conversation is another bot’s')
         const bot = bots.add(fields)
         chats.open({ threadId: bot.threadId, title: bot.name, bot: bot.id })
         return { bot }
