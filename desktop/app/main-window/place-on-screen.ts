@@ -18,14 +18,3 @@ export interface PlaceOnScreen {
   /** Ends what was under way to open a place: the person chose another. */
   cancelOpening(): void
 }
-
-/** A computer without saved places. */
-export const onlyThisComputer: PlaceOnScreen = {
-  remote: () => undefined,
-  savedOrigins: () => [],
-  cloudHome: () => undefined,
-  showCloudHome() {},
-  showThisComputer() {},
-  takesFailure: () => false,
-  cancelOpening() {},
-}

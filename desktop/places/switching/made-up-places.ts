@@ -14,10 +14,23 @@ import { createServerSupervisor, type ServerSupervisor } from '../../this-comput
 import { createSavedPlaces } from '../environments/saved-places.ts'
 import type { RememberedPlace } from '../start/home-places.ts'
 import { createFolderSwitch } from './folder-switch.ts'
-import type { OwnWorkspaces } from './neighbours.ts'
+import type { HomeWindow, OwnWorkspaces } from './neighbours.ts'
 import { createPlaceSwitch } from './place-switch.ts'
 
 export const LOCAL = 'http://127.0.0.1:8799'
+
+/** Nobody is signed in. */
+export const noHome: HomeWindow = {
+  asking: () => false,
+  cloudOrigin: () => undefined,
+  away: () => false,
+  isMyCloud: () => false,
+  show: async () => {},
+  openCloud: async () => {},
+  openCloudSettings() {},
+  cancel() {},
+  stay() {},
+}
 
 /** A computer without workspaces beside its usual folder. */
 export const noWorkspaces: OwnWorkspaces = {

@@ -25,19 +25,6 @@ export interface HomeWindow {
   stay(): void
 }
 
-/** Nobody is signed in. */
-export const noHome: HomeWindow = {
-  asking: () => false,
-  cloudOrigin: () => undefined,
-  away: () => false,
-  isMyCloud: () => false,
-  show: async () => {},
-  openCloud: async () => {},
-  openCloudSettings() {},
-  cancel() {},
-  stay() {},
-}
-
 /** This computer's own workspaces, which the local server runs on in place of the usual folder. */
 export interface OwnWorkspaces {
   /** Whether it runs on one now. */

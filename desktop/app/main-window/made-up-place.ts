@@ -1,0 +1,12 @@
+import type { PlaceOnScreen } from './place-on-screen.ts'
+
+/** A computer without saved places. */
+export const onlyThisComputer: PlaceOnScreen = {
+  remote: () => undefined,
+  savedOrigins: () => [],
+  cloudHome: () => undefined,
+  showCloudHome() {},
+  showThisComputer() {},
+  takesFailure: () => false,
+  cancelOpening() {},
+}
