@@ -50,6 +50,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, store }, turns }) 
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const thread = threadId ?? bot.threadId
+        if (chats.get(thread)?.bot !== bot.id) return refused(404, 'the bot has no such conversation')
         const said = { id: sendId, kind: 'text', role: 'user', text } as const
         return say(thread, () => chats.rewrite(thread, path.message ?? '', said))
       },

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import { type Rows, row } from '../../http.ts'
+import { type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
 /** What a bot wrote down for itself, in notes with paths. */
-export const rows: Rows<Place> = ({ workspace: { notes } }) => [
+export const rows: Rows<Place> = ({ workspace: { bots, notes } }) => [
   row({
     at: 'GET /api/bots/:id/memory',
     who: ['owner'],
@@ -25,6 +25,10 @@ export const rows: Rows<Place> = ({ workspace: { notes } }) => [
     at: 'PUT /api/bots/:id/memory/file',
     who: ['owner'],
     body: v.object({ path: v.pipe(v.string(), v.nonEmpty(), v.maxLength(200)), text: v.string() }),
-    answer: ({ path: { id = '' }, body }) => void notes(id).put({ id: body.path, text: body.text }),
+    answer({ path: { id = '' }, body }) {
+      if (!bots.get(id)) return refused(404, 'there is no such bot')
+      notes(id).put({ id: body.path, text: body.text })
+      return { ok: true }
+    },
   }),
 ]

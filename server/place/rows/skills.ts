@@ -12,7 +12,7 @@ const template = v.object({
 })
 const noSkill = () => refused(404, 'the bot has no such skill')
 
-export const rows: Rows<Place> = ({ workspace: { skills } }) => [
+export const rows: Rows<Place> = ({ workspace: { bots, skills } }) => [
   row({
     at: 'GET /api/bots/:id/skills',
     who: ['owner'],
@@ -35,6 +35,7 @@ export const rows: Rows<Place> = ({ workspace: { skills } }) => [
     who: ['owner'],
     body: template,
     answer({ path: { id = '' }, body: { name, warnings: _, ...skill } }) {
+      if (!bots.get(id)) return refused(404, 'there is no such bot')
       if (!skill.text.trim()) return refused(422, 'SKILL.md is invalid')
       skills(id).put({ id: name, ...skill })
       return { name }
