@@ -141,6 +141,34 @@ test('the last click wins over looks, slow answers and screens', async () => {
   assert.deepEqual([window.shown()?.origin, went.at(-1)], [lab, `${lab}/pair`])
 })
 
+test('a place that is clicked twice, or left for the one on screen again, is never called silent and takes no window', async () => {
+  const { window, clock, now, went, views } = made()
+  now.health = undefined
+  await window.show()
+  now.health = 200
+  const before = views.length
+  void window.show({ cloud: 'lab' })
+  await clock.pass(10)
+  void window.show({ cloud: 'lab' })
+  await clock.pass(3_000)
+  assert.deepEqual([went.at(-1), views.slice(before).filter(({ screen }) => screen !== 'opening')], [`${lab}/pair`, []])
+
+  void window.show('cloud')
+  window.stay()
+  now.state = connected({ machine: { status: 'ready', origin: 'https://new.example', formerOrigins: [cloud] } })
+  await window.look()
+  assert.equal(went.at(-1), `${lab}/pair`)
+
+  // A click that led nowhere from the screen leaves that with its place to wait for.
+  now.health = undefined
+  await window.show('cloud')
+  window.stopOpening()
+  window.cancel()
+  now.health = 200
+  await window.resume()
+  assert.equal(went.at(-1), 'https://new.example')
+})
+
 test('a sleeping Cloud is woken once, and its own news begin nothing anew', async () => {
   const { window, now, asked, went } = made()
   const power = (state: string) => ({ status: 'ready', origin: cloud, power: { state, since: 1, sleeps: true } })

@@ -87,6 +87,8 @@ export function createHomeWindow(needs: Needs) {
     },
     saying(now, { name }) {
       status = { screen: now, name }
+      // It answers after all.
+      if (now === 'waking') screen = undefined
       say(splashText(now, name, t))
       publish(view())
     },
@@ -116,7 +118,7 @@ export function createHomeWindow(needs: Needs) {
 
   /** The person, a link or the launch wants to see a place; nothing for the one that is remembered. */
   function show(place?: HomeAsk, open?: 'phone'): Promise<void> {
-    stopOpening()
+    startOver()
     wish = withoutMissing({ place, open }) as Wish
     elsewhere = false
     return settle(true)
@@ -174,7 +176,7 @@ export function createHomeWindow(needs: Needs) {
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
     const isBlank = window.blank()
     const handOver = clock.after(HANDOFF_MS, () => {
-      if (isBlank && status) window.toScreen()
+      if (isBlank && status && !signal.aborted) window.toScreen()
     })
     const { kind, id = '', name = '', origin } = place
     try {
@@ -250,9 +252,15 @@ export function createHomeWindow(needs: Needs) {
     status = undefined
   }
 
-  function clear() {
+  /** The person wants something else: what the screen says is about the place before. */
+  function startOver() {
     stopOpening()
-    shown = screen = undefined
+    screen = undefined
+  }
+
+  function clear() {
+    startOver()
+    shown = undefined
     tries = 0
     publish(view())
   }
@@ -291,9 +299,11 @@ export function createHomeWindow(needs: Needs) {
     /** Nobody here can reach the bots. */
     clean: () => noWayHome(home, stateNow()),
     /** Looks again for a window that nothing else takes off this computer's screen. */
-    resume() {
+    async resume() {
+      if (opening || screen) return
+      elsewhere = false
       done = undefined
-      return look()
+      await look()
     },
     /** Whether a place would open now, by the account's word alone; nothing while nobody is signed in. */
     opensNow(place: HomeAsk): boolean | undefined {
@@ -336,18 +346,25 @@ export function createHomeWindow(needs: Needs) {
       wish = { place: undefined }
     },
     /** A click back to the place on screen. */
-    stay: stopOpening,
-    stopOpening,
+    stay() {
+      startOver()
+      elsewhere = !shown
+      wish = { place: shown && askFor(shown) }
+      done = plan()
+    },
+    stopOpening: startOver,
     /** Nothing goes on for an account that leaves. */
     accountLeaving() {
       mustLeave = shown !== undefined
       clear()
       waits.clear()
-      naming = undefined
+      naming = done = undefined
       wish = { place: undefined }
     },
     close: stopOpening,
   }
 }
 
+const askFor = ({ kind, id = '', name = '' }: PlaceToOpen): HomeAsk =>
+  kind === 'cloud' ? kind : kind === 'team' ? { team: id, name } : { cloud: id, name }
 const isSame = (one: Plan | undefined, other: Plan) => JSON.stringify(one) === JSON.stringify(other)

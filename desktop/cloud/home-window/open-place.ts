@@ -10,7 +10,7 @@ import { cloudHomeConnectUrl } from '../clouds/cloud-places.ts'
 import { cloudUnreachableCause, cloudUnreachableText } from '../clouds/my-cloud.ts'
 import type { CloudHomeGrant } from '../clouds/pairing-grant.ts'
 import { asleepAnswer, type CloudPowerGate, openSleepingCloud } from '../clouds/power-gate.ts'
-import type { CloudLook, CodeWaits } from './code-waits.ts'
+import { type CloudLook, type CodeWaits, PAIR_FLOOR_MS } from './code-waits.ts'
 import type { HomeView } from './home-view.ts'
 import type { PlaceToOpen } from './plan.ts'
 
@@ -118,7 +118,11 @@ export function createOpening(needs: OpeningNeeds) {
     signal: AbortSignal,
   ): Promise<CloudHomeGrant | 'gone' | undefined> {
     const client = account()
-    if (!client || waits.until(origin) !== undefined) return undefined
+    const held = (waits.until(origin) ?? 0) - clock.now()
+    if (!client || held > PAIR_FLOOR_MS) return undefined
+    // A second click on a place comes so soon after the first.
+    if (held > 0) await wait(clock, held)
+    signal.throwIfAborted()
     waits.asking(origin)
     try {
       return await (kind === 'team' ? client.pairTeam(id ?? '') : client.pairHome(kind === 'own' ? id : undefined))
