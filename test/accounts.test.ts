@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
@@ -15,7 +14,7 @@ interface Place {
 }
 
 test('a click on another account’s place puts that account in use, and finds nothing of the one before', async (t) => {
-  const { world, hosted, home, file, start, approve } = await startWorld(t)
+  const { world, hosted, home, file, start, approve, mailedCode } = await startWorld(t)
   await world.cloud({ name: 'Studio', of: [one] })
   await world.cloud({ name: 'My Cloud', of: [two] })
   await world.cloud({ name: 'Acme', kind: 'team' })
@@ -55,8 +54,7 @@ test('a click on another account’s place puts that account in use, and finds n
   await open('Acme')
   await first.pages.showing('Your team at Acme')
   await run(`fwb.accounts.addStart('${two}')`)
-  const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
-  const added = await run(`fwb.accounts.addVerify('${JSON.parse(mail).code}')`)
+  const added = await run(`fwb.accounts.addVerify('${mailedCode()}')`)
   assert.equal(Object(added).outcome, 'switched')
   assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `My Cloud ${two}`, `Acme ${two}`])
   assert.equal(statSync(file('cloud-accounts-custom.bin')).mode & 0o777, 0o600)

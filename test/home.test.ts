@@ -5,8 +5,8 @@ import type { AskedEntry } from '../server/control.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
-  const { world, hosted, home, file, start, approve } = await startWorld(t)
-  const cloud = await world.cloud({ name: 'My Cloud', wakesMs: 1_000 })
+  const { world, hosted, home, file, start, approve, mailedCode } = await startWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 1_000 })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
 
   const first = await start()
@@ -34,8 +34,21 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await second.pages.showing('Acme doesn’t answer')
   assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
   acme.wish({ wishes: [] })
-  await second.pages.showing('Your team at Acme')
+  const team = await second.pages.showing('Your team at Acme')
   assert.deepEqual([...new Set(asked(acme, '/api/health').map(({ headers }) => headers['x-kiv-background']))], ['1'])
+
+  // Another account finds neither that Cloud nor the way back to it, until the first one has its turn again.
+  await team.run('fwb.accountSheet.open()')
+  const { run } = await second.pages.showing('Another account')
+  await run(`fwb.accounts.addStart('ben@example.com')`)
+  const { view } = Object(await run(`fwb.accounts.addVerify('${mailedCode()}')`))
+  const { environments } = JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
+  assert.deepEqual(
+    environments.map(({ name }: { name: string }) => name),
+    ['Acme'],
+  )
+  await run(`fwb.accounts.signOut('${view.active.id}')`)
+  await second.pages.showing('Signed in as its owner')
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.doesNotMatch(home.log(), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)

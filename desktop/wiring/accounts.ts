@@ -35,7 +35,7 @@ export function wireAccounts({
   rail: ReturnType<typeof wireRail>
 }) {
   const { life, hub, profiles } = shell
-  const { clicks, openPlace } = placeSwitch
+  const { clicks, openPlace, home } = placeSwitch
   const { packaged } = life.facts
   const opened = Promise.withResolvers<Accounts>()
   let accounts: Accounts | undefined
@@ -57,6 +57,8 @@ export function wireAccounts({
     // One that loads may be on its way to any of them.
     const isHere = () => showsThisComputer(mainWindow.current()) && !page.loading()
     if (stays() || isHere()) return
+    // This computer would send it straight back to the Cloud that it leaves.
+    if (home.away()) return home.leave()
     await succeeds(openPlace(LOCAL_ID, stays))
     if (!stays() && !isHere()) await mainWindow.navigate(mainWindow.ownPage())
   }
@@ -78,8 +80,10 @@ export function wireAccounts({
       session: profiles.get,
       leaveWindow,
       stopWork: placeSwitch.accountLeaving,
-      // By now it shows this computer, and the click that asked for the change goes on to its place.
-      placeWindow() {},
+      placeWindow({ overtaken }) {
+        // A click goes on to its place. Nothing waits for a Cloud that wakes.
+        if (mainWindow.current() && !clicks.target() && !overtaken()) void home.show()
+      },
       tell: changed,
       log,
     })

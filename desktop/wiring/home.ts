@@ -61,12 +61,15 @@ export function wireHome({
   const load = (address: string) => void mainWindow.navigate(address, { keepingRecovery: true })
   const isOnScreenPage = () => URL.parse(mainWindow.current()?.page.url() ?? '')?.pathname === HOME_SCREEN_PATH
 
-  function toThisComputer() {
+  function stayHere() {
     try {
       places.stayHere()
     } catch (error) {
       log(`home: this computer not saved as the place on screen (${reasonOf(error)})`)
     }
+  }
+  function toThisComputer() {
+    stayHere()
     load(mainWindow.ownPage())
   }
 
@@ -147,6 +150,12 @@ export function wireHome({
         await account.restoring()
       }
       return { ...(await home.refresh()), clean: home.clean() }
+    },
+    /** Off a Cloud that an account takes along, to the screen on which the next place opens. */
+    async leave() {
+      home.cancel()
+      stayHere()
+      if (!isOnScreenPage()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
     },
     /** A click that led nowhere leaves the screen waiting for its place. */
     clicksOver: () => void (isOnScreenPage() && home.resume()),

@@ -140,7 +140,8 @@ export function wireRail({
   })
   const isOwnPage = (from: Sender) => rail.owns(from) || senders.cloudPageAsking(from) === 'local'
   const ownPage = onlyOn(isOwnPage, "this app's own page")
-  const isPlacePage = (from: Sender) => Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from))
+  const isPlacePage = (from: Sender) =>
+    senders.homePage(from) || Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from))
   const accountsSheet = installAccountsSheet({ hub, ownPage, isPlacePage, rail })
 
   installConnectChannels({

@@ -1,4 +1,5 @@
 import './app-turn.ts'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { startScreen } from '../../platform/linux/display/test-screen.ts'
@@ -40,6 +41,11 @@ export async function startWorld(t: TestContext) {
     /** The addresses that the browser was given. */
     opened: session.pages,
     showNotes: session.showNotes,
+    /** The code that was mailed last. */
+    mailedCode: (): string => {
+      const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
+      return JSON.parse(mail).code
+    },
     /** Does what the person does in the browser that the app opened. */
     async approve(email: string) {
       const address = await until('the browser', () => session.pages().at(-1))

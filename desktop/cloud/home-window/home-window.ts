@@ -342,6 +342,7 @@ export function createHomeWindow(needs: Needs) {
     /** The window goes to a place that isn't this one's to keep. */
     cancel() {
       clear()
+      mustLeave = false
       elsewhere = true
       wish = { place: undefined }
     },
