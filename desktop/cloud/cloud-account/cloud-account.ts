@@ -19,7 +19,7 @@ import { createMoveReports } from './reports.ts'
 import { createRestoring } from './restoring.ts'
 import { savedRecord } from './saved-sign-in.ts'
 import { createServiceAccess } from './service-access.ts'
-import { createServiceRequests, failureKind } from './service-requests.ts'
+import { createServiceRequests } from './service-requests.ts'
 import { createSessionReads, type SavedSignInStore } from './session-reads.ts'
 import { createSignOut } from './sign-out.ts'
 
@@ -118,7 +118,7 @@ export function createCloudAccountClient({
     },
     /** The service's page of the person's Clouds, in their browser. It may sell a plan; only a session makes it so. */
     async openDashboard(): Promise<CloudAccountState> {
-      await openBrowser(`${origin}/cloud`).catch((error) => log(`[cloud] no browser: ${failureKind(error)}`))
+      await openBrowser(`${origin}/cloud`)
       return core.state()
     },
     ...planCheckout,

@@ -38,6 +38,9 @@ test('this computer’s page and My Cloud’s mind the plan; another own Cloud s
   pages.length = 0
   await from('lab')('cloud-plan:manage', 'https://evil.example')
   assert.deepEqual(pages, [`${hosted.origin}/cloud`])
+  // From here on no browser opens.
+  Object.freeze(pages)
+  await assert.rejects(from('lab')('cloud-plan:manage'))
 
   const change = from('mine')
   for (const choice of [
