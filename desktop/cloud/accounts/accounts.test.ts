@@ -88,7 +88,7 @@ test('whatever fails in a change of account, nobody is lost, nobody half in use,
 test('a kill at any step of a switch leaves both accounts signed in', async (t) => {
   const steps = ['note one', 'saved: two one', 'active: two', 'saved: one', 'stop one', 'bring back two']
   for (const [at, step] of steps.entries()) {
-    const { launch, spoil, clock, signIns } = await createMadeUpAccounts(t)
+    const { launch, spoil, facts, clock, signIns, asked } = await createMadeUpAccounts(t)
     const first = await launch()
     await first.add('two')
     await first.add('one')
@@ -96,8 +96,13 @@ test('a kill at any step of a switch leaves both accounts signed in', async (t) 
     void first.accounts.switchTo(first.id('two'))
     await clock.pass(1_000)
     spoil.killAt = /^$/
+    // What leaves the list only now can take a Cloud along that both reach.
+    facts.cutShort = true
+    asked()
     const second = await launch()
-    assert.deepEqual([second.who(), second.accounts.count()], [at < 3 ? ['one', 'two'] : ['two', 'one'], 2], step)
+    const [inUse, other] = at < 3 ? ['one', 'two'] : ['two', 'one']
+    assert.deepEqual([second.who(), second.accounts.count()], [[inUse, other], 2], step)
+    assert.deepEqual(asked(), [`GET session ${inUse}`, `GET session ${inUse}`])
     assert.deepEqual(signIns(), ['two live', 'one live'])
   }
 })

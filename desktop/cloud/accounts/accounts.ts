@@ -21,8 +21,11 @@ interface Needs {
   /** Why the account in use can't be left now, such as "moving". */
   readonly holding?: () => string | undefined
   readonly handOver: HandOver
-  /** Brings in order what a change that was cut short has left behind. */
-  readonly tidyUp: (accounts: { readonly inUse: string | undefined; readonly waiting: readonly string[] }) => unknown
+  /** Brings in order what a change that was cut short has left behind. Answers whether places left the list for it. */
+  readonly tidyUp: (accounts: {
+    readonly inUse: string | undefined
+    readonly waiting: readonly string[]
+  }) => Promise<boolean>
   /** Asked as the person asks for something: answers whether they have chosen a place since. */
   readonly watchClicks: () => () => boolean
   readonly now?: () => number
@@ -156,7 +159,9 @@ export function createAccounts(needs: Needs) {
       waiting.remember(list)
       // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
       const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
-      if (inUse() || isFree) await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) })
+      const left = (inUse() || isFree) && (await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) }))
+      // A team's Cloud among them may be the account in use's, too.
+      if (left) void client().refresh()
       const next = list.find((record) => !waiting.hasEnded(record))
       if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
       else handOver.tell()

@@ -152,6 +152,7 @@ test('kept places that can’t be read are kept beside the new ones', async (t) 
   for (const text of ['{"b": {"places"', '{"b": 7}']) {
     const { home, path, launch } = await computer(t)
     writeFileSync(path, text)
+    writeFileSync(`${path}.12.tmp`, 'names of an account that has left')
     const { note } = launch()
     note(change())
     note(change())

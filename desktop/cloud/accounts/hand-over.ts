@@ -81,6 +81,7 @@ export function createHandOver(needs: Needs) {
     forget: stash.drop,
     /** Ends what a crash cut short, so that the next account meets nothing of the one before. */
     async tidyUp({ inUse, waiting }: { readonly inUse: string | undefined; readonly waiting: readonly string[] }) {
+      let hasLeft = false
       for (const [account, { leaving, ...kept }] of stash.all()) {
         if (account === inUse) {
           // It never left: its places are where they were.
@@ -88,10 +89,12 @@ export function createHandOver(needs: Needs) {
           else bringBack(account)
         } else if (leaving) {
           await leave(kept.places, () => true)
+          hasLeft = true
           if (waiting.includes(account)) stash.put(account, kept)
           else stash.drop(account)
         }
       }
+      return hasLeft
     },
   } satisfies HandOver & Record<string, unknown>
 }

@@ -32,7 +32,7 @@ export async function createMadeUpAccounts(t: TestContext) {
   let askedBefore = 0
   /** What is about to happen and matches the first fails; what matches the second is the last thing that this launch does. */
   const spoil = { what: /^$/, killAt: /^$/ }
-  const facts = { hold: undefined as string | undefined, look() {} }
+  const facts = { hold: undefined as string | undefined, cutShort: false, look() {} }
 
   async function see(what: string) {
     seen.push(what)
@@ -94,7 +94,7 @@ export async function createMadeUpAccounts(t: TestContext) {
         forget: (id) => see(`forget ${name(id)}`),
         tell: () => see('tell'),
       },
-      tidyUp() {},
+      tidyUp: async () => facts.cutShort,
       watchClicks: () => () => false,
       now: clock.now,
       log: options.log,

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
-import { jsonFile, keepOldFile } from '../../ground/json-file.ts'
+import { jsonFile, keepOldFile, removeDrafts } from '../../ground/json-file.ts'
 import { ENTRY_COLORS, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { readEntries } from '../../places/environments/environments-text.ts'
 
@@ -48,6 +48,7 @@ export function createPlaceStash({ path, now = Date.now }: { path: string; now?:
   }
 
   function read() {
+    removeDrafts(path)
     let found: unknown = {}
     try {
       found = file.read()
