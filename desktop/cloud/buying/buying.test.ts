@@ -94,6 +94,7 @@ test('the person hears once that the Cloud they bought is ready', async () => {
     return did.filter((what) => what === 'shown').length - before
   }
   assert.equal(await notes(ready, { ...bought(1), machine: { status: 'provisioning' } }), 0)
+  assert.equal(await notes({ ...bought(1), entitlement: { ...entitlement, status: 'inactive' } }), 0)
   assert.equal(await notes(bought(1), bought(1), ready), 1)
   assert.equal(seen.notes.at(-1)?.title, 'Studio is ready')
   await person.clickNote()

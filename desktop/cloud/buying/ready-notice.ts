@@ -45,8 +45,9 @@ export function createReadyNotice({
     // A Cloud that was ready before this app knew of a purchase is no news.
     const purchase =
       state.checkout?.startedAt ?? (awaited && awaited.account === state.account?.id ? 'setup' : undefined)
-    const ready = state.status === 'connected' && state.machine?.status === 'ready'
-    if (!ready || purchase === undefined || purchase === announced) return
+    // Nor is one that still runs while its plan is only now being paid for again.
+    const isPaid = state.status === 'connected' && state.entitlement?.status === 'active'
+    if (!isPaid || state.machine?.status !== 'ready' || purchase === undefined || purchase === announced) return
     announced = purchase
     awaited = undefined
     if (!sheetSeen()) await tell()
