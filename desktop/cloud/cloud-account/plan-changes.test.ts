@@ -54,6 +54,9 @@ test('a cancel that nobody answered counts as done if the session shows it', asy
   assert.equal('renewal' in cancelled && cancelled.renewal?.endsAt, until)
   hosted.wish({ wishes: [{ ...cancel, answer: { proxy: 502 } }] })
   assert.equal((await account.keepPlan()).outcome, 'failed')
+  // The plan may have been kept elsewhere since the session was read.
+  hosted.wish({ wishes: [{ answer: { proxy: 502 } }] })
+  assert.equal((await account.cancelPlan()).outcome, 'failed')
 })
 
 test('a refused cancel changes nothing, and an older service does it on its own page', async () => {

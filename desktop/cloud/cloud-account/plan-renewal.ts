@@ -89,8 +89,9 @@ export function createPlanRenewal(core: AccountCore, { refresh, openBrowser }: N
       }
       if (refusal.readAgain) await refresh()
       const state = core.state()
-      // Nobody answered, and it may have gone through all the same: then the session shows it.
-      const done = refusal === UNCLEAR && state.renewal?.cancelled === (to === 'cancel')
+      // Nobody answered, and it may have gone through all the same: then the session shows it. An old one proves nothing.
+      const isFresh = core.reading().failures === 0
+      const done = refusal === UNCLEAR && isFresh && state.renewal?.cancelled === (to === 'cancel')
       return done ? { state } : nothingChanged()
     }
   }
