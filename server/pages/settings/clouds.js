@@ -24,6 +24,13 @@ const ofClouds = ({ status, clouds, adding, addCloud, organizations }) => ({
 export default ({ fwb }) => {
   const { cloudAccount, cloudAdd } = fwb
   return [
+    cloudAccount &&
+      group(
+        'My Cloud',
+        undefined,
+        operation('Open it', () => cloudAccount.connectHome()),
+        operation('Pair a phone there', () => cloudAccount.connectHomeForPhone()),
+      ),
     group(
       'Another Cloud',
       'You pay for it in your browser.',
@@ -39,13 +46,14 @@ export default ({ fwb }) => {
       'On a Team plan, which pays for it already.',
       operation('Add', ({ name, color }) => cloudAdd.organization(name, color), look),
     ),
-    group(
-      'How it stands',
-      undefined,
-      live({
-        state: async () => ofClouds(await cloudAccount.state()),
-        onState: (hear) => cloudAccount.onState((state) => hear(ofClouds(state))),
-      }),
-    ),
+    cloudAccount &&
+      group(
+        'How it stands',
+        undefined,
+        live({
+          state: async () => ofClouds(await cloudAccount.state()),
+          onState: (hear) => cloudAccount.onState((state) => hear(ofClouds(state))),
+        }),
+      ),
   ]
 }

@@ -15,29 +15,33 @@ const ofPlan = ({ status, entitlement, checkout, renewal, machine }) => ({
 /** Signing in by a mailed code, buying a plan, and what may become of it. */
 export default async ({ fwb }) => {
   const { cloudAccount, cloudPlan } = fwb
-  const offer = await cloudAccount.offer().catch(() => undefined)
-  const plans = (offer?.plans ?? []).map(({ tier, amount }) => [tier, `${tier}, $${amount / 100}`])
+  const offer = await cloudAccount?.offer().catch(() => undefined)
+  // A Cloud's page knows only the plans that are bigger than its own.
+  const sold = offer?.plans ?? (await cloudPlan.state().catch(() => undefined))?.usage?.upgrades ?? []
+  const plans = sold.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100}`])
   const plan = { label: 'Plan', options: Object.fromEntries(plans), value: offer?.recommended }
   let priced
   return [
-    group(
-      'Sign in by e-mail',
-      'In a development world, the codes are in world/hosted/mail.log of its home folder.',
-      operation('Send a code', ({ email }) => cloudAccount.signInStart(email), { email: 'E-mail' }),
-      operation('Sign in', ({ code }) => cloudAccount.signInVerify(code), { code: 'Code' }),
-    ),
-    group(
-      'Buy a plan',
-      'You pay in your browser. In a development world, the hosted service’s own page takes the money.',
-      operation('Buy', (chosen) => cloudAccount.checkout(chosen.plan, source), { plan }),
-      operation('Open the checkout again', () => cloudAccount.reopenCheckout(plan.value, source)),
-      operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
-      operation('Open the service’s page', () => cloudPlan.manage()),
-      operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
-        name: 'Name',
-        color: { label: 'Colour', options: colors },
-      }),
-    ),
+    cloudAccount &&
+      group(
+        'Sign in by e-mail',
+        'In a development world, the codes are in world/hosted/mail.log of its home folder.',
+        operation('Send a code', ({ email }) => cloudAccount.signInStart(email), { email: 'E-mail' }),
+        operation('Sign in', ({ code }) => cloudAccount.signInVerify(code), { code: 'Code' }),
+      ),
+    cloudAccount &&
+      group(
+        'Buy a plan',
+        'You pay in your browser. In a development world, the hosted service’s own page takes the money.',
+        operation('Buy', (chosen) => cloudAccount.checkout(chosen.plan, source), { plan }),
+        operation('Open the checkout again', () => cloudAccount.reopenCheckout(plan.value, source)),
+        operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
+        operation('Open the service’s page', () => cloudPlan.manage()),
+        operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
+          name: 'Name',
+          color: { label: 'Colour', options: colors },
+        }),
+      ),
     group(
       'Change the plan',
       undefined,
@@ -59,11 +63,13 @@ export default async ({ fwb }) => {
     group(
       'How it stands',
       undefined,
-      live({
-        state: async () => ofPlan(await cloudAccount.state()),
-        onState: (hear) => cloudAccount.onState((state) => hear(ofPlan(state))),
-      }),
+      cloudAccount &&
+        live({
+          state: async () => ofPlan(await cloudAccount.state()),
+          onState: (hear) => cloudAccount.onState((state) => hear(ofPlan(state))),
+        }),
       operation('As My Cloud’s page sees it', () => cloudPlan.state()),
+      operation('Sign in again', () => cloudPlan.signIn()),
     ),
   ]
 }

@@ -30,7 +30,11 @@ export const otherNames = {
   'cloud-settings': 'account',
   'cloud-add': 'plan',
   'cloud-add-howto': 'plan',
+  phone: 'server',
 }
+
+/** What a section is nothing without. The desktop gives it to this computer's own page alone. */
+export const needs = { account: 'cloudAccount', keys: 'credentialStore' }
 
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */
 export const anywhere = ['server']

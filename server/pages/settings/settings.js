@@ -1,11 +1,12 @@
 import { back, h } from '../shared/elements.js'
-import { anywhere, otherNames, sections } from './sections.js'
+import { anywhere, needs, otherNames, sections } from './sections.js'
 
 /** The list of sections on the left, and the chosen one beside it. */
 export async function showSettings({ side, main, place, section }) {
   const { fwb } = globalThis
   const again = () => showSettings({ side, main, place, section })
-  const offered = Object.keys(sections).filter((id) => fwb || anywhere.includes(id))
+  const isThere = (id) => (fwb ? !needs[id] || needs[id] in fwb : anywhere.includes(id))
+  const offered = Object.keys(sections).filter(isThere)
   const wanted = otherNames[section] ?? section
   const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
