@@ -35,6 +35,8 @@ export function createLoading({
   let shown = { document: '', finished: false }
   let asked: Asked | undefined
   let loading = false
+  /** A step back would lead behind the app's last load: to a page it left, or the blank one that each page begins as. */
+  let leadsBack = false
   /** What waits until it is known why an error page is shown. */
   let held: (() => void)[] | undefined
 
@@ -122,6 +124,8 @@ export function createLoading({
   function followMain(from: Session) {
     from.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
+      if (asked) leadsBack = true
+      dropSteps(from)
       release()
       for (const id of busy) if (!frames.isMain(id)) busy.delete(id)
       shown = { document: frame.loaderId, finished: false }
@@ -133,8 +137,12 @@ export function createLoading({
     from.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frames.isMain(frameId)) tell('navigated-in-page', { url })
     })
-    from.on('Page.domContentEventFired', () => tell('document-ready', undefined))
+    from.on('Page.domContentEventFired', () => {
+      dropSteps(from)
+      tell('document-ready', undefined)
+    })
     from.on('Page.loadEventFired', () => {
+      dropSteps(from)
       shown.finished = true
       inTurn(() => {
         events.emit('finished', undefined)
@@ -142,6 +150,17 @@ export function createLoading({
         if (asked?.begun) settle()
       })
     })
+  }
+
+  /** The engine refuses for as long as a document is on its way, and this one may still be. */
+  function dropSteps(from: Session) {
+    if (!leadsBack) return
+    from.send('Page.resetNavigationHistory').then(
+      () => {
+        leadsBack = false
+      },
+      () => {},
+    )
   }
 
   /** Tells why there is an error page, before anything else is told about it. */

@@ -102,6 +102,23 @@ test('a page tells of its loads in order, also when they fail or are replaced', 
   assert.throws(() => page.url(), /gone/)
 })
 
+test('a page goes back through its own steps, never behind what the app loaded', { timeout: 30_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/before`)
+  await page.load(`${site}/one`)
+  await settled(page)
+  const own = next(page, 'stopped')
+  const session = await page.session()
+  session.send('Runtime.evaluate', { expression: `location.href = '/linked'`, userGesture: true })
+  await own
+  const { entries } = await session.send('Page.getNavigationHistory')
+  assert.deepEqual(
+    entries.map(({ url }) => url),
+    [`${site}/one`, `${site}/linked`],
+  )
+  page.close()
+})
+
 test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {
   const page = pages.open({})
   const { main } = page
