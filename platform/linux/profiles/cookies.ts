@@ -30,7 +30,7 @@ export function createCookies({
   let again: Promise<void> | undefined
 
   async function all(): Promise<Cookie[]> {
-    const { cookies } = await (await pages.any()).send('Network.getAllCookies')
+    const { cookies } = await pages.send('Network.getAllCookies')
     // A partitioned cookie belongs to one site inside another; no request of the app's own would send it.
     return cookies.filter((cookie) => !cookie.partitionKey).map(read)
   }
@@ -38,7 +38,7 @@ export function createCookies({
   /** Answers whether the engine took it. */
   async function write(url: string, { sameSite, ...cookie }: NewCookie): Promise<boolean> {
     const wanted = { path: '/', ...cookie, url, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }
-    const { success } = await (await pages.any()).send('Network.setCookie', wanted)
+    const { success } = await pages.send('Network.setCookie', wanted)
     return success
   }
 

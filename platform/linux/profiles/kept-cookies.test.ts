@@ -69,7 +69,7 @@ test('no keyring that stays locked, or lost the key, costs the person a sign-in'
       method === 'Network.getAllCookies' ? { cookies: [...cookies] } : void cookies.push(...more)
     const kept = createKeptCookies({
       folder,
-      pages: { any: async () => ({ send }) as unknown as Session },
+      pages: { send: send as Session['send'] },
       secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt }),
       log: () => {},
     })

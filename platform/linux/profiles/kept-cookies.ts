@@ -31,7 +31,7 @@ export function createKeptCookies({
 }: {
   /** The partition's. */
   folder: string
-  pages: Pick<LivePages, 'any'>
+  pages: Pick<LivePages, 'send'>
   secrets: () => OwnSecrets
   log: (line: string) => void
 }) {
@@ -51,12 +51,8 @@ export function createKeptCookies({
   let told = false
 
   const engine = {
-    async read() {
-      const ask = async () => (await (await pages.any()).send('Network.getAllCookies')).cookies
-      // At a quit, pages end while they are asked.
-      return ask().catch(ask)
-    },
-    write: async (cookies: Stored[]) => (await pages.any()).send('Network.setCookies', { cookies }),
+    read: async () => (await pages.send('Network.getAllCookies')).cookies,
+    write: (cookies: Stored[]) => pages.send('Network.setCookies', { cookies }),
   }
 
   async function give() {

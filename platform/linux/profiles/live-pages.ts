@@ -1,5 +1,8 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+
+type Commands = ProtocolMapping.Commands
 
 /** Milliseconds before a page is opened for the session's sake alone, and before giving up. */
 const patience = 250
@@ -25,6 +28,13 @@ export function createLivePages({ openPage }: { openPage(): EnginePage }) {
     })
   }
 
+  async function any(): Promise<Session> {
+    if (!pages.size) await there()
+    const [session] = pages.keys()
+    if (!session) throw new Error('the engine ended')
+    return session
+  }
+
   return {
     add(page: EnginePage, session: Session) {
       pages.set(session, page)
@@ -34,12 +44,16 @@ export function createLivePages({ openPage }: { openPage(): EnginePage }) {
       helper.close()
       helper = undefined
     },
-    /** The session of some page; opens one when there is none. */
-    async any(): Promise<Session> {
-      if (!pages.size) await there()
-      const [session] = pages.keys()
-      if (!session) throw new Error('the engine ended')
-      return session
+    /** Asks by way of some page; opens one when there is none. One that closes meanwhile takes the answer along. */
+    async send<Method extends keyof Commands>(
+      method: Method,
+      ...params: Commands[Method]['paramsType']
+    ): Promise<Commands[Method]['returnType']> {
+      const page = await any()
+      return page.send(method, ...params).catch(async (error) => {
+        if (!page.ended()) throw error
+        return (await any()).send(method, ...params)
+      })
     },
     all: (): ReadonlyMap<Session, EnginePage> => pages,
   }

@@ -88,19 +88,18 @@ export function createProfile({
     fetch: createSessionFetch({ cookies, write, userAgent: () => profile.userAgent(), changed: maybeChanged, fetch }),
     cookies,
     async clear(what) {
-      const page = await pages.any()
       if (what) {
         const types = what.kinds.map((kind) => storageTypes[kind]).join(',')
-        await page.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
+        await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
       } else {
-        await page.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
-        await page.send('Network.clearBrowserCookies')
+        await pages.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
+        await pages.send('Network.clearBrowserCookies')
       }
       maybeChanged()
     },
     async clearCache() {
       if (!started) return folder.dropCache(partition)
-      await (await pages.any()).send('Network.clearBrowserCache')
+      await pages.send('Network.clearBrowserCache')
     },
     async clearHostCache() {
       if (started) await inEnginePage('chrome://net-internals/#dns', `void chrome.send('clearHostResolverCache')`)
