@@ -63,7 +63,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
   async function pairOtherCloud(cloudId: string): Promise<CloudHomeGrant> {
     const held = core.held()
     const cloud = otherOwnClouds(core.state().clouds).find(({ id }) => id === cloudId)
-    if (!held || !cloud) throw gone(t('native.cloud.otherGone'))
+    if (!held || !cloud) throw unlisted(cloudId, t('native.cloud.otherGone'))
     const { name, origin } = cloud
     // One that is offline opens, and its own screen says that it doesn't answer.
     if (!origin || !['ready', 'offline'].includes(cloud.status)) {
@@ -84,7 +84,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
     const held = core.held()
     // The last word on a team holds, even when it is being checked.
     const team = core.published().teams?.find(({ id }) => id === teamId)
-    if (!held || !team) throw gone("You're no longer in this team.")
+    if (!held || !team) throw unlisted(teamId, "You're no longer in this team.")
     const { name, machine } = team
     if (machine?.status !== 'ready' || !machine.origin) throw new Error(`${name} isn't ready to open yet.`)
     return grantFor(held, {
@@ -93,6 +93,10 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
       refused: refusal({ gone: `You're no longer in ${name}.`, notRunning: `${name} isn't running right now.` }),
     })
   }
+
+  /** What is listed but can't be read is still the person's, though no code can be had for it. */
+  const unlisted = (id: string, words: string) =>
+    core.state().unread?.includes(id) ? new Error('listed in a way that this app can’t read') : gone(words)
 
   const refusal = (words: { gone: string; notRunning: string }) => (failure: unknown) => {
     const { status, opaque } = Object(failure)

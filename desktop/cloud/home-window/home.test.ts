@@ -87,6 +87,9 @@ test('a place is one that the account lists, or the one that was saved while nob
   assert.deepEqual(placed({ cloud: 'lab' }, undefined, state({ clouds })), ['own', 'lab', 'owner', other])
   assert.deepEqual(placed({ cloud: 'gone' }, undefined, state({ clouds })), { kind: 'cloud' })
   assert.deepEqual(placed(undefined, { profile: 'work' }, state()), { kind: 'cloud' })
+  const unread = state({ clouds: [], teams: [team], unread: ['t', 'lab'] })
+  assert.deepEqual(placed(saved, undefined, unread), ['team', 't', undefined, other])
+  assert.deepEqual(placed({ cloud: 'lab', origin: other }, undefined, unread), ['own', 'lab', undefined, other])
 })
 
 test('only a route of the place itself is come back to', () => {

@@ -98,7 +98,9 @@ export function placeOf(ask: HomeAsk, remembered: RememberedPlace | undefined, s
   const wanted = ask ?? remembered
   if (typeof wanted !== 'object' || !('team' in wanted || 'cloud' in wanted)) return { kind: 'cloud' }
   const saved = savedAs(wanted, remembered)
-  const connected = state?.status === 'connected'
+  // Listed in a way that this app can't read, it is still the person's.
+  const isUnread = state?.unread?.includes('cloud' in wanted ? wanted.cloud : wanted.team)
+  const isGone = state?.status === 'connected' && !isUnread
 
   if ('cloud' in wanted) {
     const entry = otherOwnClouds(state?.clouds).find(({ id }) => id === wanted.cloud)
@@ -106,16 +108,16 @@ export function placeOf(ask: HomeAsk, remembered: RememberedPlace | undefined, s
       const { id, name, role, origin } = entry
       return { kind: 'own', id, name, role, origin: origin ?? undefined, machine: cloudMachine(entry) }
     }
-    if (connected || !saved.origin) return { kind: 'cloud' }
+    if (isGone || !saved.origin) return { kind: 'cloud' }
     return { ...unlisted, kind: 'own', id: wanted.cloud, name: saved.name ?? 'the Cloud', origin: saved.origin }
   }
 
-  const team = state?.teams?.find(({ id }) => id === wanted.team)
+  const team = state?.teams?.find(({ id, machine }) => id === wanted.team && (machine || !isUnread))
   if (team) {
     const { id, name, role, machine } = team
     return { kind: 'team', id, name, role, origin: machine?.origin, machine: machine ?? undefined }
   }
-  if (connected) return { kind: 'cloud', left: wanted.name ?? saved.name }
+  if (isGone) return { kind: 'cloud', left: wanted.name ?? saved.name }
   if (!saved.origin) return { kind: 'cloud' }
   return { ...unlisted, kind: 'team', id: wanted.team, name: saved.name ?? 'the team', origin: saved.origin }
 }

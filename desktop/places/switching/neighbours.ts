@@ -1,9 +1,9 @@
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { TeamOrOwnCloud } from '../start/home-places.ts'
 import type { Stale } from './place-switch.ts'
 
 /** What the main window can be asked to show of the person's Clouds. */
-export type ShownCloud =
-  'cloud' | { readonly team: string; readonly name: string } | { readonly cloud: string; readonly name: string }
+export type ShownCloud = 'cloud' | TeamOrOwnCloud
 
 /** The way to the person's Clouds: it signs in there and loads the page by itself. */
 export interface HomeWindow {

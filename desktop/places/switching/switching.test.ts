@@ -75,8 +75,8 @@ test('each kind of place opens in its own way, and only a listed Cloud keeps wha
   const cases: [id: string, did: string[], remembered: unknown, given?: Parameters<typeof start>[0]][] = [
     ['gone', [], profile],
     ['local', [], profile],
-    ['team', ['home {"team":"t1","name":"TEAM"}'], profile],
-    ['own', ['home {"cloud":"c1","name":"OWN"}'], profile],
+    ['team', ['home {"team":"t1","name":"TEAM","origin":"https://team.example"}'], profile],
+    ['own', ['home {"cloud":"c1","name":"OWN","origin":"https://own.example"}'], profile],
     ['w', toWork, undefined],
     ['cab', ['ask cab', ...toCab], undefined],
     ['cab', ['ask cab', ...toCab], { server: 'cab' }, { home: { cloudOrigin: () => 'https://cloud.example' } }],

@@ -126,8 +126,8 @@ export function createSwitching(needs: Needs) {
   async function toServer(entry: RemoteEntry, stale: Stale) {
     const { id, name, origin, team, cloud, ssh } = entry
     if (isOnScreen(id)) return stay()
-    if (team) return home.show({ team: team.id, name })
-    if (cloud) return home.show({ cloud: cloud.id, name })
+    if (team) return home.show({ team: team.id, name, origin })
+    if (cloud) return home.show({ cloud: cloud.id, name, origin })
     remember(undefined)
     if (origin === home.cloudOrigin()) return home.show('cloud')
     home.cancel()
