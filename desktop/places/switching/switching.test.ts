@@ -95,7 +95,8 @@ test('each kind of place opens in its own way, and only a listed Cloud keeps wha
 
 test('My Cloud that can’t be reached leads to its settings, or to its page where the window is signed in', async () => {
   const openCloud = () => Promise.reject(new Error('asleep'))
-  const out = await start({ home: { openCloud } })
+  // Nobody could ask the account whose Cloud it is.
+  const out = await start({ home: { openCloud, isMyCloud: () => false } })
   await out.goTo('cloud')
   assert.deepEqual(out.did(), ['Cloud settings'])
   const signedIn = await start({ home: { openCloud }, signedIn: true })

@@ -131,7 +131,8 @@ export function createSwitching(needs: Needs) {
     remember(undefined)
     if (origin === home.cloudOrigin()) return home.show('cloud')
     home.cancel()
-    if (home.isMyCloud(origin) && !(await opensAsServer(origin, stale))) return
+    // While the account can't be asked, only its place still says so.
+    if ((entry.home || home.isMyCloud(origin)) && !(await opensAsServer(origin, stale))) return
     if (ssh) await servers.tunnelReady(id, TUNNEL_WAIT_MS)
     if (stale()) return
     if (isHandSaved(entry) && !(await servers.opens(entry))) return
