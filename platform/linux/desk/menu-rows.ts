@@ -93,6 +93,7 @@ main > div { display: flex; align-items: center; gap: 8px; min-height: 30px; pad
 .marked { background: var(--accent); color: var(--on-accent); }
 [aria-disabled=true] { color: var(--soft); opacity: .6; }
 .label { flex: 1; text-align: left; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+[aria-disabled=true] > .label { white-space: normal; }
 .keys { padding-left: 28px; color: var(--soft); font-size: 13px; white-space: nowrap; }
 .keys:empty { padding: 0; }
 .marked .keys { color: inherit; opacity: .85; }
