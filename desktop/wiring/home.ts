@@ -7,7 +7,7 @@ import { createMovedBots } from '../cloud/home-window/moved-bots.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
 import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
 import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
-import { realClock } from '../ground/clock.ts'
+import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
@@ -122,7 +122,7 @@ export function wireHome({
     fetch: cookieRequests.fetch,
     signedIn: (origin, limitMs) => signedIn(origin, limitMs),
     gate: account.gate,
-    clock: realClock,
+    clock: dayClock,
     t,
     log,
   })
