@@ -141,6 +141,16 @@ test('the last click wins over looks, slow answers and screens', async () => {
   assert.deepEqual([window.shown()?.origin, went.at(-1)], [lab, `${lab}/pair`])
 })
 
+test('many fast clicks don’t use up the service’s codes', async () => {
+  const { window, clock, went, asked } = made()
+  for (let click = 0; click < 6; click += 1) {
+    void window.show(click % 2 ? { cloud: 'lab' } : 'cloud')
+    await clock.pass(60)
+  }
+  await clock.pass(300)
+  assert.deepEqual([went.at(-1), asked.filter((request) => request.startsWith('code')).length], [`${lab}/pair`, 2])
+})
+
 test('a place that is clicked twice, or left for the one on screen again, is never called silent and takes no window', async () => {
   const { window, clock, now, went, views } = made()
   now.health = undefined
@@ -190,8 +200,9 @@ test('only the service’s own word takes a Cloud away; a silent one just gives 
 
   const told = made()
   told.now.code = gone
-  await told.window.show({ cloud: 'lab', name: 'Lab' })
+  void told.window.show({ cloud: 'lab', name: 'Lab' })
   // My Cloud comes next, and has no code either.
+  await told.clock.pass(1_000)
   assert.deepEqual([told.dropped, told.asked.at(-1)], [['lab'], `code ${cloud}`])
 })
 

@@ -16,6 +16,9 @@ import type { PlaceToOpen } from './plan.ts'
 
 /** So that the person reads within three seconds that a place doesn't answer. */
 const LOOK_MS = 2_500
+/** The service gives few codes. Of clicks that follow each other this fast, only the last has one asked for. */
+const FAST_CLICKS_MS = 1_000
+const LAST_CLICK_MS = 300
 /** A page that takes longer has not loaded. */
 export const OPEN_MS = 30_000
 
@@ -45,6 +48,8 @@ export interface OpeningNeeds {
 /** The road to a place, from the first look to its page. Whoever ends it by `signal` hears nothing more of it. */
 export function createOpening(needs: OpeningNeeds) {
   const { account, fetch, signedIn, gate, waits, load, saying, nameMissing, clock, t, log } = needs
+
+  let codeAskedAt = Number.NEGATIVE_INFINITY
 
   return async function openPlace(
     place: PlaceToOpen,
@@ -123,6 +128,9 @@ export function createOpening(needs: OpeningNeeds) {
     // A second click on a place comes so soon after the first.
     if (held > 0) await wait(clock, held)
     signal.throwIfAborted()
+    if (Math.abs(clock.now() - codeAskedAt) < FAST_CLICKS_MS) await wait(clock, LAST_CLICK_MS)
+    signal.throwIfAborted()
+    codeAskedAt = clock.now()
     waits.asking(origin)
     try {
       return await (kind === 'team' ? client.pairTeam(id ?? '') : client.pairHome(kind === 'own' ? id : undefined))
