@@ -31,6 +31,7 @@ function made(state = connected()) {
     health: 200 as number | undefined,
     signedIn: false,
     loads: true,
+    fullDisk: false,
     code: undefined as Error | undefined,
     known: true,
   }
@@ -73,6 +74,7 @@ function made(state = connected()) {
       toScreen: () => void went.push('/home'),
       toComputer: async (leaving) => went.push(`computer${leaving ? ', leaving' : ''}`),
       async toPlace(address) {
+        if (now.fullDisk) throw new Error('The disk is full.')
         went.push(address.replace(/#.*/, ''))
         if (!now.loads) await new Promise(() => {})
       },
@@ -239,6 +241,11 @@ test('a page that never loads gives way to the screen; one that the person left 
   await clock.pass(600_000)
   await window.look()
   assert.deepEqual([window.takesFailure({ url: `${cloud}/`, code: -102 }), went.length], [false, before])
+
+  const full = made()
+  full.now.fullDisk = true
+  await full.window.show()
+  assert.deepEqual(full.window.view(), { screen: 'offline', reason: 'The disk is full.' })
 })
 
 test('where nothing moved the window stays as it was, and My Cloud opens only for whoever asks', async () => {

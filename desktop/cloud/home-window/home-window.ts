@@ -194,7 +194,8 @@ export function createHomeWindow(needs: Needs) {
       if (signal.aborted) return
       opening = undefined
       log(`home: ${name || 'My Cloud'} didn't open (${reasonOf(error)})`)
-      showScreen({ screen: 'offline' }, place)
+      // Such as a full disk, on which no place can become the one on screen.
+      showScreen({ screen: 'offline', reason: reasonOf(error) }, place)
     } finally {
       handOver()
     }
