@@ -242,7 +242,8 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
       () => picker.page.run(`[...document.querySelectorAll('.row')].map((row) => row.innerText).join()`),
       (found) => found === names,
     )
-  await until(() => picker.page.run(`document.body.innerText.includes('Pictures')`), Boolean)
+  // Keys pressed before that are the window's below.
+  await until(() => picker.page.run(`document.hasFocus() && document.body.innerText.includes('Pictures')`), Boolean)
   press('p', 'Return')
   await rows('a.png,b.png,d.png')
   press('Down', 'shift+Down', 'Return')
