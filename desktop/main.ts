@@ -103,6 +103,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     plan: {
       before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
       closers: [
+        { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
