@@ -7,6 +7,21 @@ import { englishText } from '../../desktop/ground/words/native-text.ts'
 import { openWorld } from '../../server/world.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 
+/** The computer on which the account's client runs, as the client is told of it. */
+export const thisComputer = ({ fetch, clock }: World, { origin }: { readonly origin: string }) => ({
+  platform: 'linux',
+  deviceName: 'Attic',
+  appVersion: '1.0.0',
+  origin,
+  env: { KIV_CLOUD_ORIGIN: origin },
+  fetch,
+  clock,
+  random: () => 0.5,
+  attended: () => false,
+  t: englishText.t,
+})
+type World = Pick<Awaited<ReturnType<typeof openWorld>>, 'fetch' | 'clock'>
+
 /** A world without sockets, in made-up time: Clouds, the hosted service, and the account's client beside them. */
 export async function accountInWorld(t: TestContext, clouds: readonly string[] = ['My Cloud']) {
   const home = mkdtempSync(join(tmpdir(), 'world-'))
@@ -27,16 +42,7 @@ export async function accountInWorld(t: TestContext, clouds: readonly string[] =
       },
     },
     openBrowser: async (url) => pages.push(url),
-    platform: 'linux',
-    deviceName: 'Attic',
-    appVersion: '1.0.0',
-    origin: hosted.origin,
-    env: { KIV_CLOUD_ORIGIN: hosted.origin },
-    fetch: world.fetch,
-    clock,
-    random: () => 0.5,
-    attended: () => false,
-    t: englishText.t,
+    ...thisComputer(world, hosted),
     log: (line) => t.diagnostic(line),
   })
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { englishText } from '../../ground/words/native-text.ts'
+import { thisComputer } from '../../../test/support/signed-in.ts'
 import { createCloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
 import { createAccounts } from './accounts.ts'
@@ -57,16 +57,7 @@ export async function createMadeUpAccounts(t: TestContext) {
     const active = store('active', emailOf)
     const options = {
       openBrowser: async (url: string) => void pages.push(url),
-      platform: 'linux',
-      deviceName: 'Attic',
-      appVersion: '1.0.0',
-      origin: hosted.origin,
-      env: { KIV_CLOUD_ORIGIN: hosted.origin },
-      fetch: world.fetch,
-      clock,
-      random: () => 0.5,
-      attended: () => false,
-      t: englishText.t,
+      ...thisComputer(world, hosted),
       log: (line: string) => void lines.push(line),
     }
     const pages: string[] = []
