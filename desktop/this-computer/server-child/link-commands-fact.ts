@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { Child } from '../../../platform/children.ts'
+import { placeKey } from '../../ground/place-key.ts'
 
 interface LinkCommands {
   /** The person's own Clouds may run commands here. */
@@ -7,9 +7,6 @@ interface LinkCommands {
   /** Servers of the person's own that may, each by its place key. */
   readonly places?: Readonly<Record<string, boolean>>
 }
-
-/** The name of a server in the link between places: never its address, which anybody can take. */
-export const placeKey = (identity: string) => createHash('sha256').update(identity).digest('hex').slice(0, 8)
 
 /** Tells the server which of the person's other places may run commands on this computer now. */
 export function createLinkCommandsFact({

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
-import { createLinkCommandsFact, placeKey } from './link-commands-fact.ts'
+import { placeKey } from '../../ground/place-key.ts'
+import { createLinkCommandsFact } from './link-commands-fact.ts'
 import { createLocalComputerGrant } from './local-computer-grant.ts'
 
 const fakeChild = () => {

@@ -1,0 +1,91 @@
+import { placeKey } from '../../ground/place-key.ts'
+
+/** This computer, and My Cloud. */
+export type BotHome = 'computer' | 'cloud'
+
+/** A server of the person's own is `s` and its eight digits. No key ever holds an address. */
+export type ServerKey = `s${string}`
+export type PlaceKey = BotHome | ServerKey
+
+export const serverKey = (environmentId: string): ServerKey => `s${placeKey(environmentId)}`
+export const isServerKey = (value: unknown): value is ServerKey =>
+  typeof value === 'string' && /^s[0-9a-f]{8}$/.test(value)
+
+/** One bot of another place, as a page may see it: its name, its look, its state and the start of what was said last. */
+export interface PlaceBotRow {
+  readonly home: PlaceKey
+  readonly id: string
+  readonly threadId: string
+  readonly name: string
+  readonly title?: string
+  /** The title of its open conversation: the row's second line where no preview came. */
+  readonly chat?: string
+  readonly section?: string
+  readonly color?: string
+  readonly mascotBody?: string
+  readonly mascotFaceColor?: string
+  readonly mascotBodyColor?: string
+  readonly mascotMaterial?: string
+  readonly chief?: true
+  readonly preview?: string
+  readonly waiting?: true
+  readonly working?: true
+  readonly unread?: true
+  readonly lastAt?: number
+  /** Its address over the link between the two places. Added whenever a row is handed out, never kept. */
+  readonly address?: string
+}
+
+/** A place's answer about its bots, read the same way for every place. */
+export interface BotsOfPlace {
+  readonly bots: readonly PlaceBotRow[]
+  readonly sections: readonly string[]
+  /** Its page makes a new bot when another place of the person's asks. */
+  readonly newBot: boolean
+}
+
+export type ServerState = 'ready' | 'reconnecting' | 'signed-out' | 'outdated' | 'offline'
+
+/** A server or home computer that has proved to be the person's alone. */
+export interface OwnServer extends BotsOfPlace {
+  readonly key: ServerKey
+  readonly kind: 'own-server' | 'home-computer'
+  readonly name: string
+  readonly environmentId: string
+  readonly state: ServerState
+  readonly lastSeenAt: number | null
+  readonly off?: true
+  readonly home?: true
+}
+
+/** The saved entry behind a listed server. For the main process alone: it holds the address. */
+export interface ServerBehind {
+  readonly id: string
+  readonly origin: string
+  readonly name: string
+  readonly environmentId: string
+  readonly state: ServerState
+}
+
+/** The reader of the person's own servers, as the one list and what hangs on it use it. */
+export interface OwnServers {
+  on(): boolean
+  look(): void
+  again(): Promise<void>
+  places(): readonly OwnServer[] | null
+  place(key: string): ServerBehind | null
+  row(key: string, botId: string): PlaceBotRow | null
+  knows(key: string): boolean
+  switchedOff(): void
+  forget(): void
+  close(): void
+  settled(): Promise<void>
+}
+
+/** Sessions through which this computer's server forwards conversations with bots of other places. */
+export interface ChatSessions {
+  ensure(options?: { fresh?: boolean; place?: 'cloud' | ServerKey }): Promise<{ readonly ok: boolean }>
+  /** Without a place: all of them. */
+  close(place?: 'cloud' | ServerKey): void
+  reconcile(): void
+}
