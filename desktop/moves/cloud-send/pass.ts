@@ -1,0 +1,78 @@
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { CallOptions, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { PlanRow, SendItem } from './kinds.ts'
+import type { SendResult } from './outcome.ts'
+import type { SendRecord } from './send-record.ts'
+
+/** The server whose things go, asked by its own list of routes and nothing else. */
+export interface SendSource {
+  /** Fails unless it is answered well. */
+  json(route: string, options?: CallOptions): Promise<unknown>
+  /** Nothing when it isn't answered well. */
+  bytes(route: string): Promise<Uint8Array | undefined>
+  remove(route: string): Promise<{ readonly ok: boolean; readonly status: number }>
+  /** Asks for one secret over the server's private port. Nothing of the answer may be kept or logged. */
+  secret(what: { readonly kind: string; readonly [field: string]: unknown }): Promise<Readonly<Record<string, unknown>>>
+}
+
+/** One bot on its way into a team. */
+export interface TeamMove {
+  readonly bot: string
+  /** What the team calls it. */
+  readonly name: string
+  /** Whose it was. */
+  readonly label: string
+}
+
+/** A bot as its server lists it. */
+export interface SourceBot {
+  readonly id: string
+  readonly name: string
+  readonly [field: string]: unknown
+}
+
+/** One pass of a send, as the carriers of all kinds see it. */
+export interface Pass {
+  readonly source: SendSource
+  /** The target, signed in for this pass. */
+  readonly session: OwnerSession
+  readonly record: SendRecord
+  readonly result: SendResult
+  /** Whatever the source holds goes, not only what the person sends. */
+  readonly move: boolean
+  /** The person's own: everything of theirs may go along, which a bot into a team never takes. */
+  readonly ownMove: boolean
+  /** The source has stopped: what only one side may hold is handed over now. */
+  readonly final: boolean
+  readonly team?: TeamMove
+  /** Names this side beside a thing of the same name there. */
+  readonly computer: string | null
+  /** Both sides' items at the start, by key. */
+  readonly here: ReadonlyMap<string, SendItem>
+  readonly there: ReadonlyMap<string, SendItem>
+  readonly planned: ReadonlyMap<string, PlanRow>
+  /** Ids of the bots that the target has by now. */
+  readonly botsThere: ReadonlySet<string>
+  /** The source's bots by id, read once. */
+  bots(): Promise<ReadonlyMap<string, SourceBot>>
+  /** Those of them that the target has by now. */
+  movedBots(): Promise<readonly SourceBot[]>
+  /** Adds the one bot of a team's move to a route that lists more. */
+  scoped(route: string): string
+  /** Before the first request that changes this item there. */
+  begin(key: string, parts?: readonly string[]): void
+  /** A new bot is asked for; the target made it. */
+  making(key: string): void
+  made(key: string): void
+  /**
+   * It went. Given parts, only those did; with `again`, some of a new bot's parts must still go; with `wait`, the item
+   * stays unfinished, since something that it belongs to is still to come.
+   */
+  done(key: string, how?: { parts?: readonly string[]; again?: boolean; wait?: boolean }): void
+  /** Nothing ends the count. */
+  progress(done?: number, total?: number): void
+  readonly t: NativeText
+}
+
+/** Takes one row of the plan across, or fails with one sentence for the person. */
+export type Carry = (pass: Pass, row: PlanRow) => Promise<void>
