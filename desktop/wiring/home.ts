@@ -3,6 +3,7 @@ import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { installHomeChannels } from '../cloud/home-window/home-channels.ts'
 import type { HomeView } from '../cloud/home-window/home-view.ts'
 import { createHomeWindow } from '../cloud/home-window/home-window.ts'
+import { createLocalSignInRepair } from '../cloud/home-window/local-sign-in-repair.ts'
 import { createMovedBots } from '../cloud/home-window/moved-bots.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
 import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
@@ -26,6 +27,7 @@ import type { wireStartupScreen } from './startup-screen.ts'
 export function wireHome({
   shell,
   places,
+  server,
   account,
   clouds,
   homePlaces,
@@ -39,7 +41,7 @@ export function wireHome({
   openCloudSettings,
   t,
   log,
-}: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 't' | 'log'> & {
+}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 't' | 'log'> & {
   account: Account
   clouds: Clouds
   homePlaces: HomePlaces
@@ -134,6 +136,13 @@ export function wireHome({
       account: account.client,
       home,
       drop: (cloud) => homePlaces.drop(cloud, account.myCloud()),
+    }),
+    repairLocal: createLocalSignInRepair({
+      ready: () => shell.life.facts.packaged && server.ready,
+      origin: mainWindow.localOrigin,
+      cookies: () => shell.profiles.get().cookies,
+      window: mainWindow.current,
+      log,
     }),
   })
 

@@ -105,6 +105,7 @@ export function wirePlaces(needs: Needs) {
   const clouds = wireClouds({ ...needs, homePlaces })
   const home = wireHome({
     ...needs,
+    server,
     clouds,
     homePlaces,
     marker: workspaces.clean.marker,

@@ -10,11 +10,14 @@ export function installHomeChannels({
   pages: { screenPage, homePage, cloudPageAsking, activePageOrigin },
   home,
   buttons,
+  repairLocal,
 }: {
   hub: Hub
   pages: Pick<PageClasses, 'screenPage' | 'homePage' | 'cloudPageAsking' | 'activePageOrigin'>
   home: Pick<HomeWindow, 'view' | 'retry' | 'shown'>
   buttons: ReturnType<typeof createScreenButtons>
+  /** Signs the window in again at this computer's own server. */
+  repairLocal: () => Promise<void>
 }) {
   type Rule = typeof screenPage
   const serve = (channel: string, allows: Rule, run: (...values: unknown[]) => unknown) =>
@@ -33,5 +36,6 @@ export function installHomeChannels({
   serve('home:retry', screenPage, (pressed) => home.retry({ pressed: pressed === true }))
   serve('home:remove', screenPage, buttons.remove)
   serve('home:sign-in', maySignIn, buttons.signIn)
+  serve('home:repair', screenPage, repairLocal)
   hub.answerNow('home:page', (from) => isExactlyTrue(() => homePage(from)))
 }

@@ -6,6 +6,8 @@ export class Refusal extends Error {
   }
 }
 
+let repair
+
 /** Asks this page's server, such as `ask('POST /api/bots', { name })`. Fails with a sentence for the person. */
 export async function ask(route, body) {
   const [method, path] = route.split(' ')
@@ -19,7 +21,12 @@ export async function ask(route, body) {
   return answer
 }
 
-function signIn() {
+/** The desktop signs its window in at its own server again. Where it can't, a code does. */
+async function signIn() {
+  if (location.hostname === '127.0.0.1' && globalThis.fwb?.home) {
+    repair ??= fwb.home.repair().then(() => new Promise(() => {}))
+    await repair.catch(() => {})
+  }
   const next = location.pathname + location.search
   location.replace(next === '/' ? '/pair' : `/pair?next=${encodeURIComponent(next)}`)
 }
