@@ -117,14 +117,14 @@ function savedCircle(place: RemoteEntry, { mine, together, waiting, reach, offer
       forget: true as const,
       renames: true as const,
       makeHome: only(offers(place)),
-      ...(!listed && reachOf(origin, reach(id))),
+      ...(!listed && reachOf(place, reach(id))),
     }),
     together: atMine ? together?.on : undefined,
   })
 }
 
-function reachOf(origin: string, status: ServerStatus | undefined) {
-  const reach = status && placeReach({ origin, status })
+function reachOf({ origin, ssh }: RemoteEntry, status: ServerStatus | undefined) {
+  const reach = status && placeReach({ origin, status, tunnelled: ssh !== undefined })
   // The server answers: only its release or its sign-in is the matter.
   const answers = reach === 'needs-update' || reach === 'access-removed'
   return reach && { reach, offline: only(!answers) }

@@ -14,6 +14,8 @@ test('only what a look at a server has shown is named', () => {
     [{ origin: lan, status: { state: 'connected', behind: true } }, 'needs-update'],
     [{ origin: lan }, undefined],
     [{ origin: 'http://[::1]:8799', status: failing('dns') }, 'this-machine-only'],
+    [{ origin: 'http://127.0.0.1:49152', status: failing('refused'), tunnelled: true }, 'unreachable'],
+    [{ origin: 'http://127.0.0.1:49152', status: failing('notZelk'), tunnelled: true }, 'something-else'],
     [{ origin: 'https://zelk.example', status: failing('dns') }, 'address-unknown'],
     [{ origin: tailnet, status: failing('dns') }, 'other-network'],
     [{ origin: tailnet, status: failing('dns'), onTailnet: false }, 'tailscale-off'],

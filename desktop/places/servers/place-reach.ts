@@ -28,6 +28,8 @@ export interface ServerStatus {
 interface Facts {
   readonly origin?: string | undefined
   readonly status?: ServerStatus | undefined
+  /** The address is this end of a tunnel, and says nothing of the computer at the other. */
+  readonly tunnelled?: boolean | undefined
   /** Whether this computer is on a tailnet now, where that is known. */
   readonly onTailnet?: boolean | undefined
   /** The address is of another tailnet than this computer's. */
@@ -46,7 +48,8 @@ const causes: Readonly<Record<string, PlaceReach>> = {
 }
 
 /** Names only what a look at the server has really seen, and nothing that may pass by itself. */
-export function placeReach({ origin, status = {}, onTailnet, otherTailnet = false }: Facts): PlaceReach | undefined {
+export function placeReach(facts: Facts): PlaceReach | undefined {
+  const { origin, status = {}, tunnelled, onTailnet, otherTailnet } = facts
   const { state, cause = '', behind } = status
   if (state === 'signedOut') return 'access-removed'
   if (state === 'insecure') return 'insecure'
@@ -55,7 +58,8 @@ export function placeReach({ origin, status = {}, onTailnet, otherTailnet = fals
   if (!failing) return state === 'connected' && behind ? 'needs-update' : undefined
 
   const host = (origin && URL.parse(origin)?.hostname) || ''
-  if (isLoopbackHost(host)) return 'this-machine-only'
+  if (!tunnelled && isLoopbackHost(host)) return 'this-machine-only'
+  if (tunnelled && cause === 'refused') return 'unreachable'
   const silent = ['dns', 'timeout', 'noRoute'].includes(cause)
   if (silent && (isTailnetName(host) || inTailscaleRange(host))) {
     if (onTailnet === false) return 'tailscale-off'
