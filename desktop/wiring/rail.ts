@@ -3,11 +3,12 @@ import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { accountInUse } from '../cloud/accounts/account-row.ts'
 import type { Accounts } from '../cloud/accounts/accounts.ts'
 import { installAccountsSheet, onlyOn } from '../cloud/accounts/accounts-sheet.ts'
+import { installColorChannels } from '../cloud/circles/color-channels.ts'
 import { railPlaces } from '../cloud/circles/rail-places.ts'
 import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import { createAddedCloudNotice } from '../cloud/cloud-account/added-cloud-notice.ts'
 import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
-import { withPlaceName } from '../places/environments/edits.ts'
+import { withPlaceColor, withPlaceName } from '../places/environments/edits.ts'
 import { PENDING } from '../places/rail/circle.ts'
 import { installConnectChannels } from '../places/rail/connect-channels.ts'
 import { createRailAskers } from '../places/rail/rail-askers.ts'
@@ -100,7 +101,25 @@ export function wireRail({
   const askers = createRailAskers({
     isRail: rail.owns,
     workspaceOnly: senders.workspaceOnly,
-    hasMenuOf: (id) => circles().some((circle) => circle.id === id && (circle.profile || circle.forget)),
+    listsCircle: () => false,
+  })
+  installColorChannels({
+    hub,
+    shownPage: (_, handler) => senders.workspaceOnly(handler),
+    circleMenu: askers.colorMenus,
+    saved: places.current,
+    session() {
+      const state = session()
+      return { clouds: state?.status === 'connected' ? state.clouds : undefined, homeOrigin: account.myCloud() }
+    },
+    circles,
+    setCloudColor: async (id, swatch) => (await account.client()?.setCloudColor(id, swatch)) ?? { outcome: 'failed' },
+    save(id, color) {
+      const now = places.current()
+      const next = withPlaceColor(now, id, color)
+      if (next !== now) places.persistEnvironments(next)
+    },
+    t,
   })
   function choices() {
     const { organizations } = session() ?? {}

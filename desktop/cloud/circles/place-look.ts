@@ -8,7 +8,7 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 type Place = NonNullable<ReturnType<typeof savedPlace>>
 
 /** What the hosted service says of the person's Clouds. */
-interface Session {
+export interface Session {
   readonly clouds?: readonly CloudListEntry[] | undefined
   /** My Cloud's address. */
   readonly homeOrigin?: string | undefined

@@ -16,7 +16,7 @@ test('＋ connects what a page names, and does only what it offers', async () =>
     askers: createRailAskers({
       isRail: ({ page }) => page === own,
       workspaceOnly: (handler) => handler,
-      hasMenuOf: () => false,
+      listsCircle: () => false,
     }),
     choices: () => offers,
     add: {

@@ -8,24 +8,24 @@ export type RailAskers = ReturnType<typeof createRailAskers>
 export function createRailAskers({
   isRail,
   workspaceOnly,
-  hasMenuOf,
+  listsCircle,
 }: {
   /** Whether the rail's own page asks. */
   isRail: (from: Sender) => boolean
   workspaceOnly: PageClasses['workspaceOnly']
-  /** Whether this computer's own page shows the menu of this circle. */
-  hasMenuOf: (id: unknown) => boolean
+  /** Whether this computer's own page lists the place of this circle, and shows its menu there. */
+  listsCircle: (id: unknown) => boolean
 }) {
   const only =
-    (passes: (from: Sender, id: unknown) => boolean): Guard =>
+    (passes: (from: Sender, id: unknown) => boolean, where = "in this app's window"): Guard =>
     (channel, handler) => {
-      const checked: typeof handler = (from, ...values) => {
-        if (!passes(from, values[0])) throw new Error(`${channel} is only available in this app's window`)
-        return handler(from, ...values)
+      const onScreen = workspaceOnly(handler)
+      return (from, ...values) => {
+        if (!passes(from, values[0])) throw new Error(`${channel} is only available ${where}`)
+        return (isRail(from) ? handler : onScreen)(from, ...values)
       }
-      const onScreen = workspaceOnly(checked)
-      return (from, ...values) => (isRail(from) ? checked : onScreen)(from, ...values)
     }
+  const showsMenu = (from: Sender, id: unknown) => isRail(from) || (isLocalSender(from) && listsCircle(id))
 
   return {
     isRail,
@@ -34,7 +34,8 @@ export function createRailAskers({
     /** The app's own pages. */
     ownPages: only((from) => isRail(from) || isLocalSender(from)),
     /** Whoever shows the menu of the circle that the first value names. */
-    menus: only((from, id) => isRail(from) || (isLocalSender(from) && hasMenuOf(id))),
+    menus: only(showsMenu),
+    colorMenus: only(showsMenu, "to the window's rail"),
     rail: only(isRail),
   }
 }

@@ -49,7 +49,7 @@ async function open(more: Partial<Parameters<typeof installRailChannels>[0]> = {
     askers: createRailAskers({
       isRail: ({ page }) => page === railPage,
       workspaceOnly: (handler) => handler,
-      hasMenuOf: (id) => id === 'vps' || id === 'profile:work',
+      listsCircle: (id) => id === 'vps' || id === 'profile:work',
     }),
     circles: () => facts.circles,
     choices: () => ({ cloud: true, link: true, address: false, organization: false }),

@@ -1,11 +1,9 @@
 import { group, operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { chosen, color } from '../shared/swatches.js'
 import { line } from './circles.js'
 
 const { fwb } = globalThis
-const SWATCHES = { slate: 'None', blue: 'Blue', green: 'Green', amber: 'Amber', rose: 'Rose', violet: 'Violet' }
-const color = { label: 'Color', options: SWATCHES }
-const chosen = (color) => (color === 'slate' ? null : color)
 
 /** Who is signed in, and every place by name. `email` is of an account that has to sign in anew. */
 export const places = ({ state, open, fold, email = '' }) => [
@@ -69,20 +67,26 @@ function account() {
 
 /** Just what may be done to one place. */
 export function menu({ place }) {
-  const { id, name, profile, renames, removable, forget } = place
+  const { id, name, profile, renames, removable, forget, paint } = place
+  const colored = paint && !paint.locked
   const { workspaces } = fwb
   const named = { name: { label: 'Name', value: name } }
   return [
     h('h2', {}, own(name)),
     renames && operation('Rename', (to) => workspaces.rename(id, to.name), named),
     profile && operation('Rename', (to) => workspaces.local.edit(id, { name: to.name }), named),
-    profile &&
-      operation('Change', ({ color }) => workspaces.local.edit(id, { color: chosen(color) }), {
-        color: { ...color, value: place.paint.swatch ?? 'slate' },
-      }),
+    colored &&
+      operation(
+        'Change',
+        ({ color }) =>
+          profile
+            ? workspaces.local.edit(id, { color: chosen(color) })
+            : workspaces.recolor(id, chosen(color)).then(({ outcome }) => ({ outcome })),
+        { color: color(paint.swatch) },
+      ),
     removable && operation(forget ? 'Forget on this computer' : 'Remove from list', () => workspaces.remove(id)),
     profile && operation('Move to the Trash', () => workspaces.local.remove(id)),
-    !(renames || removable || profile) && h('p', { class: 'soft' }, 'Nothing can be changed here.'),
+    !(renames || removable || profile || colored) && h('p', { class: 'soft' }, 'Nothing can be changed here.'),
   ]
 }
 
@@ -107,7 +111,7 @@ export async function add({ state: { add: may }, show }) {
         undefined,
         operation('Make it', ({ name, color }) => workspaces.local.create(name, chosen(color)), {
           name: 'Name',
-          color,
+          color: color(),
         }),
       ),
     adding &&
@@ -126,7 +130,7 @@ export async function add({ state: { add: may }, show }) {
           ? operation('Continue to checkout', ({ tier, name, color }) => cloudAdd.start(tier, name, color), {
               tier: { label: 'Plan', options: Object.fromEntries(plans.map(({ tier }) => [tier, tier])) },
               name: { label: 'Name', value: `Cloud ${view.count + 1}` },
-              color,
+              color: color(),
             })
           : operation('Tell me once I can', () => cloudAdd.interest()),
       ),
@@ -136,7 +140,7 @@ export async function add({ state: { add: may }, show }) {
         undefined,
         operation('Create organization', ({ name, color }) => cloudAdd.organization(name, color), {
           name: 'Name',
-          color,
+          color: color(),
         }),
       ),
     may.account &&

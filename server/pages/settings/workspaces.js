@@ -1,15 +1,25 @@
 import { group, operation } from '../shared/controls.js'
+import { chosen, color } from '../shared/swatches.js'
 
 export default async ({ fwb, again }) => {
   const menu = operation('Menu of places…', () => fwb.workspaces.menu())
+  const look = await fwb.workspaces.look()
+  const paint =
+    look?.change &&
+    group(
+      'The color of this place',
+      undefined,
+      operation('Change', ({ color }) => fwb.workspaces.color(chosen(color)), { color: color(look.swatch) }),
+    )
   // Only this computer's page learns what other places there are.
-  if (!fwb.app.ownPage) return group('Go to', undefined, menu)
+  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), paint]
 
   const { environments } = await fwb.environments.state()
   const saved = Object.fromEntries(
     environments.map(({ id, name, origin, dataDir }) => [id, `${name} (${origin ?? dataDir})`]),
   )
   return [
+    paint,
     group(
       'Your places',
       undefined,
