@@ -41,6 +41,10 @@ const stateForm = v.object({
   /** Another server answers at this address: its id. */
   identity: v.optional(v.string()),
   fullDisk: v.optional(v.boolean(), false),
+  /** What it says of its disk. */
+  disk: v.optional(v.object({ freeBytes: v.number(), volumeBytes: v.optional(v.number()) }), {
+    freeBytes: 100 * 2 ** 30,
+  }),
   listenAfterMs: v.optional(v.number(), 0),
   neverListen: v.optional(v.boolean(), false),
   hearPortAfterMs: v.optional(v.number(), 0),

@@ -1,0 +1,136 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { englishText } from '../../desktop/ground/words/native-text.ts'
+import type { SendResult } from '../../desktop/moves/cloud-send/outcome.ts'
+import type { Pass, SourceBot } from '../../desktop/moves/cloud-send/pass.ts'
+import type { RecordMaps, RecordValues, SendRecord } from '../../desktop/moves/cloud-send/send-record.ts'
+import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
+import type { RunningPlace } from '../../server/machine.ts'
+import { openWorld, type World } from '../../server/world.ts'
+import { createMadeUpClock } from './made-up-clock.ts'
+
+/** Two places in one process and one pass from the first to the second, for a carrier by itself. */
+export async function passBetween(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'pass-'))
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home, clock, sockets: false })
+  t.after(async () => {
+    await world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const from = await world.server({ name: 'Here' })
+  const to = await world.cloud({ name: 'My Cloud' })
+  const here = await ownerAt(world, from)
+  const there = await ownerAt(world, to)
+  const record = createMadeUpRecord()
+
+  return {
+    world,
+    clock,
+    from,
+    to,
+    here,
+    there,
+    record,
+    async pass(given: Partial<Pass> = {}): Promise<Pass & { readonly steps: (number | undefined)[][] }> {
+      const bots = async () => {
+        const { body } = await here.call('GET', '/api/bots?messages=0')
+        return new Map((body as { bots: SourceBot[] }).bots.map((bot) => [bot.id, bot]))
+      }
+      const theirs = (await there.call('GET', '/api/bots?messages=0')).body as { bots: SourceBot[] }
+      const botsThere = new Set(theirs.bots.map(({ id }) => id))
+      const steps: (number | undefined)[][] = []
+      return {
+        source: {
+          async json(route) {
+            const { ok, body } = await here.call('GET', route)
+            if (!ok) throw new Error(`${route} was not answered`)
+            return body
+          },
+          async bytes(route) {
+            const answer = await here.fetch(route)
+            return answer.ok ? new Uint8Array(await answer.arrayBuffer()) : undefined
+          },
+          remove: (route) => here.call('DELETE', route),
+          secret: async () => ({}),
+        },
+        session: there,
+        record,
+        result: emptyResult(),
+        move: true,
+        ownMove: true,
+        final: false,
+        computer: 'PC',
+        here: new Map(),
+        there: new Map(),
+        planned: new Map(),
+        botsThere,
+        bots,
+        movedBots: async () => [...(await bots()).values()].filter(({ id }) => botsThere.has(id)),
+        scoped: (route) => route,
+        begin() {},
+        making() {},
+        made() {},
+        done() {},
+        progress: (...step) => void steps.push(step),
+        t: englishText.t,
+        steps,
+        ...given,
+      }
+    },
+  }
+}
+
+const emptyResult = (): SendResult => ({
+  bots: [],
+  updatedBots: [],
+  skills: 0,
+  logins: 0,
+  onePassword: false,
+  settings: [],
+  connections: 0,
+  chats: null,
+  failed: [],
+  notes: [],
+})
+
+/** Signs in at a place as its owner. */
+export async function ownerAt({ fetch }: Pick<World, 'fetch'>, { origin, admit }: RunningPlace): Promise<OwnerSession> {
+  const pairing = await fetch(`${origin}/api/auth/pair`, { method: 'POST', body: JSON.stringify({ code: admit() }) })
+  const { token } = (await pairing.json()) as { token: string }
+  const ask = (route: string, { headers, ...init }: RequestInit = {}) =>
+    fetch(origin + route, { ...init, headers: { ...headers, authorization: `Bearer ${token}` } })
+  const answered = async (response: Response) => {
+    const { status, ok } = response
+    const text = await response.text()
+    const own = response.headers.get('content-type')?.includes('json') === true
+    return { status, ok, own, body: own && text ? JSON.parse(text) : null }
+  }
+  return {
+    origin,
+    call: async (method, route, body) =>
+      answered(await ask(route, { method, ...(body !== undefined && { body: JSON.stringify(body) }) })),
+    upload: async (route, bytes, type) =>
+      answered(
+        await ask(route, { method: 'POST', body: bytes as Uint8Array<ArrayBuffer>, headers: { 'content-type': type } }),
+      ),
+    fetch: ask,
+    close: async () => {},
+  }
+}
+
+/** Remembers in memory alone. */
+export function createMadeUpRecord(): SendRecord {
+  const maps = new Map<string, Map<string, unknown>>()
+  const values = new Map<string, unknown>()
+  const map = (name: string) => maps.get(name) ?? maps.set(name, new Map()).get(name) ?? new Map()
+  return {
+    all: <Name extends keyof RecordMaps>(name: Name) => map(name) as ReadonlyMap<string, RecordMaps[Name]>,
+    get: (name, key) => map(name).get(key),
+    put: (name, key, value) => void (value === undefined ? map(name).delete(key) : map(name).set(key, value)),
+    value: <Name extends keyof RecordValues>(name: Name) => (values.get(name) ?? null) as RecordValues[Name],
+    set: (name, value) => void values.set(name, value),
+  }
+}
