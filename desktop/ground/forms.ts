@@ -13,6 +13,22 @@ export const cleaner =
     return read.success ? read.output : undefined
   }
 
+/** A record of those entries alone that fit; an empty one when it is none. */
+export const fittingEntries = <Schema extends v.GenericSchema, Key extends string = string>(
+  schema: Schema,
+  isKey: (key: string) => key is Key = (_): _ is Key => true,
+) =>
+  v.pipe(
+    v.fallback(v.record(v.string(), v.unknown()), {}),
+    v.transform((given) => {
+      const fitting = Object.entries(given).flatMap(([key, value]) => {
+        const read = v.safeParse(schema, value)
+        return isKey(key) && read.success ? [[key, read.output] as const] : []
+      })
+      return Object.fromEntries(fitting) as { readonly [key in Key]?: v.InferOutput<Schema> }
+    }),
+  )
+
 /** The same record, where what could be undefined can be missing instead. */
 export type WithoutMissing<Fields> = {
   [Name in keyof Fields as undefined extends Fields[Name] ? never : Name]: Fields[Name]

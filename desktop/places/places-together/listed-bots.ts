@@ -65,6 +65,8 @@ export interface ServerBehind {
   readonly name: string
   readonly environmentId: string
   readonly state: ServerState
+  /** Whether requests get there now: through a tunnel that is down, they would reach whoever listens in its place. */
+  reachable(): boolean
 }
 
 /** The reader of the person's own servers, as the one list and what hangs on it use it. */

@@ -1,0 +1,301 @@
+import * as v from 'valibot'
+import { realClock } from '../../ground/clock.ts'
+import { cleaner } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import { ask, type Fetch } from '../../ground/requests.ts'
+import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { DESCRIPTOR } from '../../ground/server-identity.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { isHandSaved } from '../environments/hand-saved.ts'
+import { type OwnServer, type OwnServers, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
+import { type HeldServer, type LookNeeds, lookAtServer, turnedOff } from './look-at-server.ts'
+import { createSeenServers, type KeptServer, keptOf, rowsOf } from './seen-servers.ts'
+import { wayTo } from './tunnel.ts'
+import { LOOK_MS } from './who-answers.ts'
+
+/** Each server is asked at most this often, and only while the person uses the window. */
+const EVERY_MS = 60_000
+const RECONNECTING_MS = 120_000
+/** The time of the last answer is written again only once it is so much newer: the file would change every minute. */
+const SEEN_EVERY_MS = 600_000
+/** A configuration can hold the person's picture. */
+const CONFIG_MAX_BYTES = 16 * 2 ** 20
+const NOTHING_LISTED = '[]'
+
+const config = cleaner(v.looseObject({}))
+const offersList = v.object({ features: v.object({ allPlaces: v.literal(true) }) })
+const ownIdentity = cleaner(v.object({ environmentId: v.pipe(v.string(), v.nonEmpty()) }))
+
+interface Needs extends Omit<LookNeeds, 'clock' | 'date'>, Partial<Pick<LookNeeds, 'clock' | 'date'>> {
+  /** The saved places, in their order. */
+  readonly environments: () => readonly EnvironmentEntry[]
+  /** Asks this computer's server, as its owner, by a route. */
+  readonly local: Fetch
+  /** My Cloud's address. It is never asked here. */
+  readonly mine: () => string | undefined
+  /** The saved entry of the server where the person's bots live, if they live at one of their own. */
+  readonly home: () => string | undefined
+  readonly file: JsonFile
+  readonly account: () => string | undefined
+  /** The person's one switch for the list. */
+  readonly switchedOn: () => boolean
+  readonly focused: () => boolean
+  /** What a page draws of it has changed. */
+  readonly changed: () => unknown
+  /** How long a launch is left alone. */
+  readonly quietMs?: number
+  readonly log: Log
+}
+
+/**
+ * The person's own servers and home computers with their bots. One is listed once its sign-in in this window has proved
+ * to be its one owner's, and from then on only while the same server answers.
+ */
+export function createOwnServers({
+  environments,
+  local,
+  mine,
+  home,
+  file,
+  account,
+  switchedOn,
+  focused,
+  changed,
+  quietMs = 0,
+  log,
+  ...given
+}: Needs): OwnServers {
+  const looking: LookNeeds = { clock: realClock, date: Date.now, ...given }
+  const { clock, placeOff, tunnel } = looking
+  const seen = createSeenServers({ file, log })
+  const firstReadAt = clock.now() - EVERY_MS + quietMs
+  /** All that a forget clears. Whatever still runs for an earlier one changes nothing. */
+  const nothing = (told: string) => ({
+    account: account() ?? '',
+    held: new Map<string, HeldServer>(),
+    loaded: false,
+    readAt: firstReadAt,
+    reading: undefined as Promise<void> | undefined,
+    told,
+  })
+  let memory = nothing(NOTHING_LISTED)
+  const offer = { on: false, askedAt: Number.NEGATIVE_INFINITY, asking: undefined as Promise<void> | undefined }
+  /** This computer's own server. */
+  let self: string | undefined
+
+  const failed = (error: unknown): undefined => {
+    log(`own places: ${reasonOf(error)}`)
+  }
+  const isOn = () => offer.on && switchedOn()
+  const canList = () => offer.on && self !== undefined
+  const candidates = () =>
+    environments()
+      .filter(isRemote)
+      .filter((entry) => isHandSaved(entry) && entry.origin !== mine())
+
+  function forget() {
+    // A page that shows some of them hears of the next look, whatever that finds.
+    memory = nothing(memory.told === NOTHING_LISTED ? NOTHING_LISTED : '')
+  }
+
+  function tell() {
+    try {
+      changed()
+    } catch (error) {
+      failed(error)
+    }
+  }
+
+  async function askHere(route: string) {
+    const answer = await ask(route, { fetch: local, wholeMs: LOOK_MS, clock, maxBytes: CONFIG_MAX_BYTES })
+    return answer.outcome === 'answer' && answer.ok ? answer.json : undefined
+  }
+
+  /** Whether this computer's server offers the list. One that is just starting doesn't take it back. */
+  async function askOffer() {
+    const before = canList()
+    const said = config(await askHere('/api/config'))
+    if (said) offer.on = v.is(offersList, said)
+    if (offer.on) self ??= ownIdentity(await askHere(DESCRIPTOR))?.environmentId
+    if (canList() === before) return
+    if (before) forget()
+    tell()
+    if (!before) look()
+  }
+
+  function look() {
+    if (!switchedOn()) {
+      if (memory.loaded) forget()
+      return
+    }
+    if (!offer.asking && clock.now() - offer.askedAt >= EVERY_MS) {
+      offer.askedAt = clock.now()
+      offer.asking = askOffer()
+        .catch(failed)
+        .finally(() => {
+          offer.asking = undefined
+        })
+    }
+    if (!canList()) return
+    load()
+    if (!memory.reading && focused() && clock.now() - memory.readAt >= EVERY_MS) void read()
+  }
+
+  /** Lists what the servers gave last, until they answer themselves. */
+  function load() {
+    if (memory.account !== (account() ?? '')) forget()
+    if (memory.loaded) return
+    memory.loaded = true
+    const { pins, seen: accounts } = seen.current()
+    const keys = new Set<ServerKey>()
+    for (const { id } of candidates()) {
+      const environmentId = pins[id]
+      const key = environmentId && serverKey(environmentId)
+      if (!key || keys.has(key)) continue
+      const kept = accounts[memory.account]?.[key]
+      const server = placeOff(key) ? turnedOff(environmentId, kept) : kept && fromFile(environmentId, kept)
+      if (!server) continue
+      keys.add(key)
+      memory.held.set(id, server)
+    }
+  }
+
+  function read(): Promise<void> {
+    const mine = memory
+    mine.readAt = clock.now()
+    mine.reading = readAll(mine)
+      .catch(failed)
+      .finally(() => {
+        mine.reading = undefined
+      })
+    return mine.reading
+  }
+
+  async function readAll(mine: typeof memory) {
+    const { pins } = seen.current()
+    const lookAt = (entry: RemoteEntry) =>
+      lookAtServer(entry, { pin: pins[entry.id], held: mine.held.get(entry.id), self: self ?? '' }, looking)
+    const found = await Promise.all(
+      candidates().map(async (entry) => {
+        const outcome = await lookAt(entry).catch(failed)
+        return [entry.id, outcome] as const
+      }),
+    )
+    if (memory === mine && mine.account === (account() ?? '') && isOn()) settle(new Map(found))
+  }
+
+  /** Carries what the servers answered into memory, into the file and onto the page. */
+  function settle(found: ReadonlyMap<string, HeldServer | 'drop' | undefined>) {
+    const { pins, seen: accounts } = seen.current()
+    const next = new Map<string, HeldServer>()
+    const listed = new Set<ServerKey>()
+    const dropped = new Set<ServerKey>()
+    const saved = candidates()
+    for (const { id } of saved) {
+      const outcome = found.get(id) ?? memory.held.get(id)
+      if (outcome === 'drop') {
+        const pin = pins[id]
+        if (pin) dropped.add(serverKey(pin))
+        // Two addresses of one server are one place: the first that proved it.
+      } else if (outcome && !listed.has(outcome.key)) {
+        listed.add(outcome.key)
+        next.set(id, outcome)
+      }
+    }
+    memory.held = next
+
+    const kept = accounts[memory.account]
+    const now = places().filter(({ off }) => !off)
+    const mine = Object.fromEntries(now.map((server) => [server.key, renewed(kept?.[server.key], keptOf(server))]))
+    const isGone = (key: string) => dropped.has(key as ServerKey) && !listed.has(key as ServerKey)
+    const others = Object.entries(accounts).map(([owner, servers = {}]) => [
+      owner,
+      Object.fromEntries(Object.entries(servers).filter(([key]) => !isGone(key))),
+    ])
+    const { [memory.account]: _, ...rest } = Object.fromEntries(others)
+    seen.change({
+      pins: Object.fromEntries(
+        saved.flatMap(({ id }) => {
+          const pin = pins[id] ?? next.get(id)?.environmentId
+          return pin ? [[id, pin]] : []
+        }),
+      ),
+      seen: { ...rest, ...(now.length > 0 && { [memory.account]: mine }) },
+    })
+
+    const drawn = JSON.stringify(places().map(({ lastSeenAt: _, ...server }) => server))
+    if (drawn === memory.told) return
+    memory.told = drawn
+    tell()
+  }
+
+  const shownState = ({ state, failingSince }: HeldServer): ServerState =>
+    failingSince !== undefined && clock.now() - failingSince >= RECONNECTING_MS ? 'offline' : state
+
+  /** What is listed, with the saved entry that it stands for. */
+  const listed = () =>
+    candidates().flatMap((entry) => {
+      const server = memory.held.get(entry.id)
+      return server ? [{ entry, server, name: entry.name.trim().slice(0, 80) }] : []
+    })
+
+  const places = (): OwnServer[] =>
+    listed().map(({ entry, server: { failingSince, ...server }, name }) => ({
+      ...server,
+      name,
+      state: shownState({ ...server, failingSince }),
+      ...(entry.id === home() && { home: true as const }),
+    }))
+
+  function find(key: string) {
+    const found = isOn() ? listed().find(({ server }) => server.key === key) : undefined
+    return found?.server.off ? undefined : found
+  }
+
+  return {
+    on: isOn,
+    look,
+    async again() {
+      if (!isOn() || !canList()) return
+      load()
+      while (memory.reading) await memory.reading
+      await read()
+    },
+    places: () => (isOn() && canList() ? places() : null),
+    place(key) {
+      const found = find(key)
+      if (!found) return null
+      const { entry, server, name } = found
+      const { id, origin } = entry
+      const reachable = () => wayTo(entry, tunnel) === 'up'
+      return { id, origin, name, environmentId: server.environmentId, state: shownState(server), reachable }
+    },
+    row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
+    knows: (key) => offer.on && Object.values(seen.current().pins).some((pin) => pin && serverKey(pin) === key),
+    switchedOff() {
+      forget()
+      const { pins, seen: accounts } = seen.current()
+      const { [memory.account]: mine, ...others } = accounts
+      if (offer.on && mine) seen.change({ pins, seen: others })
+    },
+    forget,
+    close: forget,
+    settled: () => memory.reading ?? offer.asking ?? Promise.resolve(),
+  }
+}
+
+const fromFile = (environmentId: string, kept: KeptServer): HeldServer => {
+  const key = serverKey(environmentId)
+  const { kind, lastSeenAt } = kept
+  return {
+    ...{ key, environmentId, kind, lastSeenAt, bots: rowsOf(key, kept) },
+    ...{ state: 'reconnecting', sections: [], newBot: false },
+  }
+}
+
+/** What the file should hold of a server. The same bots with a slightly newer time are no news. */
+function renewed(kept: KeptServer | undefined, now: KeptServer): KeptServer {
+  const isNews = !kept || JSON.stringify({ ...kept, lastSeenAt: now.lastSeenAt }) !== JSON.stringify(now)
+  return isNews || (now.lastSeenAt ?? 0) - (kept.lastSeenAt ?? 0) >= SEEN_EVERY_MS ? now : kept
+}
