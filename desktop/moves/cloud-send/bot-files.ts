@@ -4,82 +4,41 @@ import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
-import { type BotFile, type FileTarget, planFiles } from './file-plan.ts'
-import { CloudSendError, refusal, refusedError, sentence } from './outcome.ts'
+import { askForFiles, type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesRefused, readFiles } from './bot-file.ts'
+import { type FileTarget, planFiles } from './file-plan.ts'
+import { CloudSendError, refusal, sentence } from './outcome.ts'
 import type { Pass } from './pass.ts'
 import { type CloudRoom, makeRoom } from './room.ts'
 
-const FILES = '/api/cloud-send/files'
 /** The most that one request carries. */
 const PART_BYTES = 8 * 1024 ** 2
 /** A file's copy has to grow: this many answers without it, and something is wrong there. */
 const STILL_MAX = 3
 const REQUESTS_MAX = 100_000
-const LISTING_MS = 120_000
-const LISTING_MAX_MS = 1_800_000
-/** A server may have to read every byte that it lists. */
-const BYTES_PER_MS = 20_000
 const LOCAL_LISTING_MS = 600_000
 const NAMES_AT_ONCE = 2_000
 
-const BOT_FILE = /^(?:workspaces\/([\w-]{1,128})|task-workspaces\/([\w-]{1,128})\/[\w-]{1,200})\/([^\0]+)$/
-const botOf = (path: string) => {
-  const [, own, tasks, rest] = BOT_FILE.exec(path) ?? []
-  return rest !== undefined && [...rest].length <= 3_800 ? (own ?? tasks) : undefined
-}
 const size = whole(0, Number.MAX_SAFE_INTEGER)
-const botFile = v.object({
-  path: v.pipe(
-    v.string(),
-    v.check((path) => botOf(path) !== undefined),
-  ),
-  size,
-  sha256: v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/)),
-})
-const listing = v.object({
-  files: v.fallback(listOf(botFile, Number.POSITIVE_INFINITY), []),
-  space: lenient(v.object({ freeBytes: size, volumeBytes: lenient(size) })),
-})
-const readListing = (value: unknown) => v.parse(v.fallback(listing, { files: [] }), value)
 const attachments = cleaner(v.object({ attachments: listOf(v.object({ name: v.string(), size }), 1_000_000) }))
 const missing = cleaner(v.object({ missing: listOf(v.string(), 1_000_000) }))
 const uploaded = cleaner(v.object({ received: lenient(size), conflict: lenient(v.literal(true)) }))
-
-const listingMs = (bytes: number) => Math.min(LISTING_MS + Math.round(bytes / BYTES_PER_MS), LISTING_MAX_MS)
-
-/** How many bytes each bot's files have, in the order in which the bots appear. */
-export function bytesByBot(files: readonly Pick<BotFile, 'path' | 'size'>[]): Map<string, number> {
-  const bytes = new Map<string, number>()
-  for (const { path, size } of files) {
-    const bot = botOf(path)
-    if (bot !== undefined) bytes.set(bot, (bytes.get(bot) ?? 0) + size)
-  }
-  return bytes
-}
-
-/** What a Cloud holds of one bot's files. A whole workspace would take it longer than any request may last. */
-export async function listBot(pass: Pick<Pass, 'session' | 'scoped'>, bot: string | undefined, bytes: number) {
-  const scoped = pass.scoped(FILES)
-  const route = scoped !== FILES || bot === undefined ? scoped : `${FILES}?bot=${bot}`
-  const answer = await pass.session.call('GET', route, undefined, { timeoutMs: listingMs(bytes) })
-  if (!answer.ok) {
-    const status = answer.status >= 500 ? { status: answer.status } : {}
-    throw refusedError('unreachable', answer, 'My Cloud did not list its files.', status)
-  }
-  return readListing(answer.body)
-}
 
 /** Takes the bots' files across, with room made for them. One that fails keeps no other from going. */
 export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?: CloudRoom; clock?: Clock } = {}) {
   const { result, record, source } = pass
   const moving = new Set((await pass.movedBots()).map(({ id }) => id))
-  const mine = readListing(await source.json(pass.scoped(FILES), { timeoutMs: LOCAL_LISTING_MS })).files
-  const here = mine.filter(({ path }) => moving.has(botOf(path) ?? ''))
+  const mine = readFiles(await source.json(pass.scoped(FILES_ROUTE), { timeoutMs: LOCAL_LISTING_MS })).files
+  const here = mine.filter(({ path }) => moving.has(fileBot(path) ?? ''))
   const bytes = bytesByBot(here)
+  const listed = async (bot: string | undefined, size: number) => {
+    const answer = await askForFiles(pass, bot, size)
+    if (!answer.ok) throw filesRefused(answer)
+    return readFiles(answer.body)
+  }
   // A bot without files is still asked about once, for the free space.
   const asked: [string | undefined, number][] = bytes.size ? [...bytes] : [[moving.values().next().value, 0]]
   const there = []
-  for (const [bot, size] of pass.team ? asked.slice(0, 1) : asked) there.push(await listBot(pass, bot, size))
+  for (const [bot, size] of pass.team ? asked.slice(0, 1) : asked) there.push(await listed(bot, size))
 
   const space = there.findLast((one) => one.space)?.space
   const plan = planFiles({
@@ -93,7 +52,7 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   const needed = plan.files.reduce((sum, file) => sum + file.size, 0) + (await attachmentBytes(pass))
   if (space && needed > 0) {
     const [quickest] = asked.toSorted(([, a], [, b]) => a - b)[0] ?? []
-    const free = async () => (await listBot(pass, quickest, bytes.get(quickest ?? '') ?? 0)).space?.freeBytes
+    const free = async () => (await listed(quickest, bytes.get(quickest ?? '') ?? 0)).space?.freeBytes
     const error = await makeRoom(needed, { space, ...(room && { room }), free, clock })
     if (error) {
       result.failed.push({ key: 'files', kind: 'files', label: 'Files', error })
@@ -154,13 +113,13 @@ function uploadRoute(file: BotFile, { to, replaces }: FileTarget, offset: number
     mode: replaces === undefined ? 'new' : 'replace',
     ...(replaces !== undefined && { expect: replaces }),
   })
-  return `${FILES}?${query}`
+  return `${FILES_ROUTE}?${query}`
 }
 
 async function readPart(source: Pass['source'], { path, size }: BotFile, offset: number): Promise<Uint8Array> {
   const length = Math.min(PART_BYTES, size - offset)
   if (length === 0) return new Uint8Array()
-  const route = `${FILES}?path=${encodeURIComponent(path.toWellFormed())}&offset=${offset}&length=${length}`
+  const route = `${FILES_ROUTE}?path=${encodeURIComponent(path.toWellFormed())}&offset=${offset}&length=${length}`
   const bytes = await source.bytes(route).catch(() => undefined)
   if (bytes?.length !== length) throw new CloudSendError('local', 'This file could not be read on this computer.')
   return bytes

@@ -1,9 +1,5 @@
+import type { BotFile } from './bot-file.ts'
 import { arrivals, type FileThere, keptBoth } from './kept-both.ts'
-
-/** One of the bots' files, as its server lists it. */
-export interface BotFile extends FileThere {
-  readonly size: number
-}
 
 /** Where a file goes, and over what. */
 export interface FileTarget {

@@ -115,6 +115,10 @@ export function refusedError(code: SendErrorCode, answer: CloudAnswer, fallback:
   })
 }
 
+/** A reading that gave nothing to go by. A server that failed counts as one that didn't answer. */
+export const unusable = (answer: CloudAnswer, fallback = 'My Cloud did not answer. Try again.') =>
+  refusedError('unreachable', answer, fallback, answer.status >= 500 ? { status: answer.status } : {})
+
 /** Whether a refusal may pass by the next send. */
 export const mayPass = ({ status }: Pick<CloudAnswer, 'status'>) => status === 408 || status === 429 || status >= 500
 
