@@ -7,6 +7,7 @@ import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
 import { wireLaunch } from './wiring/launch.ts'
 import { wirePlaces } from './wiring/places.ts'
+import { wirePlacesTogether } from './wiring/places-together.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireRail } from './wiring/rail.ts'
 import { wireSenders } from './wiring/senders.ts'
@@ -26,12 +27,14 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ],
   })
   const railChanged = () => rail.changed()
+  /** The one list of bots may now be another account's, Cloud's or workspace's. */
+  const listLooksAgain = { name: 'bots of all places', run: () => together.scopeChanged() }
 
   const thisComputer = wireThisComputer({
     ...ground,
     mainWindow: () => mainWindow,
     account: () => account.client(),
-    railChanged,
+    whenReady: [{ name: 'rail', run: railChanged }, listLooksAgain],
   })
   const { credentials, localServer } = thisComputer
   const account = wireAccount({
@@ -44,6 +47,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'accounts', run: () => accounts.changed() },
       { name: 'menu', run: () => app.menu.cloudChanged() },
       { name: 'ready Cloud', run: (state) => app.buying.tellReady(state) },
+      listLooksAgain,
     ],
   })
   const window = wireWindow({
@@ -51,13 +55,17 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     launching,
     home: () => placeSwitch.home,
     openThisComputer: () => void placeSwitch.comeBack(),
-    pageStopped: () => app.menu.pageChanged(),
+    pageStopped() {
+      app.menu.pageChanged()
+      together.arrived()
+    },
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
     watch(window) {
       account.watch(window)
       app.native.watch(window)
       placeSwitch.watch(window)
+      together.watch(window)
       rail.attach(window)
     },
     rail: () => rail,
@@ -80,6 +88,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     account,
     railChanged,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
+    afterSwap: [listLooksAgain],
   })
   const rail = wireRail({
     ...ground,
@@ -91,7 +100,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openServerSettings: () => app.buying.settings.openWorkspaceSettings(),
     showApp: () => links.reveal(),
     buying: () => app.buying,
+    together: () => together.offered(),
   })
+  const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
@@ -105,6 +116,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       closers: [
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
+        { name: 'bots of all places', run: together.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops, accounts.stop],

@@ -24,6 +24,8 @@ import type { wireLocalServer } from './local-server.ts'
 
 /** What waits for the restored sign-in waits no longer than this. */
 const RESTORED_WAIT_MS = 5_000
+/** How long the service's word of My Cloud counts as its word of now. */
+const JUST_SAID_MS = 5_000
 /** A quit waits so long for the service to hear of a sign-out. */
 const REVOCATION_WAIT_MS = 2_500
 
@@ -204,6 +206,12 @@ export function wireAccount({
       return opened.promise
     },
     gate,
+    /** Asks the service how My Cloud is, unless it has only just said so. False when it doesn't answer. */
+    async powerChecked(): Promise<boolean> {
+      const hasJustSaid = () => Date.now() - (account?.state().verifiedAt ?? 0) < JUST_SAID_MS
+      if (!hasJustSaid()) await account?.refresh()
+      return hasJustSaid()
+    },
     /** My Cloud's address, by the sign-in. */
     myCloud,
     /** What the person calls it. */

@@ -11,7 +11,7 @@ import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
-import { reasonOf, runSteps } from '../ground/steps.ts'
+import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
@@ -62,6 +62,8 @@ interface Needs {
   /** What the rail's circles are made from may have changed. */
   readonly railChanged: () => void
   readonly openCloudSettings: () => unknown
+  /** What looks again once this computer's server runs on another workspace, in order. */
+  readonly afterSwap: readonly Step[]
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
@@ -303,6 +305,7 @@ export function wirePlaces(needs: Needs) {
     microphone,
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
+    clean: workspaces.clean,
     homeAlone,
     clicks,
   }

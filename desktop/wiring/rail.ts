@@ -36,6 +36,7 @@ export function wireRail({
   openServerSettings,
   showApp,
   buying,
+  together,
   t,
   log,
 }: Ground & {
@@ -50,6 +51,8 @@ export function wireRail({
   /** Brings the app to the front. */
   showApp: () => unknown
   buying: () => Buying
+  /** Whether the bots of several places stand in one list; nothing where that isn't offered. */
+  together: () => { readonly on: boolean } | undefined
 }) {
   const { hub, windows, desk } = shell
   const { clicks, profiles } = placeSwitch
@@ -79,9 +82,9 @@ export function wireRail({
         const waiting = profiles.settling()
         return waiting?.id === null ? waiting.name : undefined
       },
-      running: nowhere,
+      running: placeSwitch.clean.profile,
     },
-    placesTogether: nowhere,
+    placesTogether: together,
   })
 
   const rail = createWindowRail({

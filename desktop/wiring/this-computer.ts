@@ -1,4 +1,5 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import type { Step } from '../ground/steps.ts'
 import { setLocalOrigin } from '../pages/senders/local-origin.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
@@ -8,11 +9,12 @@ import type { wireMainWindow } from './main-window.ts'
 /** This computer's own server, and the keys that it is given. */
 export function wireThisComputer({
   mainWindow,
-  railChanged,
+  whenReady,
   ...ground
 }: Ground & {
   mainWindow: () => ReturnType<typeof wireMainWindow>
-  railChanged: () => void
+  /** What other areas do when the server is ready, in order. */
+  whenReady: readonly Step[]
   account: () => CloudAccountClient | undefined
 }) {
   const credentials = wireCredentials({ ...ground, relaunch: () => mainWindow().relaunch() })
@@ -23,7 +25,7 @@ export function wireThisComputer({
       // A later start may land on another port than the first.
       { name: 'local origin', run: () => setLocalOrigin(mainWindow().localOrigin()) },
       { name: 'windows without a server', run: () => mainWindow().recover() },
-      { name: 'rail', run: railChanged },
+      ...whenReady,
     ],
   })
   return { credentials, localServer }

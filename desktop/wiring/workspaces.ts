@@ -3,6 +3,7 @@ import type { Shell } from '../../platform/shell.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import type { Log } from '../ground/log.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import type { Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { withActive } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
@@ -31,6 +32,7 @@ export function wireWorkspaces({
   mainWindow,
   request,
   changed,
+  afterSwap,
   errorBox,
   t,
   log,
@@ -46,6 +48,8 @@ export function wireWorkspaces({
   request: (path: string, init: RequestInit) => Promise<Response>
   /** The list of workspaces changed, or what one waits for. */
   changed: () => unknown
+  /** What looks again once the server runs on another workspace, in order. */
+  afterSwap: readonly Step[]
   errorBox: (title: string, body: string) => Promise<unknown>
   t: NativeText
   log: Log
@@ -59,7 +63,7 @@ export function wireWorkspaces({
     switchSettled: folders.settled,
     allowed: () => packaged,
     turn: clicks.turn,
-    afterSwap: [],
+    afterSwap,
     t,
     log,
   })

@@ -1,4 +1,5 @@
 import { placeKey } from '../../ground/place-key.ts'
+import type { ReadyAi } from './ready-ais.ts'
 
 /** This computer, and My Cloud. */
 export type BotHome = 'computer' | 'cloud'
@@ -44,6 +45,20 @@ export interface BotsOfPlace {
   readonly newBot: boolean
 }
 
+/** What one of the two places gave last. Replaced whole. */
+export interface PlaceList {
+  /** All but `signin` keep the bots of the last good answer. */
+  readonly state: 'ready' | 'asleep' | 'offline' | 'signin'
+  readonly bots: readonly PlaceBotRow[]
+  readonly sections: readonly string[]
+  readonly newBot?: boolean | undefined
+  readonly ais?: readonly ReadyAi[] | undefined
+  /** When its AIs were last asked for, whatever came of it. */
+  readonly aisAt?: number | undefined
+  readonly readAt: number
+  /** The time of day at which it last gave its bots. */
+  readonly seenAt?: number | undefined
+}
 export type ServerState = 'ready' | 'reconnecting' | 'signed-out' | 'outdated' | 'offline'
 
 /** A server or home computer that has proved to be the person's alone. */

@@ -1,0 +1,32 @@
+import type { BotClicks } from './clicks.ts'
+import type { ChatSessions, OwnServers } from './listed-bots.ts'
+
+/** What the list of this computer's and My Cloud's bots does without: it stands by itself. */
+
+export const noServers: OwnServers = {
+  on: () => false,
+  look() {},
+  again: async () => {},
+  places: () => null,
+  place: () => null,
+  row: () => null,
+  knows: () => false,
+  switchedOff() {},
+  forget() {},
+  close() {},
+  settled: async () => {},
+}
+export const noSessions: ChatSessions = { ensure: async () => ({ ok: false }), close() {}, reconcile() {} }
+export const noClicks: BotClicks = {
+  waiting: () => false,
+  opensCloud: () => false,
+  drop() {},
+  open: () => false,
+  openInPlace: async () => ({ ok: false }),
+  newBotChoice: async () => null,
+  newBot: () => false,
+  newBotInPlace: async () => null,
+  newBotHeard() {},
+  arrived() {},
+  navigated() {},
+}

@@ -1,0 +1,119 @@
+import { join } from 'node:path'
+import type { AppWindow } from '../../platform/windows.ts'
+import { asleepAnswer } from '../cloud/clouds/power-gate.ts'
+import { realClock } from '../ground/clock.ts'
+import { isRemote } from '../ground/saved-places/environments.ts'
+import { isLocalSender } from '../pages/senders/local-origin.ts'
+import { togetherComputer } from '../places/places-together/joined-workspace.ts'
+import { noClicks, noServers, noSessions } from '../places/places-together/no-neighbours.ts'
+import { createPlacesTogether } from '../places/places-together/places-together.ts'
+import { placeAt } from '../places/places-together/shown-place.ts'
+import { installPlacesTogether } from '../places/places-together/together-channels.ts'
+import { togetherPrefFile } from '../places/places-together/together-file.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+import type { wireRail } from './rail.ts'
+import type { wireSenders } from './senders.ts'
+
+/** The person's bots in one list, wherever they live. */
+export function wirePlacesTogether({
+  shell,
+  places,
+  cookieRequests,
+  localServer,
+  mainWindow,
+  senders,
+  account,
+  placeSwitch,
+  rail,
+  log,
+}: Ground & {
+  localServer: ReturnType<typeof wireLocalServer>
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: ReturnType<typeof wireSenders>
+  account: Account
+  placeSwitch: ReturnType<typeof wirePlaces>
+  rail: ReturnType<typeof wireRail>
+}) {
+  const { hub, power, life } = shell
+  const { clean, home } = placeSwitch
+  const window = mainWindow.current
+  const placeOf = (url: string) => placeAt(url, { here: mainWindow.localOrigin(), cloud: account.myCloud() })
+  function shown() {
+    const page = window()?.page
+    return !page || page.loading() ? undefined : placeOf(page.url())
+  }
+
+  let onRail = ''
+  const together = createPlacesTogether({
+    file: togetherPrefFile(join(life.folder('data'), 'places-together.json')),
+    cloud: () => ({
+      origin: account.myCloud(),
+      account: account.client()?.state().account?.id,
+      asleep: account.gate.asleep(),
+    }),
+    computer: () =>
+      togetherComputer({
+        cloudHome: home.cloudOrigin() !== undefined,
+        ownHome: false,
+        frozen: clean.marker().frozen,
+        profile: clean.profile(),
+      }),
+    powerChecked: account.powerChecked,
+    local: localServer.request,
+    cloudFetch: cookieRequests.fetch,
+    fallsAsleep(answer) {
+      const sleeps = asleepAnswer(answer)
+      if (sleeps) account.gate.hold()
+      return sleeps
+    },
+    shown,
+    focused: () => window()?.state().focused === true && !power.screenLocked(),
+    circles: rail.circles,
+    cloudCircle: () =>
+      places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())?.id,
+    servers: () => noServers,
+    sessions: () => noSessions,
+    clicks: () => noClicks,
+    links: { address: () => undefined, place: () => undefined, commands: () => undefined },
+    lending: { commands: () => undefined, turnedOn() {} },
+    afterChange: [
+      {
+        name: 'page',
+        run() {
+          const place = shown()
+          if (place === 'computer' || place === 'cloud') window()?.page.send('places-together:changed')
+        },
+      },
+      {
+        name: 'rail',
+        run() {
+          const now = JSON.stringify([together.offered(), together.railCovered()])
+          if (now === onRail) return
+          onRail = now
+          rail.changed()
+        },
+      },
+    ],
+    afterJoining: [],
+    clock: realClock,
+    today: Date.now,
+    log,
+  })
+  installPlacesTogether({
+    hub,
+    asking: senders.cloudPageAsking,
+    rail: (from) => rail.owns(from) || (isLocalSender(from) && together.placeOnRail('computer', 'computer') !== null),
+    together,
+  })
+
+  return {
+    ...together,
+    watch({ page }: AppWindow) {
+      page.on('navigated', ({ url }) => together.navigated(placeOf(url)))
+    },
+  }
+}
