@@ -3,11 +3,13 @@ import type { AppWindow } from '../../platform/windows.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
-import { createNewBotThere, installNewBotThere } from '../places/switching/new-bot-there.ts'
+import { createPageThere, installNewBotThere } from '../places/switching/new-bot-there.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import { createWaitingClick } from '../places/switching/waiting-click.ts'
+import type { Account } from './account.ts'
 import type { wireMainWindow } from './main-window.ts'
 
-/** "New bot" for another place: the window goes there first. */
+/** Clicks whose work another place's page does, such as a new bot there: the window goes to it first. */
 export function wireNewBotThere({
   shell,
   places,
@@ -15,6 +17,7 @@ export function wireNewBotThere({
   turn,
   mainWindow: { current, localOrigin },
   senders,
+  account,
   t,
 }: {
   shell: Shell
@@ -24,29 +27,31 @@ export function wireNewBotThere({
   turn: () => number
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: PageClasses
+  account: Account
   t: NativeText
 }) {
-  const there = createNewBotThere({
-    open: goTo,
+  const click = createWaitingClick({
     shown: () => (current()?.page.loading() ? undefined : current()?.page.url()),
     send: (channel, ...values) => current()?.page.send(channel, ...values),
-    waking: (url) => url === localOrigin() + HOME_SCREEN_PATH,
+    isWaking: (url) => url === localOrigin() + HOME_SCREEN_PATH,
   })
+  const there = createPageThere({ click, open: goTo, turn })
   installNewBotThere({
     hub: shell.hub,
     guard: senders.localWorkspaceOnly,
     saved: () => places.current().environments,
-    cloudOrigin: () => undefined,
+    cloudOrigin: account.myCloud,
     inPlace: async () => undefined,
-    turn,
     there,
     t,
   })
 
   return {
+    click,
+    ...there,
     watch({ page }: AppWindow) {
-      page.on('navigated', ({ url }) => there.navigated(url, localOrigin()))
-      page.on('stopped', there.arrived)
+      page.on('navigated', ({ url }) => click.navigated(url))
+      page.on('stopped', click.arrived)
     },
   }
 }

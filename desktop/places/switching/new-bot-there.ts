@@ -1,5 +1,4 @@
 import type { Hub } from '../../../platform/hub.ts'
-import { type Clock, realClock } from '../../ground/clock.ts'
 import {
   type EnvironmentEntry,
   isRemote,
@@ -9,76 +8,45 @@ import {
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
+import { type Message, NEW_BOT, type WaitingClick } from './waiting-click.ts'
 
-/** Long enough for My Cloud to be woken before its page loads. */
-const WAIT_MS = 45_000
-const NEW_BOT = 'places-together:new-bot'
+/** What a page learns when it can make the bot itself: the place's key. */
+export interface MadeHere {
+  readonly place: string
+}
 
-export type NewBotThere = ReturnType<typeof createNewBotThere>
+export type PageThere = ReturnType<typeof createPageThere>
 
-/** Opens another place in the main window and, once its page is there, has that page make a bot, or open one. */
-export function createNewBotThere({
+/** Has the page of a saved place do something: the window goes there first. */
+export function createPageThere({
+  click,
   open,
-  shown,
-  send,
-  waking,
-  clock = realClock,
+  turn,
 }: {
+  click: Pick<WaitingClick, 'start'>
   /** Takes the window to a saved place as a click on it does. */
   open: (id: string) => Promise<unknown>
-  /** The address that the main window shows; none while it loads. */
-  shown: () => string | undefined
-  /** To the main window's page. */
-  send: (channel: string, ...values: unknown[]) => void
-  /** Whether this is the screen behind which My Cloud wakes. */
-  waking: (url: string) => boolean
-  clock?: Clock
+  /** Goes up with each click on a place. */
+  turn: () => number
 }) {
-  interface Click {
-    readonly origin: string
-    readonly message: readonly [channel: string, ...values: unknown[]]
-    readonly callOff: () => void
-  }
-  let pending: Click | undefined
-
-  const end = () => {
-    pending?.callOff()
-    pending = undefined
-  }
-  const arrived = () => {
-    if (!pending || normalizeOrigin(shown()) !== pending.origin) return
-    const { message } = pending
-    end()
-    send(...message)
+  /** Settles once the switch is over, and fails as it did. */
+  async function tell({ id, origin }: Pick<RemoteEntry, 'id' | 'origin'>, message: Message): Promise<true> {
+    await click.start({ isThere: (url) => normalizeOrigin(url) === origin, go: () => open(id), message })
+    return true
   }
 
   return {
-    /** Settles once the switch is over, and fails as it did. The newest click replaces the one before. */
-    async ask({ id, origin }: RemoteEntry, channel = NEW_BOT, ...values: unknown[]): Promise<true> {
-      end()
-      const click: Click = { origin, message: [channel, ...values], callOff: clock.after(WAIT_MS, end) }
-      pending = click
-      try {
-        await open(id)
-      } catch (error) {
-        if (pending === click) end()
-        throw error
-      }
-      if (pending !== click) return true
-
-      // The place may have been on screen already.
-      arrived()
-      const url = shown()
-      // Still elsewhere: the switch failed, or the person said no.
-      if (url && !waking(url)) end()
-      return true
-    },
-    /** The main window's page came to rest. */
-    arrived,
-    /** The main window shows another address; `own` is the origin of this computer's pages, where a wait goes on. */
-    navigated(url: string, own: string) {
-      const origin = normalizeOrigin(url)
-      if (pending && origin && origin !== pending.origin && origin !== own) end()
+    tell,
+    /** A new bot in that place, which this computer's page makes by itself where it can. */
+    async newBot(
+      entry: Pick<RemoteEntry, 'id' | 'origin'>,
+      inPlace: () => Promise<MadeHere | undefined>,
+    ): Promise<MadeHere | true> {
+      const before = turn()
+      const made = await inPlace().catch(() => undefined)
+      if (made) return made
+      // The person went elsewhere meanwhile, and stays there.
+      return turn() === before ? tell(entry, NEW_BOT) : true
     },
   }
 }
@@ -90,7 +58,6 @@ export function installNewBotThere({
   saved,
   cloudOrigin,
   inPlace,
-  turn,
   there,
   t,
 }: {
@@ -100,11 +67,9 @@ export function installNewBotThere({
   saved: () => readonly EnvironmentEntry[]
   /** My Cloud's. */
   cloudOrigin: () => string | undefined
-  /** The place's key when this computer's page can make the bot there by itself. */
-  inPlace: (entry: RemoteEntry) => Promise<{ readonly place: string } | undefined>
-  /** Goes up with each click on a place. */
-  turn: () => number
-  there: Pick<NewBotThere, 'ask'>
+  /** Whether this computer's page can make the bot there by itself. */
+  inPlace: (entry: RemoteEntry) => Promise<MadeHere | undefined>
+  there: PageThere
   t: NativeText
 }) {
   const channel = 'environments:new-bot-there'
@@ -116,14 +81,9 @@ export function installNewBotThere({
       const entry = saved()
         .filter(isRemote)
         .find((place) => place.id === id)
-      if (entry && isMyCloud(entry)) return there.ask(entry)
+      if (entry && isMyCloud(entry)) return there.tell(entry, NEW_BOT)
       if (!entry || !isHandSaved(entry)) throw new Error(t('native.places.noLongerHere'))
-
-      const before = turn()
-      const made = await inPlace(entry).catch(() => undefined)
-      if (made) return made
-      // The person went elsewhere meanwhile, and stays there.
-      return turn() === before ? there.ask(entry) : true
+      return there.newBot(entry, () => inPlace(entry))
     }),
   )
 }
