@@ -5,6 +5,7 @@ import { wireAccounts } from './wiring/accounts.ts'
 import { wireApp } from './wiring/app.ts'
 import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
+import { wireInboxWatch } from './wiring/inbox-watch.ts'
 import { wireLaunch } from './wiring/launch.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wirePlacesTogether } from './wiring/places-together.ts'
@@ -90,6 +91,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     afterSwap: [listLooksAgain],
   })
+  const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, changed: railChanged })
   const rail = wireRail({
     ...ground,
     mainWindow,
@@ -101,6 +103,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     showApp: () => links.reveal(),
     buying: () => app.buying,
     together: () => together.offered(),
+    hasMessages: inbox.waiting,
   })
   const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })

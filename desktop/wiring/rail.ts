@@ -37,6 +37,7 @@ export function wireRail({
   showApp,
   buying,
   together,
+  hasMessages,
   t,
   log,
 }: Ground & {
@@ -53,6 +54,8 @@ export function wireRail({
   buying: () => Buying
   /** Whether the bots of several places stand in one list; nothing where that isn't offered. */
   together: () => { readonly on: boolean } | undefined
+  /** Whether something waits for the person in a place that isn't on screen. */
+  hasMessages: (id: string) => boolean
 }) {
   const { hub, windows, desk } = shell
   const { clicks, profiles } = placeSwitch
@@ -73,7 +76,7 @@ export function wireRail({
       return state && !state.account && listed ? { ...state, account: listed } : state
     },
     otherAccounts: () => accounts().waiting(),
-    hasMessages: () => false,
+    hasMessages,
     serverStatus: () => [],
     ownHome: { origin: nowhere, offers: () => false, refresh() {} },
     workspaces: {
