@@ -2,10 +2,14 @@ import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import { asleepAnswer } from '../cloud/clouds/power-gate.ts'
 import { realClock } from '../ground/clock.ts'
+import { jsonFile } from '../ground/json-file.ts'
 import { isRemote } from '../ground/saved-places/environments.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
+import { botsOfPlace } from '../places/places-together/bot-rows.ts'
 import { togetherComputer } from '../places/places-together/joined-workspace.ts'
-import { noClicks, noServers, noSessions } from '../places/places-together/no-neighbours.ts'
+import { noClicks, noSessions } from '../places/places-together/no-neighbours.ts'
+import { createOwnServers } from '../places/places-together/own-servers.ts'
+import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import { createPlacesTogether } from '../places/places-together/places-together.ts'
 import { placeAt } from '../places/places-together/shown-place.ts'
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
@@ -38,8 +42,9 @@ export function wirePlacesTogether({
   placeSwitch: ReturnType<typeof wirePlaces>
   rail: ReturnType<typeof wireRail>
 }) {
-  const { hub, power, life } = shell
+  const { hub, power, life, profiles } = shell
   const { clean, home } = placeSwitch
+  const file = (name: string) => join(life.folder('data'), name)
   const window = mainWindow.current
   const placeOf = (url: string) => placeAt(url, { here: mainWindow.localOrigin(), cloud: account.myCloud() })
   function shown() {
@@ -47,9 +52,11 @@ export function wirePlacesTogether({
     return !page || page.loading() ? undefined : placeOf(page.url())
   }
 
+  const focused = () => window()?.state().focused === true && !power.screenLocked()
+
   let onRail = ''
   const together = createPlacesTogether({
-    file: togetherPrefFile(join(life.folder('data'), 'places-together.json')),
+    file: togetherPrefFile(file('places-together.json')),
     cloud: () => ({
       origin: account.myCloud(),
       account: account.client()?.state().account?.id,
@@ -71,11 +78,26 @@ export function wirePlacesTogether({
       return sleeps
     },
     shown,
-    focused: () => window()?.state().focused === true && !power.screenLocked(),
+    focused,
     circles: rail.circles,
     cloudCircle: () =>
       places.current().environments.find((place) => isRemote(place) && place.origin === account.myCloud())?.id,
-    servers: () => noServers,
+    servers: (list) =>
+      createOwnServers({
+        ...list,
+        environments: () => places.current().environments,
+        fetch: profiles.get().fetch,
+        cookieFetch: cookieRequests.fetch,
+        local: localServer.request,
+        tunnel: () => undefined,
+        mine: account.myCloud,
+        home: () => undefined,
+        file: jsonFile(file('places-seen.json')),
+        rows: botsOfPlace,
+        focused,
+        quietMs: START_QUIET_MS,
+        log,
+      }),
     sessions: () => noSessions,
     clicks: () => noClicks,
     links: { address: () => undefined, place: () => undefined, commands: () => undefined },

@@ -79,7 +79,7 @@ const answer = v.object({
 const readAnswer = cleaner(answer)
 
 /** Reads what a place says of its bots, in its own order. Of everything else that it sends, nothing is kept. */
-export function botsOfPlace(home: PlaceKey, sent: unknown): BotsOfPlace {
+export function botsOfPlace(sent: unknown, home: PlaceKey): BotsOfPlace {
   const { bots = [], sections = [], together } = readAnswer(sent) ?? {}
   return {
     bots: bots

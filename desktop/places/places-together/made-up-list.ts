@@ -3,9 +3,10 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
-import type { Machine, RunningPlace } from '../../../server/machine.ts'
+import type { RunningPlace } from '../../../server/machine.ts'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
+import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { type Sending, send } from '../../ground/requests.ts'
 import type { ShownPlace } from './clicks.ts'
 import { noClicks, noServers, noSessions } from './no-neighbours.ts'
@@ -24,7 +25,10 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
   const world = await openWorld({ home, clock, sockets: false })
   t.after(world.close)
   const places = { cloud: await world.cloud({ name: 'My Cloud' }), computer: await world.server({ name: 'computer' }) }
-  const signedIn = { cloud: await signIn(places.cloud), computer: await signIn(places.computer) }
+  const window = openWorldWindow(world)
+  for (const place of Object.values(places)) await window.signIn(place)
+  const ask = ({ origin }: RunningPlace, route: string, init: Partial<Sending>) =>
+    send(origin + route, { fetch: window.fetch, clock, ...init, credentials: 'include' })
 
   /** What the rest of the app knows. A test changes it as it goes. */
   const facts = {
@@ -49,16 +53,8 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
       if (facts.word) facts.asleep = facts.word === 'asleep'
       return facts.word !== undefined
     },
-    local: (route, init) => ask(places.computer, route, init, signedIn.computer),
-    // Its cookies go along only where the request asks for them.
-    cloudFetch: (url, init) =>
-      world.fetch(url, {
-        ...init,
-        headers: {
-          ...Object.fromEntries(new Headers(init.headers)),
-          ...(init.credentials === 'include' && signedIn.cloud),
-        },
-      }),
+    local: (route, init) => ask(places.computer, route, init),
+    cloudFetch: window.fetch,
     fallsAsleep(answer) {
       const sleeps = answer.headers.get('x-kiv-cloud-power') === 'asleep'
       if (sleeps) facts.asleep = true
@@ -106,7 +102,7 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
     },
     /** Makes a bot at a place, with the last words of its chat. */
     async bot(name: keyof typeof places, fields: { readonly name: string; readonly [field: string]: unknown }) {
-      const answer = await ask(places[name], '/api/bots', { method: 'POST', json: fields }, signedIn[name])
+      const answer = await ask(places[name], '/api/bots', { method: 'POST', json: fields })
       assert.equal(answer.status, 200)
       return ((await answer.json()) as { bot: { id: string; threadId: string } }).bot
     },
@@ -115,20 +111,6 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
   async function settled() {
     // In-process answers take a few turns.
     for (let turn = 0; turn < 20; turn += 1) await settle()
-  }
-
-  function ask({ origin }: RunningPlace, route: string, init: Partial<Sending>, headers: Record<string, string>) {
-    return send(origin + route, { fetch: world.fetch, clock, ...init, headers })
-  }
-
-  async function signIn(place: RunningPlace | Machine) {
-    const answer = await ask(
-      place,
-      '/api/auth/pair',
-      { method: 'POST', json: { code: place.admit(), cookie: true } },
-      {},
-    )
-    return { cookie: answer.headers.get('set-cookie')?.split(';')[0] ?? '' }
   }
 }
 

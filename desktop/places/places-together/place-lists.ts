@@ -103,7 +103,7 @@ export function createPlaceLists({
       if (typeof bots === 'string') return turnedDown(bots)
       const ais = await aisOf(home, mine)
       if (ais === 'signin') return turnedDown(ais)
-      return { state: 'ready', ...botsOfPlace(home, bots.json), ...ais }
+      return { state: 'ready', ...botsOfPlace(bots.json, home), ...ais }
     } catch {
       return staying(before, 'offline')
     }

@@ -24,7 +24,7 @@ export function createPlacesTogether(facts: TogetherFacts) {
   const servers = facts.servers({
     account,
     switchedOn: () => !choice.untouchable() && choice.on(),
-    isOff: choice.isOff,
+    placeOff: choice.isOff,
     changed() {
       operations.reconcile()
       changed()

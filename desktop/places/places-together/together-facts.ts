@@ -27,7 +27,7 @@ export interface ServersInList {
   readonly account: () => string | undefined
   readonly switchedOn: () => boolean
   /** Whether the person turned this server off in the list. */
-  readonly isOff: (key: ServerKey) => boolean
+  readonly placeOff: (key: ServerKey) => boolean
   /** What a page draws of them is another. */
   readonly changed: () => void
 }
