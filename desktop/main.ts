@@ -66,7 +66,6 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       account.watch(window)
       app.native.watch(window)
       placeSwitch.watch(window)
-      together.watch(window)
       rail.attach(window)
     },
     rail: () => rail,
@@ -90,6 +89,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     railChanged,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     afterSwap: [listLooksAgain],
+    newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
   const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, changed: railChanged })
   const rail = wireRail({
@@ -104,6 +104,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     buying: () => app.buying,
     together: () => together.offered(),
     hasMessages: inbox.waiting,
+    listsCircle: (id) => together.listsCircle(id),
   })
   const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })

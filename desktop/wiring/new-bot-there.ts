@@ -3,7 +3,7 @@ import type { AppWindow } from '../../platform/windows.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
-import { createPageThere, installNewBotThere } from '../places/switching/new-bot-there.ts'
+import { createPageThere, installNewBotThere, type MadeHere } from '../places/switching/new-bot-there.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import { createWaitingClick } from '../places/switching/waiting-click.ts'
 import type { Account } from './account.ts'
@@ -18,6 +18,7 @@ export function wireNewBotThere({
   mainWindow: { current, localOrigin },
   senders,
   account,
+  newBotInPlace,
   t,
 }: {
   shell: Shell
@@ -28,6 +29,8 @@ export function wireNewBotThere({
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: PageClasses
   account: Account
+  /** Whether this computer's page can make a bot on a saved server by itself. */
+  newBotInPlace: (id: string) => Promise<MadeHere | null>
   t: NativeText
 }) {
   const click = createWaitingClick({
@@ -41,7 +44,7 @@ export function wireNewBotThere({
     guard: senders.localWorkspaceOnly,
     saved: () => places.current().environments,
     cloudOrigin: account.myCloud,
-    inPlace: async () => undefined,
+    inPlace: ({ id }) => newBotInPlace(id),
     there,
     t,
   })

@@ -1,13 +1,13 @@
 import { join } from 'node:path'
-import type { AppWindow } from '../../platform/windows.ts'
 import { asleepAnswer } from '../cloud/clouds/power-gate.ts'
 import { realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
-import { isRemote } from '../ground/saved-places/environments.ts'
+import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
+import { createBotClicks } from '../places/places-together/bot-clicks.ts'
 import { botsOfPlace } from '../places/places-together/bot-rows.ts'
 import { togetherComputer } from '../places/places-together/joined-workspace.ts'
-import { noClicks, noSessions } from '../places/places-together/no-neighbours.ts'
+import { noSessions } from '../places/places-together/no-neighbours.ts'
 import { createOwnServers } from '../places/places-together/own-servers.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import { createPlacesTogether } from '../places/places-together/places-together.ts'
@@ -43,7 +43,7 @@ export function wirePlacesTogether({
   rail: ReturnType<typeof wireRail>
 }) {
   const { hub, power, life, profiles } = shell
-  const { clean, home } = placeSwitch
+  const { clean, home, there, clicks, ways } = placeSwitch
   const file = (name: string) => join(life.folder('data'), name)
   const window = mainWindow.current
   const placeOf = (url: string) => placeAt(url, { here: mainWindow.localOrigin(), cloud: account.myCloud() })
@@ -53,6 +53,7 @@ export function wirePlacesTogether({
   }
 
   const focused = () => window()?.state().focused === true && !power.screenLocked()
+  const openSaved = (id: string) => clicks.ask(id, (stale) => ways.place(id, stale))
 
   let onRail = ''
   const together = createPlacesTogether({
@@ -99,7 +100,15 @@ export function wirePlacesTogether({
         log,
       }),
     sessions: () => noSessions,
-    clicks: () => noClicks,
+    clicks: (listed) =>
+      createBotClicks(listed, {
+        click: there.click,
+        placeAt: placeOf,
+        openPlace: (kind) => (kind === 'cloud' ? placeSwitch.openMyCloud() : openSaved(LOCAL_ID)),
+        openServer: openSaved,
+        newBotThere: there.newBot,
+        clock: realClock,
+      }),
     links: { address: () => undefined, place: () => undefined, commands: () => undefined },
     lending: { commands: () => undefined, turnedOn() {} },
     afterChange: [
@@ -132,10 +141,5 @@ export function wirePlacesTogether({
     together,
   })
 
-  return {
-    ...together,
-    watch({ page }: AppWindow) {
-      page.on('navigated', ({ url }) => together.navigated(placeOf(url)))
-    },
-  }
+  return together
 }

@@ -13,6 +13,7 @@ import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import { serverAt } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
@@ -32,6 +33,7 @@ import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
 import { unwatchedServers } from '../places/switching/neighbours.ts'
+import type { MadeHere } from '../places/switching/new-bot-there.ts'
 import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
@@ -64,6 +66,8 @@ interface Needs {
   readonly openCloudSettings: () => unknown
   /** What looks again once this computer's server runs on another workspace, in order. */
   readonly afterSwap: readonly Step[]
+  /** Whether this computer's page can make a bot on a saved server by itself. */
+  readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
@@ -207,7 +211,8 @@ export function wirePlaces(needs: Needs) {
     }),
   }
 
-  const newBot = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
+  const toMyCloud = way(() => home.openCloud())
+  const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
   const bootFolder = createBootFolder({
     ...needs,
     workspace: workspaces.last,
@@ -281,13 +286,19 @@ export function wirePlaces(needs: Needs) {
     home,
     bootFolder,
     watch(window: AppWindow) {
-      newBot.watch(window)
+      there.watch(window)
       doubted.watch(window)
       offerWayOut(window, { places, desk, leave, t })
     },
     goTo,
     openPlace,
     ways,
+    there,
+    /** As a click on its circle does. It may not be saved yet. */
+    openMyCloud() {
+      const id = serverAt(places.current(), account.myCloud())?.id
+      return clicks.ask(id ?? 'cloud', (stale) => (id ? ways.place(id, stale) : toMyCloud('', stale)))
+    },
     /** The next launch opens no place of an account that leaves. */
     accountLeaving() {
       homePlaces.remember(undefined)

@@ -38,6 +38,7 @@ export function wireRail({
   buying,
   together,
   hasMessages,
+  listsCircle,
   t,
   log,
 }: Ground & {
@@ -56,6 +57,8 @@ export function wireRail({
   together: () => { readonly on: boolean } | undefined
   /** Whether something waits for the person in a place that isn't on screen. */
   hasMessages: (id: string) => boolean
+  /** Whether that list, on this computer's page, has the place of a circle. */
+  listsCircle: (id: unknown) => boolean
 }) {
   const { hub, windows, desk } = shell
   const { clicks, profiles } = placeSwitch
@@ -107,7 +110,7 @@ export function wireRail({
   const askers = createRailAskers({
     isRail: rail.owns,
     workspaceOnly: senders.workspaceOnly,
-    listsCircle: () => false,
+    listsCircle,
   })
   installColorChannels({
     hub,

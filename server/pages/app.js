@@ -43,6 +43,7 @@ fwb?.onOpenAppSettings(openSettings)
 fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
 fwb?.onChatLink?.(chats.openThread)
 fwb?.placesTogether?.onNewBot(chats.newBot)
+fwb?.desktopNotifications?.onOpen(({ botId, threadId }) => go(`/chats/${botId}/${threadId}`))
 
 // The native parts of the window follow the page's colours.
 const dark = matchMedia('(prefers-color-scheme: dark)')

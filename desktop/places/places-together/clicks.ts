@@ -27,8 +27,6 @@ export interface ListedBots {
   stateOf(home: BotHome): OtherState
   /** Reads a place with the AIs that are ready there, unless they are known. */
   withAis(home: BotHome): Promise<void>
-  /** Answers whether the lists of this moment are still held. */
-  mark(): () => boolean
   readonly servers: OwnServers
   readonly sessions: ChatSessions
   /** What a page shows is another: a place is waking, say. */
@@ -56,7 +54,4 @@ export interface BotClicks {
   /** For a saved server, by the id of its entry. */
   newBotInPlace(asking: BotHome, entryId: string): Promise<{ readonly place: ServerKey } | null>
   newBotHeard(): void
-  /** The window's page came to rest. */
-  arrived(): void
-  navigated(place: ShownPlace): void
 }

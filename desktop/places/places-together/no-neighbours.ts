@@ -27,6 +27,4 @@ export const noClicks: BotClicks = {
   newBot: () => false,
   newBotInPlace: async () => null,
   newBotHeard() {},
-  arrived() {},
-  navigated() {},
 }

@@ -188,12 +188,10 @@ export function createOperations(needs: Needs) {
     newBot: clicks.newBot,
     newBotInPlace: clicks.newBotInPlace,
     newBotHeard: clicks.newBotHeard,
-    /** The window's page came to rest. */
+    /** The window's page came to rest. A click that waited for it comes after this. */
     arrived() {
       if (shown() === 'cloud') lists.cloudShown()
-      clicks.arrived()
     },
-    navigated: clicks.navigated,
   })
 
   return {

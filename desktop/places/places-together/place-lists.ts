@@ -161,11 +161,6 @@ export function createPlaceLists({
       if (held.turnedAway) Object.assign(held, { turnedAway: false, cloudAskedAt: firstAsk })
     },
     any: () => held.lists.size > 0,
-    /** Answers whether what was there at this moment is still held. */
-    mark() {
-      const mine = held
-      return () => mine === held
-    },
     drop() {
       held = nothing()
     },

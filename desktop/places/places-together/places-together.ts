@@ -36,7 +36,6 @@ export function createPlacesTogether(facts: TogetherFacts) {
     list: lists.list,
     stateOf: (home) => page.stateOf(home),
     withAis: lists.withAis,
-    mark: lists.mark,
     servers,
     sessions,
     changed,

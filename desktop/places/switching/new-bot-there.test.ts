@@ -32,7 +32,7 @@ test('this computer’s page may ask it of saved servers and My Cloud, and makes
     return go(`https://${id}.example/`)
   }
   const asked: string[] = []
-  let inPlace: () => Promise<{ place: string } | undefined> = async () => ({ place: 'k' })
+  let inPlace: () => Promise<{ place: string } | null> = async () => ({ place: 'k' })
   installNewBotThere({
     hub,
     guard: (_, handler) => guard((from) => from.page === page, 'not here', handler),
@@ -54,7 +54,7 @@ test('this computer’s page may ask it of saved servers and My Cloud, and makes
   inPlace = async () => {
     // Meanwhile the person chooses another place.
     await open('other')
-    return undefined
+    return null
   }
   assert.deepEqual([await ask('studio'), page.url(), sent], [true, 'https://other.example/', []])
 

@@ -40,10 +40,10 @@ export function createPageThere({
     /** A new bot in that place, which this computer's page makes by itself where it can. */
     async newBot(
       entry: Pick<RemoteEntry, 'id' | 'origin'>,
-      inPlace: () => Promise<MadeHere | undefined>,
+      inPlace: () => Promise<MadeHere | null>,
     ): Promise<MadeHere | true> {
       const before = turn()
-      const made = await inPlace().catch(() => undefined)
+      const made = await inPlace().catch(() => null)
       if (made) return made
       // The person went elsewhere meanwhile, and stays there.
       return turn() === before ? tell(entry, NEW_BOT) : true
@@ -68,7 +68,7 @@ export function installNewBotThere({
   /** My Cloud's. */
   cloudOrigin: () => string | undefined
   /** Whether this computer's page can make the bot there by itself. */
-  inPlace: (entry: RemoteEntry) => Promise<MadeHere | undefined>
+  inPlace: (entry: RemoteEntry) => Promise<MadeHere | null>
   there: PageThere
   t: NativeText
 }) {

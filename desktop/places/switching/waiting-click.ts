@@ -4,10 +4,11 @@ import { normalizeOrigin } from '../../ground/saved-places/environments.ts'
 export type Message = readonly [channel: string, ...values: unknown[]]
 /** Has a place's page make a new bot, by its own rules. */
 export const NEW_BOT: Message = ['places-together:new-bot']
-/** Has it open a bot of its own. */
-export const openBot = (bot: { readonly botId: string; readonly threadId: string }): Message => [
+export const FORGET_NEW_BOT: Message = ['places-together:new-bot-cancel']
+/** Has it open one of its bots. */
+export const openBot = ({ id: botId, threadId }: { readonly id: string; readonly threadId: string }): Message => [
   'desktop-notifications:open',
-  bot,
+  { botId, threadId },
 ]
 
 /** Enough for My Cloud to be woken before its page loads. */
