@@ -2,6 +2,10 @@ import * as v from 'valibot'
 
 /** What the readers of everything that comes from outside have in common. */
 
+/** An object with fields, which a list isn't. */
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 /** A field that is missing when it is malformed. */
 export const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 

@@ -49,7 +49,7 @@ test('an answer, a page from in between and nothing are told apart', async () =>
     ['/larger', { outcome: 'in-between', ok: true, status: 200, why: 'too large' }],
     ['/endless', { outcome: 'in-between', ok: true, status: 200, why: 'too large' }],
     ['/page', { outcome: 'in-between', ok: false, status: 403, why: 'not JSON' }],
-    ['/empty', { outcome: 'in-between', ok: true, status: 200, why: 'not JSON' }],
+    ['/empty', { outcome: 'in-between', ok: true, status: 200, why: 'empty' }],
     ['/moved', { outcome: 'nothing' }],
     ['/cut', { outcome: 'nothing' }],
     ['/gone', { outcome: 'nothing' }],

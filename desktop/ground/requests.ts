@@ -27,7 +27,7 @@ export type Answer =
   | { readonly outcome: 'nothing'; readonly error: Error }
 
 type Answered = Pick<Response, 'ok' | 'status' | 'headers'>
-export type NoJson = 'not JSON' | 'too large'
+export type NoJson = 'empty' | 'not JSON' | 'too large'
 
 /** Asks a server for a small answer in JSON. Never fails. */
 export async function ask(
@@ -51,7 +51,7 @@ export async function readJson(
   { headers, body }: Pick<Response, 'headers' | 'body'>,
   maxBytes = ANSWER_MAX_BYTES,
 ): Promise<{ readonly json: unknown } | NoJson> {
-  if (!body) return 'not JSON'
+  if (!body) return 'empty'
   const reader = body.getReader()
   const tooLarge = () => {
     reader.cancel().catch(() => {}) // Not waited for: it may never settle.
@@ -66,6 +66,7 @@ export async function readJson(
     if (size > maxBytes) return tooLarge()
     chunks.push(part.value)
   }
+  if (!size) return 'empty'
   try {
     return { json: JSON.parse(new TextDecoder().decode(Buffer.concat(chunks))) }
   } catch {

@@ -1,6 +1,6 @@
 import { copyFileSync } from 'node:fs'
 import * as v from 'valibot'
-import { cleaner } from '../../ground/forms.ts'
+import { cleaner, isRecord } from '../../ground/forms.ts'
 import { type JsonFile, jsonFile } from '../../ground/json-file.ts'
 
 export interface TogetherFile extends JsonFile {
@@ -67,6 +67,3 @@ export const withEntry = (record: unknown, name: string | undefined, value: unkn
   ...(isRecord(record) && record),
   ...(name !== undefined && { [name]: value }),
 })
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Child } from '../../../platform/children.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
+import { isRecord } from '../../ground/forms.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import {
   type ApprovalChange,
@@ -18,7 +19,6 @@ import {
   botOf,
   decodeTrustedApprovalModeResult,
   isModeEverywhere,
-  isRecord,
   modeOfThread,
   refusalText,
   withoutEnvelope,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isRecord } from '../../ground/forms.ts'
 import { idForm, modeForm, requestIdForm } from './messages.ts'
 
 const botForm = v.looseObject({ id: idForm, approvalMode: modeForm })
@@ -23,9 +24,6 @@ export type ChangeResult =
       /** The text that says the same in the person's language, if there is one. */
       readonly textKey?: string
     }
-
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A message by itself, also when it comes in its port's envelope. */
 export const withoutEnvelope = (message: unknown) => (isRecord(message) ? (message.data ?? message) : message)
