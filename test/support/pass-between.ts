@@ -6,7 +6,7 @@ import { englishText } from '../../desktop/ground/words/native-text.ts'
 import type { SendResult } from '../../desktop/moves/cloud-send/outcome.ts'
 import type { Pass, SourceBot } from '../../desktop/moves/cloud-send/pass.ts'
 import type { RecordMaps, RecordValues, SendRecord } from '../../desktop/moves/cloud-send/send-record.ts'
-import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
+import { openOwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
 import { openWorld, type World } from '../../server/world.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
@@ -98,29 +98,8 @@ const emptyResult = (): SendResult => ({
 })
 
 /** Signs in at a place as its owner. */
-export async function ownerAt({ fetch }: Pick<World, 'fetch'>, { origin, admit }: RunningPlace): Promise<OwnerSession> {
-  const pairing = await fetch(`${origin}/api/auth/pair`, { method: 'POST', body: JSON.stringify({ code: admit() }) })
-  const { token } = (await pairing.json()) as { token: string }
-  const ask = (route: string, { headers, ...init }: RequestInit = {}) =>
-    fetch(origin + route, { ...init, headers: { ...headers, authorization: `Bearer ${token}` } })
-  const answered = async (response: Response) => {
-    const { status, ok } = response
-    const text = await response.text()
-    const own = response.headers.get('content-type')?.includes('json') === true
-    return { status, ok, own, body: own && text ? JSON.parse(text) : null }
-  }
-  return {
-    origin,
-    call: async (method, route, body) =>
-      answered(await ask(route, { method, ...(body !== undefined && { body: JSON.stringify(body) }) })),
-    upload: async (route, bytes, type) =>
-      answered(
-        await ask(route, { method: 'POST', body: bytes as Uint8Array<ArrayBuffer>, headers: { 'content-type': type } }),
-      ),
-    fetch: ask,
-    close: async () => {},
-  }
-}
+export const ownerAt = ({ fetch, clock }: Pick<World, 'fetch' | 'clock'>, { origin, admit }: RunningPlace) =>
+  openOwnerSession({ origin, grant: async () => ({ origin, code: admit() }) }, { fetch, clock })
 
 /** Remembers in memory alone. */
 export function createMadeUpRecord(): SendRecord {
