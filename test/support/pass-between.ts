@@ -71,7 +71,6 @@ export async function passBetween(t: TestContext) {
         movedBots: async () => [...(await bots()).values()].filter(({ id }) => botsThere.has(id)),
         scoped: (route) => route,
         begin() {},
-        untouched() {},
         making() {},
         made() {},
         done() {},

@@ -61,8 +61,6 @@ export interface Pass {
   scoped(route: string): string
   /** Before the first request that changes this item there. */
   begin(key: string, parts?: readonly string[]): void
-  /** It was refused and is there as it was: nothing of it has to go again whatever the target holds by then. */
-  untouched(key: string): void
   /** A new bot is asked for; the target made it. */
   making(key: string): void
   made(key: string): void
