@@ -35,7 +35,7 @@ export type Wish = v.InferOutput<typeof wishForm>
 
 /** How a test wants a server to behave, from a file in its data folder. Without one it is well and keeps no record. */
 const stateForm = v.object({
-  /** Writes environment, requests and private messages to `development-server.log`, a JSON line each. */
+  /** Writes environment, requests and private messages to `development-server.log`, a JSON line each. Secrets are marks. */
   record: v.optional(v.boolean(), false),
   wishes: v.optional(v.array(wishForm), []),
   /** Another server answers at this address: its id. */
@@ -70,7 +70,7 @@ export function readControl(dataDir: string) {
   return v.parse(stateForm, given)
 }
 
-/** One request, as the record keeps it: its secrets are marks. */
+/** One request, as the record keeps it. */
 export interface AskedEntry {
   readonly kind: 'request'
   readonly at: number
@@ -89,7 +89,9 @@ export type Record = (kind: 'environment' | 'request' | 'message', detail: objec
 export function createRecord(dataDir: string): Record {
   return (kind, detail) => {
     if (!readControl(dataDir).record) return
-    appendFileSync(join(dataDir, RECORD_FILE), `${JSON.stringify({ kind, ...detail })}\n`, { mode: 0o600 })
+    appendFileSync(join(dataDir, RECORD_FILE), `${withoutSecrets(JSON.stringify({ kind, ...detail }))}\n`, {
+      mode: 0o600,
+    })
   }
 }
 
@@ -124,7 +126,7 @@ export function createControl({ dataDir, now }: { dataDir: string; now: () => nu
       { role, id }: Caller,
       more: { wish?: Wish | undefined; power?: string | undefined } = {},
     ) {
-      const detail = { at: now(), method, url: withoutSecrets(url), headers: masked(headers), who: role, id }
+      const detail = { at: now(), method, url, headers: masked(headers), who: role, id }
       record('request', { ...detail, ...more })
     },
   }
@@ -142,6 +144,6 @@ const masked = (headers: IncomingHttpHeaders) =>
   Object.fromEntries(
     Object.entries(headers).map(([name, value]) => [
       name,
-      SECRET_HEADERS.includes(name) ? mark(String(value)) : withoutSecrets(String(value)),
+      SECRET_HEADERS.includes(name) ? mark(String(value)) : String(value),
     ]),
   )

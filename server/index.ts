@@ -6,6 +6,7 @@ import { createControl, readControl } from './control.ts'
 import { listen } from './listen.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
+import { createSessionsElsewhere } from './place/sessions-elsewhere.ts'
 import { realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
 
@@ -22,12 +23,14 @@ if (exitCode !== undefined) process.exit(exitCode)
 const clock = realClock
 const control = createControl({ dataDir, now: clock.now })
 const owner = createOwner({ byHand: !process.connected })
+const elsewhere = createSessionsElsewhere()
 control.record('environment', { env, pid: process.pid })
 
 const hear = () =>
   process.on('message', (message) => {
     control.record('message', { message })
     owner.learn(message)
+    elsewhere.learn(message)
   })
 if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
 else hear()
@@ -45,6 +48,7 @@ const place = await openPlace({
   version: env.KIV_APP_VERSION,
   launchId: env.KIV_DESKTOP_LAUNCH_ID,
   owner,
+  elsewhere,
   control,
   clock,
   random: realRandom,

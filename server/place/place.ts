@@ -10,6 +10,7 @@ import { environmentId } from './environment-id.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
+import type { SessionsElsewhere } from './sessions-elsewhere.ts'
 import { createTurns } from './turns.ts'
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
@@ -28,6 +29,8 @@ export interface PlaceNeeds {
   origin(): string
   /** Knows this computer's own owner by the desktop's header. */
   readonly owner?: Owner | undefined
+  /** With which this computer's server talks to the person's other places. */
+  readonly elsewhere?: SessionsElsewhere | undefined
   /** How long a Cloud's machine takes to wake. */
   readonly wakesMs?: number | undefined
   /** The launch of the desktop that started this server. */

@@ -64,6 +64,7 @@ export function createSessions({ store, clock, random }: { store: Store; clock: 
       return session && !isOver(session) ? session : undefined
     },
     end: sessions.remove,
+    all: () => sessions.all().filter((session) => !isOver(session)),
     /** The session of a token; nothing when it is over. */
     of(token: string): Session | undefined {
       const wanted = digest(token)

@@ -3,7 +3,7 @@ import { type Rows, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
 /** What the places of a person can do together; the app asks before it offers any of it. */
-const FEATURES = { allPlaces: false, placesWorkTogether: false, moveBetweenPlaces: false }
+const FEATURES = { allPlaces: true, placesWorkTogether: false, moveBetweenPlaces: false }
 
 const change = v.looseObject({
   profile: v.optional(

@@ -43,6 +43,11 @@ export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random }) 
       answer: () => ({ code: sessions.allow(newCode(random)) }),
     }),
     row({
+      at: 'GET /api/auth/sessions',
+      who: ['owner'],
+      answer: () => ({ sessions: sessions.all().map(({ id, label, createdAt }) => ({ id, label, createdAt })) }),
+    }),
+    row({
       at: 'DELETE /api/auth/sessions/:id',
       who: ['owner'],
       answer: ({ path: { id = '' } }) => (sessions.end(id) ? { ok: true } : refused(404, 'nobody is signed in so')),

@@ -1,0 +1,32 @@
+import { Readable } from 'node:stream'
+import type { ReadableStream } from 'node:stream/web'
+import { Answer, type Rows, refused, row } from '../../http.ts'
+import type { Place } from '../place.ts'
+
+/** What this computer's page asks of a bot that lives in another place: the place answers as it answers its own page. */
+export const rows: Rows<Place> = ({ kind, elsewhere }) => {
+  if (kind !== 'computer') return []
+  return ['GET', 'POST', 'PATCH', 'DELETE'].map((method) =>
+    row({
+      at: `${method} /api/in-place/:place/*`,
+      who: ['owner'],
+      body: 'bytes',
+      async answer({ path: { place = '', rest = '' }, query, body, gone }) {
+        const session = elsewhere?.at(place)
+        if (!session) return refused(409, 'nobody is signed in at that place from here')
+        const answer = await fetch(`${session.origin}/${rest}?${query}`, {
+          method,
+          headers: { authorization: `Bearer ${session.token}`, 'content-type': 'application/json' },
+          body: body.length > 0 ? new Uint8Array(body) : undefined,
+          signal: gone,
+        })
+        const type = answer.headers.get('content-type') ?? 'application/json'
+        return new Answer({
+          status: answer.status,
+          headers: { 'content-type': type, 'cache-control': 'no-store' },
+          body: answer.body ? Readable.fromWeb(answer.body as ReadableStream) : '',
+        })
+      },
+    }),
+  )
+}
