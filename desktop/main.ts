@@ -120,10 +120,15 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       closers: [
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
-        { name: 'bots of all places', run: together.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
-      stops: [credentials.stop, { name: 'local server', run: localServer.stop }, ...account.stops, accounts.stop],
+      stops: [
+        { name: 'bots of all places', run: together.close, limitMs: 2_500 },
+        credentials.stop,
+        { name: 'local server', run: localServer.stop },
+        ...account.stops,
+        accounts.stop,
+      ],
       lastStage: [
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },

@@ -6,8 +6,8 @@ import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { createBotClicks } from '../places/places-together/bot-clicks.ts'
 import { botsOfPlace } from '../places/places-together/bot-rows.ts'
+import { createChatSessions } from '../places/places-together/chat-sessions.ts'
 import { togetherComputer } from '../places/places-together/joined-workspace.ts'
-import { noSessions } from '../places/places-together/no-neighbours.ts'
 import { createOwnServers } from '../places/places-together/own-servers.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import { createPlacesTogether } from '../places/places-together/places-together.ts'
@@ -26,6 +26,7 @@ import type { wireSenders } from './senders.ts'
 export function wirePlacesTogether({
   shell,
   places,
+  server,
   cookieRequests,
   localServer,
   mainWindow,
@@ -55,14 +56,16 @@ export function wirePlacesTogether({
   const focused = () => window()?.state().focused === true && !power.screenLocked()
   const openSaved = (id: string) => clicks.ask(id, (stale) => ways.place(id, stale))
 
+  const cloud = () => ({
+    origin: account.myCloud(),
+    account: account.client()?.state().account?.id,
+    asleep: account.gate.asleep(),
+  })
+
   let onRail = ''
   const together = createPlacesTogether({
     file: togetherPrefFile(file('places-together.json')),
-    cloud: () => ({
-      origin: account.myCloud(),
-      account: account.client()?.state().account?.id,
-      asleep: account.gate.asleep(),
-    }),
+    cloud,
     computer: () =>
       togetherComputer({
         cloudHome: home.cloudOrigin() !== undefined,
@@ -99,7 +102,19 @@ export function wirePlacesTogether({
         quietMs: START_QUIET_MS,
         log,
       }),
-    sessions: () => noSessions,
+    sessions: (servers) =>
+      createChatSessions({
+        cloud,
+        grant: async () => (await account.opened()).pairHome(),
+        wake: async () => (await account.opened()).wakeHome(),
+        server: () => (server.ready ? server.proc : undefined),
+        fetch: profiles.get().fetch,
+        cookieFetch: cookieRequests.fetch,
+        servers,
+        file: jsonFile(file('place-sessions.json')),
+        signIns: (removed) => profiles.get().cookies.onRemoved(({ domain }) => removed(domain)),
+        log,
+      }),
     clicks: (listed) =>
       createBotClicks(listed, {
         click: there.click,

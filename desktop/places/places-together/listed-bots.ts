@@ -99,10 +99,14 @@ export interface OwnServers {
   settled(): Promise<void>
 }
 
+export type ChatPlace = 'cloud' | ServerKey
+
 /** Sessions through which this computer's server forwards conversations with bots of other places. */
 export interface ChatSessions {
-  ensure(options?: { fresh?: boolean; place?: 'cloud' | ServerKey }): Promise<{ readonly ok: boolean }>
-  /** Without a place: all of them. */
-  close(place?: 'cloud' | ServerKey): void
-  reconcile(): void
+  /** Readies the session for a click, at My Cloud without a place. `fresh` when the place refused the one before. */
+  ensure(options?: { fresh?: boolean; place?: ChatPlace }): Promise<{ readonly ok: boolean }>
+  /** Without a place: all of them. Settles once their places have been told, for a quit that waits for it. */
+  close(place?: ChatPlace): unknown
+  /** Lets go of sessions at servers that changed since, and ends there what couldn't be ended before. */
+  reconcile(): unknown
 }

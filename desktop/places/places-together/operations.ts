@@ -208,9 +208,12 @@ export function createOperations(needs: Needs) {
     reconcile: () => tried('open bots of other places', sessions.reconcile),
     changed,
     ...rail,
-    close() {
+    /** Settles once the places know that nothing of theirs is open here any more. */
+    async close() {
       stopLooking()
+      const told = sessions.close()
       runSteps(drops, log)
+      await told
     },
   }
 }

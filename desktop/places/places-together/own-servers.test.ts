@@ -218,8 +218,11 @@ test('nobody is asked who needn’t be, and what is turned off is forgotten as f
 
   const [first] = own.places() ?? []
   const key = first?.key ?? ''
+  const reading = own.again()
   facts.off = [key]
   own.forget()
+  await reading
+  assert.deepEqual(states(), [], 'what was asked before changes nothing')
   facts.focused = true
   const asksOfOffice = asked(office).length
   await minute()
