@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { englishText } from '../../desktop/ground/words/native-text.ts'
-import type { SendResult } from '../../desktop/moves/cloud-send/outcome.ts'
+import { emptyResult } from '../../desktop/moves/cloud-send/outcome.ts'
 import type { Pass, SourceBot } from '../../desktop/moves/cloud-send/pass.ts'
 import type { RecordMaps, RecordValues, SendRecord } from '../../desktop/moves/cloud-send/send-record.ts'
 import { openOwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
@@ -62,6 +62,7 @@ export async function passBetween(t: TestContext) {
         move: true,
         ownMove: true,
         final: false,
+        files: true,
         computer: 'PC',
         here: new Map(),
         there: new Map(),
@@ -82,19 +83,6 @@ export async function passBetween(t: TestContext) {
     },
   }
 }
-
-const emptyResult = (): SendResult => ({
-  bots: [],
-  updatedBots: [],
-  skills: 0,
-  logins: 0,
-  onePassword: false,
-  settings: [],
-  connections: 0,
-  chats: null,
-  failed: [],
-  notes: [],
-})
 
 /** Signs in at a place as its owner. */
 export const ownerAt = ({ fetch, clock }: Pick<World, 'fetch' | 'clock'>, { origin, admit }: RunningPlace) =>

@@ -1,25 +1,30 @@
+const AUTOMATION = { rank: 9, byContent: true, moveOnly: true, automation: true } as const
+const MOVED_SKILL = { rank: 0, byContent: true, moveOnly: true } as const
+
 /**
- * What can be sent, in the order in which it goes. What is compared by content differs when both sides hold it with
- * other content; of the rest, the hashes only tell when it last changed.
+ * What can be sent, in the order in which it goes, with the form of its keys. What is compared by content differs when
+ * both sides hold it with other content; of the rest, the hashes only tell when it last changed.
  */
 const KINDS = {
-  'library-skill': { rank: 0, byContent: true, moveOnly: true },
-  'imported-skill': { rank: 0, byContent: true, moveOnly: true },
-  bot: { rank: 1, byContent: true },
-  skill: { rank: 2, byContent: true },
-  setting: { rank: 3, byContent: true },
-  login: { rank: 4 },
-  secret: { rank: 4 },
-  '1password': { rank: 5 },
+  'library-skill': { ...MOVED_SKILL, key: /^library-skill:(?<id>[a-z0-9-]{1,64})$/ },
+  'imported-skill': { ...MOVED_SKILL, key: /^imported-skill:(?<id>[a-z0-9-]{1,64})$/ },
+  bot: { rank: 1, byContent: true, key: /^bot:(?<id>[\w-]{1,128})$/ },
+  skill: { rank: 2, byContent: true, key: /^skill:(?<bot>[\w-]{1,128}):(?<id>[a-z0-9-]{1,64})$/ },
+  setting: { rank: 3, byContent: true, key: /^setting:(?<id>[a-z]{1,40})$/ },
+  login: { rank: 4, key: /^login:[^|\s]{1,253}\|[^\n]{0,512}$/ },
+  secret: { rank: 4, key: /^secret:(?<id>[\w-]{1,128})$/ },
+  '1password': { rank: 5, key: /^1password$/ },
   // Last, after the conversations: they arrive switched off.
-  routine: { rank: 9, byContent: true, moveOnly: true, automation: true },
-  call: { rank: 9, byContent: true, moveOnly: true, automation: true },
-  webhook: { rank: 9, byContent: true, moveOnly: true, automation: true },
-  'app-event': { rank: 9, byContent: true, moveOnly: true, automation: true },
+  routine: { ...AUTOMATION, key: /^routine:(?<id>[\w-]{1,128})$/ },
+  call: { ...AUTOMATION, key: /^call:(?<id>[\w-]{1,128})$/ },
+  webhook: { ...AUTOMATION, key: /^webhook:(?<id>[\w-]{1,128})$/ },
+  'app-event': { ...AUTOMATION, key: /^app-event:(?<id>[\w-]{1,128})$/ },
 } as const satisfies Record<string, Kind>
 
 interface Kind {
   readonly rank: number
+  /** What it names is the item's id and bot, fit for a route. */
+  readonly key: RegExp
   readonly byContent?: true
   /** Only a move carries it. */
   readonly moveOnly?: true
@@ -82,6 +87,7 @@ export interface SendItem {
   /** What the person knows it by. */
   readonly label: string
   readonly detail?: string
+  /** As its key names it, so that it fits into a route; a login's is whatever its server calls it. */
   readonly id?: string
   /** The bot that it belongs to. */
   readonly bot?: string
@@ -93,7 +99,8 @@ export interface SendItem {
 
 export interface SendSummary {
   readonly appVersion: string | null
-  readonly items: readonly SendItem[]
+  /** By key. */
+  readonly items: ReadonlyMap<string, SendItem>
   /** It takes conversations row by row. */
   readonly chats: boolean
   /** It keeps saved secrets under their own ids. */

@@ -40,6 +40,21 @@ export interface SendResult {
   switched?: number
 }
 
+/** Before anything went. */
+export const emptyResult = (move = false): SendResult => ({
+  bots: [],
+  updatedBots: [],
+  skills: 0,
+  logins: 0,
+  onePassword: false,
+  settings: [],
+  connections: 0,
+  chats: null,
+  failed: [],
+  notes: [],
+  ...(move && { moved: 0, memory: 0, files: { sent: 0, kept: 0 }, conversationSettings: 0 }),
+})
+
 export interface SendOutcome {
   readonly at: number
   readonly reason: string
@@ -54,6 +69,8 @@ export type SendErrorCode =
 interface ErrorFacts extends ErrorOptions {
   readonly final?: boolean
   readonly status?: number
+  /** False when somebody in between spoke, and not the Cloud. */
+  readonly own?: boolean
   /** Some of a check's work got done before nothing answered. */
   readonly progressed?: boolean
   /** The Cloud's own text, which a page may say in the person's language. */
@@ -66,6 +83,7 @@ export class CloudSendError extends Error {
   readonly code: SendErrorCode
   declare readonly final?: boolean
   declare readonly status?: number
+  declare readonly own?: boolean
   declare readonly progressed?: boolean
   declare readonly errorKey?: string
   declare readonly errorParams?: Readonly<Record<string, string | number>>
@@ -117,7 +135,10 @@ export function refusedError(code: SendErrorCode, answer: CloudAnswer, fallback:
 
 /** A reading that gave nothing to go by. A server that failed counts as one that didn't answer. */
 export const unusable = (answer: CloudAnswer, fallback = 'My Cloud did not answer. Try again.') =>
-  refusedError('unreachable', answer, fallback, answer.status >= 500 ? { status: answer.status } : {})
+  refusedError('unreachable', answer, fallback, {
+    ...(answer.status >= 500 && { status: answer.status }),
+    ...(!answer.own && { own: false }),
+  })
 
 /** Whether a refusal may pass by the next send. */
 export const mayPass = ({ status }: Pick<CloudAnswer, 'status'>) => status === 408 || status === 429 || status >= 500

@@ -1,6 +1,6 @@
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CallOptions, OwnerSession } from '../cloud-sessions/owner-session.ts'
-import type { PlanRow, SendItem } from './kinds.ts'
+import type { PlanRow, SendItem, SendKind } from './kinds.ts'
 import type { SendResult } from './outcome.ts'
 import type { SendRecord } from './send-record.ts'
 
@@ -44,6 +44,8 @@ export interface Pass {
   readonly ownMove: boolean
   /** The source has stopped: what only one side may hold is handed over now. */
   readonly final: boolean
+  /** The bots' files go, too. Without them, a pass only tops up what is there. */
+  readonly files: boolean
   readonly team?: TeamMove
   /** Names this side beside a thing of the same name there. */
   readonly computer: string | null
@@ -59,7 +61,7 @@ export interface Pass {
   movedBots(): Promise<readonly SourceBot[]>
   /** Adds the one bot of a team's move to a route that lists more. */
   scoped(route: string): string
-  /** Before the first request that changes this item there. */
+  /** Right before the first request that changes this item there: these parts of it, or all. */
   begin(key: string, parts?: readonly string[]): void
   /** A new bot is asked for; the target made it. */
   making(key: string): void
@@ -76,3 +78,17 @@ export interface Pass {
 
 /** Takes one row of the plan across, or fails with one sentence for the person. */
 export type Carry = (pass: Pass, row: PlanRow) => Promise<void>
+
+/** Everything that takes something across. What the others fail with is one failure of the send's. */
+export interface Carriers {
+  readonly rows: Readonly<Record<SendKind, Carry>>
+  /** Apps and keys go before anything is planned, so that bots find them there. Answers what this computer is called. */
+  connections(pass: PassBefore): Promise<string | null>
+  memory(pass: Pass): Promise<void>
+  files(pass: Pass): Promise<void>
+  chats(pass: Pass): Promise<void>
+  conversationSettings(pass: Pass): Promise<void>
+  /** How many conversations have still to go. */
+  chatsWaiting(source: SendSource, record: SendRecord): Promise<number>
+}
+export type PassBefore = Pick<Pass, 'source' | 'session' | 'record' | 'result' | 'final' | 'files' | 'progress' | 't'>

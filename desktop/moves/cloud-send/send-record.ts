@@ -28,12 +28,13 @@ export interface HandedOver {
 export interface RecordMaps {
   /** By item, then by part. An item with an empty record went before, too. */
   sent: ReadonlyMap<string, SentPair>
+  /** Why an item doesn't go: the person said so, or it was removed there. */
   off: 'you' | 'removed'
   chats: ChatCursor
   /** Bots that a send made there, until all their fields went. */
   created: true
-  /** Bots whose making was asked for, until the answer is known. */
-  creating: true
+  /** Bots whose making was asked for, until the answer is known: the hash of the name that each had here then. */
+  creating: string
   /** What was asked to change there and isn't recorded yet, with its parts: in the next send these go whatever is there. */
   unfinished: readonly string[]
   /** By the path where it landed: the SHA-256 of what the move put there. */
@@ -65,8 +66,8 @@ export interface RecordValues {
 }
 
 /**
- * What sends remember of one Cloud. Each change is on disk when the call returns, and costs the same however much is
- * kept.
+ * What sends remember of one Cloud. Each change is in its file when the call returns, and costs the same however much
+ * is kept.
  */
 export interface SendRecord {
   all<Name extends keyof RecordMaps>(name: Name): ReadonlyMap<string, RecordMaps[Name]>

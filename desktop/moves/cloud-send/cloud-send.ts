@@ -1,0 +1,285 @@
+import { type Clock, realClock } from '../../ground/clock.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { englishText, type NativeText } from '../../ground/words/native-text.ts'
+import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { attentiveSession } from './attentive-session.ts'
+import { itemKey, type SendSummary } from './kinds.ts'
+import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
+import type { Carriers, SendSource, TeamMove } from './pass.ts'
+import { patientSession, unanswered } from './patience.ts'
+import { waitingRows } from './plan.ts'
+import { planByRecord } from './recorded-plan.ts'
+import { addCounts, sentCounts } from './send-counts.ts'
+import { runPass } from './send-pass.ts'
+import type { SendRecord } from './send-record.ts'
+import type { SendRecords } from './send-records.ts'
+import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf } from './snapshot.ts'
+import { type AskSource, createSource, noAnswerHere, scopedTo } from './source.ts'
+import { readSummary } from './summary.ts'
+import { askWhetherItTakesMoves } from './takes-move.ts'
+
+/** Those that carry the conversations as well, unless only some items are asked for. */
+const WHOLE_REASONS = ['button', 'my-cloud', 'menu', 'move']
+const DISMISSED_MAX = 20_000
+
+export interface SendTarget {
+  /** Nothing while there is no Cloud. */
+  origin(): string | null
+  asleep(): boolean
+  /** Reads as the person's own page there would. Fails when nothing answered. */
+  read(route: string): Promise<CloudAnswer>
+  /** Signs the app in as the Cloud's owner. In a move that counts as the person's use of it. */
+  open(how?: { readonly move: true }): Promise<OwnerSession>
+}
+
+export interface CloudSendNeeds {
+  readonly source: { readonly ask: AskSource; readonly secret: SendSource['secret'] }
+  readonly cloud: SendTarget
+  readonly records: SendRecords
+  readonly carriers: Carriers
+  /** One bot on its way into a team, and nothing of the person's. */
+  readonly team?: TeamMove
+  readonly onChange?: (snapshot: CloudSendSnapshot) => void
+  readonly t?: NativeText
+  /** The time of day. */
+  readonly now?: () => number
+  readonly clock?: Clock
+  /** What a move waits before it asks a silent Cloud again. */
+  readonly blips?: readonly number[]
+}
+
+export interface SendOptions {
+  /** "move" takes all that this side holds. */
+  readonly reason?: string
+  /** These items alone, with what belongs to them. */
+  readonly keys?: readonly string[] | null
+  /** Items that go although the Cloud changed them, too. */
+  readonly force?: readonly string[]
+  /** This side has stopped, and hands over what only one side may hold. */
+  readonly final?: boolean
+  /** Names a choice of bots that this side's server knows. */
+  readonly scope?: string | null
+  readonly files?: boolean
+}
+
+/**
+ * Takes what one server holds to one Cloud: adds and updates there, and removes nothing. Each thing is recorded as soon
+ * as it went, so that a send that was cut off goes on where it stopped.
+ */
+export function createCloudSend({
+  source: { ask, secret },
+  cloud,
+  records,
+  carriers,
+  team,
+  onChange = () => {},
+  t = englishText.t,
+  now = Date.now,
+  clock = realClock,
+  blips,
+}: CloudSendNeeds) {
+  let compared: Compared = { place: 'none' }
+  let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
+  let turn: Promise<unknown> = Promise.resolve()
+
+  const known = () => {
+    const origin = cloud.origin()
+    return origin === null ? null : records.cloud(origin)
+  }
+
+  return {
+    snapshot,
+
+    /** Looks at both sides and plans. A Cloud that sleeps stays asleep. */
+    async compare(): Promise<CloudSendSnapshot> {
+      const record = known()
+      if (!record) compared = { place: 'none' }
+      else if (cloud.asleep()) compared = { ...compared, place: 'asleep' }
+      else compared = await compare(record)
+      return publish()
+    },
+
+    /** Sends what waits, after whatever is being sent. Fails when it had to stop as a whole. */
+    send(options: SendOptions = {}): Promise<SendOutcome> {
+      const sent = turn.then(() => sendNow(options))
+      turn = sent.catch(() => {})
+      return sent
+    },
+
+    /** Bots that went there, or were found to be there as their own. */
+    known: (): readonly string[] =>
+      [...(known()?.all('sent').keys() ?? [])].filter((key) => key.startsWith(BOT)).map((key) => key.slice(BOT.length)),
+
+    /** For each automation that a move carried: whether it was on here. */
+    switches: (): ReadonlyMap<string, boolean> => new Map(known()?.all('on')),
+
+    /** Whether an item goes at all. */
+    setItem(key: string, on: boolean): CloudSendSnapshot {
+      const record = known()
+      if (!record) return snapshot()
+      // What was removed there goes as new.
+      if (on && record.get('off', key) === 'removed') record.put('sent', key, undefined)
+      record.put('off', key, on ? undefined : 'you')
+      const { here, there } = compared
+      if (here && there) compared = { ...compared, plan: planByRecord({ record, here, there }) }
+      return publish()
+    },
+
+    /** The person closed a line: the differences by their signature, or the result of a send. */
+    dismiss(signature: string): CloudSendSnapshot {
+      known()?.set('dismissed', signature.slice(0, DISMISSED_MAX))
+      return publish()
+    },
+
+    /** What the last look found to wait; nothing when it found no Cloud that was ready. */
+    waiting(): { readonly bots: number; readonly total: number } | null {
+      const { place, plan } = compared
+      if (place !== 'ready' || !plan) return null
+      const rows = waitingRows(plan.rows)
+      return {
+        bots: rows.filter(({ kind, state }) => kind === 'bot' && state === 'only-here').length,
+        total: rows.length,
+      }
+    },
+  }
+
+  async function sendNow(options: SendOptions): Promise<SendOutcome> {
+    const origin = cloud.origin()
+    if (origin === null) throw new CloudSendError('no_cloud', 'This computer has no My Cloud yet.')
+    const { reason = 'button', keys = null } = options
+    const whole = !keys && WHOLE_REASONS.includes(reason)
+    const keep = (outcome: SendOutcome) => {
+      const record = records.cloud(origin)
+      record.set('last', outcome)
+      if (whole) record.set('whole', outcome)
+      return outcome
+    }
+    running = { reason }
+    publish()
+    try {
+      const { result, here, there } = await carry(origin, { ...options, reason, keys, whole })
+      const record = records.cloud(origin)
+      record.set('arrived', addCounts(record.value('arrived'), sentCounts(result)))
+      const outcome = keep({ at: now(), reason, result })
+      // An older list would tell of all that just went as removed there.
+      compared = there ? await ready(record, here, there) : { place: 'unreachable', here }
+      return outcome
+    } catch (error) {
+      const words = sentence(reasonOf(error)) ?? 'Nothing could be sent to My Cloud. Try again.'
+      keep({ at: now(), reason, result: emptyResult(), error: words })
+      if (unanswered(error)) compared = { ...compared, place: 'unreachable' }
+      throw error
+    } finally {
+      running = null
+      records.fold()
+      publish()
+    }
+  }
+
+  async function carry(
+    origin: string,
+    {
+      reason,
+      keys,
+      whole,
+      ...options
+    }: SendOptions & { reason: string; keys: readonly string[] | null; whole: boolean },
+  ) {
+    const move = reason === 'move'
+    const { scope = null, files = true, force = [] } = options
+    const source = createSource({ ask, secret, scope })
+    const here = readSummary(await source.json(move ? scopedTo(team)('/api/cloud-send?move=1') : '/api/cloud-send'))
+    if (!here) throw noAnswerHere()
+    const result = emptyResult(move)
+    const session = await open(move)
+    try {
+      const there = await runPass({
+        source,
+        session: move
+          ? attentiveSession(team ? session : patientSession(session, { clock, ...(blips && { blips }) }))
+          : session,
+        carriers,
+        record: () => records.cloud(origin),
+        here,
+        result,
+        keys,
+        force,
+        move,
+        final: move && options.final === true,
+        some: scope !== null,
+        files,
+        whole,
+        team,
+        t,
+        async meet(session) {
+          const environmentId = await askWhetherItTakesMoves(session)
+          if (environmentId) records.meet(origin, environmentId)
+        },
+        progress(done, total) {
+          if (running) running.progress = done === undefined || total === undefined ? undefined : { done, total }
+          publish()
+        },
+        chatsBegin() {
+          running = { reason, phase: 'chats' }
+          publish()
+        },
+      })
+      return { result, here, there }
+    } finally {
+      await session.close().catch(() => {})
+    }
+  }
+
+  async function open(move: boolean): Promise<OwnerSession> {
+    try {
+      return await (move ? cloud.open({ move }) : cloud.open())
+    } catch (cause) {
+      const words = sentence(reasonOf(cause)) ?? 'This app could not sign in to My Cloud. Try again.'
+      throw new CloudSendError('session', words, { cause })
+    }
+  }
+
+  async function compare(record: SendRecord): Promise<Compared> {
+    const source = createSource({ ask, secret })
+    const [here, answer] = await Promise.all([
+      source.json('/api/cloud-send').then(readSummary, () => undefined),
+      cloud.read('/api/cloud-send').catch(() => undefined),
+    ])
+    if (!here) return { ...compared, place: 'local-unavailable' }
+    if (!answer) return { here, place: cloud.asleep() ? 'asleep' : 'unreachable' }
+    if (answer.own && answer.status === 404) return { here, place: 'outdated' }
+    if (answer.own && (answer.status === 401 || answer.status === 403)) return { here, place: 'signed-out' }
+    const there = answer.ok ? readSummary(answer.body) : undefined
+    return there ? ready(record, here, there) : { here, place: 'unreachable' }
+  }
+
+  async function ready(record: SendRecord, here: SendSummary, there: SendSummary): Promise<Compared> {
+    const plan = planByRecord({ record, here, there })
+    return { place: 'ready', here, there, plan, chats: there.chats ? await chatsLeft(record) : null }
+  }
+
+  async function chatsLeft(record: SendRecord) {
+    try {
+      return { waiting: await carriers.chatsWaiting(createSource({ ask, secret }), record) }
+    } catch {
+      return compared.chats ?? null
+    }
+  }
+
+  function publish(): CloudSendSnapshot {
+    const fresh = snapshot()
+    try {
+      onChange(fresh)
+    } catch {
+      // Whoever listens can't keep anything from going.
+    }
+    return fresh
+  }
+
+  function snapshot(): CloudSendSnapshot {
+    return snapshotOf(compared, { record: known(), running: running && { ...running } })
+  }
+}
+export type CloudSend = ReturnType<typeof createCloudSend>
+
+const BOT = itemKey.bot('')

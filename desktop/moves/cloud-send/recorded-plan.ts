@@ -1,0 +1,75 @@
+import { EMPTY, type PlanRow, type SendItem, type SendSummary } from './kinds.ts'
+import { planSend, type SendPlan } from './plan.ts'
+import { settle } from './recording.ts'
+import type { SendRecord } from './send-record.ts'
+
+interface PlanNeeds {
+  readonly record: SendRecord
+  readonly here: SendSummary
+  readonly there: SendSummary
+  readonly force?: readonly string[]
+  /** A move carries what the person kept here, and settles what both sides hold otherwise. */
+  readonly move?: boolean
+  /** Of the person's own things: their routines go by who changed them last. */
+  readonly ownMove?: boolean
+}
+
+/** Plans by what is remembered of the Cloud, and remembers what the plan found out. */
+export function planByRecord({ record, here, there, force = [], move, ownMove }: PlanNeeds): SendPlan {
+  const off = record.all('off')
+  const plan = planSend({
+    // Without a place of its own for them, each send would make a saved secret anew.
+    here: there.vault ? here.items : without(here.items, 'secret'),
+    there: there.items,
+    sent: record.all('sent'),
+    off: move ? new Map([...off].filter(([, why]) => why === 'removed')) : off,
+    unfinished: record.all('unfinished'),
+    force: new Set([...force, ...record.all('created').keys()]),
+  })
+  for (const [key, pairs] of plan.inStep) settle(record, key, pairs)
+  for (const key of plan.back) record.put('off', key, undefined)
+  for (const key of plan.removed) {
+    record.put('off', key, 'removed')
+    record.put('sent', key, undefined)
+    record.put('created', key, undefined)
+  }
+  for (const { key, state } of plan.rows) {
+    if (state === 'on-both' || state === 'removed') record.put('unfinished', key, undefined)
+  }
+  if (!move) return plan
+
+  const rows = plan.rows.map((row) => (row.kind !== 'routine' ? row : ownMove ? mergedRoutine(row) : withRuns(row)))
+  for (const { key, differs = [] } of rows) {
+    if (!differs.length) continue
+    const [mine, theirs] = [here.items.get(key)?.parts, there.items.get(key)?.parts]
+    // The Cloud's own stays, and no check calls it missing.
+    settle(
+      record,
+      key,
+      differs.map((part) => [part, [mine?.get(part) ?? EMPTY, theirs?.get(part) ?? EMPTY]] as const),
+    )
+  }
+  return { ...plan, rows }
+}
+
+/** Where both changed a routine, both go: its runs by their ids, and of its definitions the later one. */
+function mergedRoutine({ differs, parts = [], ...row }: PlanRow): PlanRow {
+  if (!differs) return { ...row, ...(parts.length && { parts }) }
+  return { ...row, state: 'to-update', parts: [...parts, ...differs], ...(differs.includes('def') && { newer: true }) }
+}
+
+/** What a routine did is history, which the Cloud adds to its own. */
+function withRuns({ differs = [], parts = [], ...row }: PlanRow): PlanRow {
+  const runs = differs.includes('runs') && !differs.includes('def')
+  const left = runs ? differs.filter((part) => part !== 'runs') : differs
+  const goes = runs ? [...parts, 'runs'] : parts
+  return {
+    ...row,
+    ...(runs && { state: 'to-update' }),
+    ...(goes.length && { parts: goes }),
+    ...(left.length && { differs: left }),
+  }
+}
+
+const without = (items: ReadonlyMap<string, SendItem>, kind: SendItem['kind']) =>
+  new Map([...items].filter(([, item]) => item.kind !== kind))

@@ -1,0 +1,108 @@
+import { EMPTY, type SendItem } from './kinds.ts'
+import type { Pass } from './pass.ts'
+import type { SendRecord, SentPair } from './send-record.ts'
+
+type Items = ReadonlyMap<string, SendItem>
+type How = NonNullable<Parameters<Pass['done']>[1]>
+
+/** Keeps what went in one pass, each item against what the Cloud itself says of it right after. */
+export function createRecording({
+  record,
+  here,
+  there,
+  askFor,
+}: {
+  record: SendRecord
+  /** Both sides at the start of the pass. */
+  here: Items
+  there: Items
+  /** One item as the Cloud holds it now, with all that belongs to it; nothing when it doesn't say. */
+  askFor(key: string): Promise<Items | undefined>
+}) {
+  const went = new Map<string, How>()
+  const recorded = new Set<string>()
+  const partsOf = (key: string) => [...(here.get(key)?.parts.keys() ?? [])]
+
+  return {
+    marks: {
+      begin: (key, parts = partsOf(key)) => record.put('unfinished', key, parts),
+      making: (key) => record.put('creating', key, here.get(key)?.parts.get('name') ?? EMPTY),
+      made(key) {
+        adopt(record, key, EMPTY)
+        record.put('creating', key, undefined)
+      },
+      done: (key, how = {}) => void went.set(key, how),
+    } satisfies Partial<Pass>,
+
+    /** Records what went so far, before anything can cut the pass off. */
+    async recordItem(key: string) {
+      const keys = [...went.keys()].filter((one) => !recorded.has(one))
+      const now = keys.length ? await askFor(key) : undefined
+      if (now) remember(now, keys)
+    },
+
+    /** An item that was refused and is as it was: what the Cloud does to it from now on counts again. */
+    async lookAtRefused(key: string) {
+      if (!record.get('unfinished', key) || went.has(key)) return
+      const now = await askFor(key)
+      if (now && isSame(now.get(key), there.get(key))) record.put('unfinished', key, undefined)
+    },
+
+    remember: (now: Items) => remember(now, went.keys()),
+  }
+
+  function remember(now: Items, keys: Iterable<string>) {
+    for (const key of keys) {
+      const mine = here.get(key)
+      const theirs = now.get(key)
+      if (!mine || !theirs) continue
+      const { parts = partsOf(key), again, wait } = went.get(key) ?? {}
+      const pairs = parts.flatMap((part): [string, SentPair][] => {
+        const hash = mine.parts.get(part)
+        return hash === undefined ? [] : [[part, [hash, theirs.parts.get(part) ?? EMPTY]]]
+      })
+      settle(record, key, pairs)
+      if (!again) record.put('created', key, undefined)
+      if (!wait) record.put('unfinished', key, undefined)
+      recorded.add(key)
+    }
+  }
+}
+
+/** Records parts over what was there. */
+export function settle(record: SendRecord, key: string, pairs: Iterable<readonly [string, SentPair]>) {
+  const known = record.get('sent', key)
+  const fresh = [...pairs].filter(([part, [mine, theirs]]) => {
+    const last = known?.get(part)
+    return last?.[0] !== mine || last[1] !== theirs
+  })
+  if (fresh.length || !known) record.put('sent', key, new Map([...(known ?? []), ...fresh]))
+}
+
+/**
+ * Bots that the Cloud was asked to make are this computer's own if it has them. They may have another name there, so
+ * theirs counts as sent.
+ */
+export function settleNewBots(record: SendRecord, there: Items) {
+  for (const key of [...record.all('creating').keys()]) {
+    const name = there.get(key)?.parts.get('name')
+    if (name !== undefined) adopt(record, key, name)
+    record.put('creating', key, undefined)
+  }
+  for (const key of record.all('created').keys()) {
+    const name = there.get(key)?.parts.get('name')
+    const [mine, theirs] = record.get('sent', key)?.get('name') ?? []
+    if (name !== undefined && mine !== undefined && theirs === EMPTY) settle(record, key, [['name', [mine, name]]])
+  }
+}
+
+function adopt(record: SendRecord, key: string, nameThere: string) {
+  const mine = record.get('creating', key)
+  settle(record, key, mine === undefined ? [] : [['name', [mine, nameThere]]])
+  record.put('created', key, true)
+}
+
+function isSame(one: SendItem | undefined, other: SendItem | undefined): boolean {
+  if (!one || !other) return one === other
+  return one.parts.size === other.parts.size && [...one.parts].every(([part, hash]) => other.parts.get(part) === hash)
+}

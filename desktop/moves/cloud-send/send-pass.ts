@@ -1,0 +1,190 @@
+import * as v from 'valibot'
+import { listOf } from '../../cloud/clouds/forms.ts'
+import { cleaner } from '../../ground/forms.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { aboutKind, itemKey, type PlanRow, type SendSummary } from './kinds.ts'
+import { CloudSendError, type SendFailure, type SendResult, sentence, unusable } from './outcome.ts'
+import type { Carriers, Pass, SendSource, SourceBot, TeamMove } from './pass.ts'
+import { waitingRows } from './plan.ts'
+import { planByRecord } from './recorded-plan.ts'
+import { createRecording, settleNewBots } from './recording.ts'
+import type { SendRecord } from './send-record.ts'
+import { noAnswerHere, scopedTo, withQuery } from './source.ts'
+import { readSummary } from './summary.ts'
+import { OUTDATED_FOR_MOVE } from './takes-move.ts'
+
+export interface PassNeeds {
+  readonly source: SendSource
+  readonly session: OwnerSession
+  readonly carriers: Carriers
+  /** Asked for once it is known which Cloud answers. */
+  readonly record: () => SendRecord
+  /** What this side holds. */
+  readonly here: SendSummary
+  readonly result: SendResult
+  /** Only these items, and what belongs to them. */
+  readonly keys: readonly string[] | null
+  readonly force: readonly string[]
+  readonly move: boolean
+  readonly final: boolean
+  /** Only some bots go: what all bots share stays here. */
+  readonly some: boolean
+  readonly files: boolean
+  /** The conversations go, too. */
+  readonly whole: boolean
+  readonly team?: TeamMove | undefined
+  readonly t: NativeText
+  /** Fails when the Cloud takes no move, or doesn't answer. */
+  readonly meet: (session: OwnerSession) => Promise<void>
+  readonly progress: Pass['progress']
+  readonly chatsBegin: () => void
+}
+
+/**
+ * Takes across whatever waits, one thing after another. Answers what the Cloud holds in the end, unless it didn't say.
+ * One thing that fails keeps no other from going.
+ */
+export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined> {
+  const { source, session, carriers, here, result, keys, move, final, files, team, t, progress } = needs
+  const ownMove = move && !team
+  const scoped = scopedTo(team)
+  const route = move ? scoped('/api/cloud-send?move=1') : '/api/cloud-send'
+
+  const first = await session.call('GET', route)
+  if (first.own && first.status === 404) throw outdated(move)
+  const there = first.ok ? readSummary(first.body) : undefined
+  if (!there) throw unusable(first)
+  if (move) await needs.meet(session)
+
+  const record = needs.record()
+  const before = { source, session, record, result, files, progress, t }
+  const computer = ownMove
+    ? await carriers.connections({ ...before, final: final && !needs.some })
+    : (team?.label ?? null)
+  settleNewBots(record, there.items)
+  const { rows } = planByRecord({ record, here, there, force: needs.force, move, ownMove })
+  const going = waitingRows(rows).filter(
+    ({ key, kind, bot }) =>
+      (!keys || keys.includes(key) || (bot !== undefined && keys.includes(itemKey.bot(bot)))) &&
+      // Two places would each answer the same event: it goes when this one has stopped.
+      (kind !== 'app-event' || final),
+  )
+
+  const recording = createRecording({
+    record,
+    here: here.items,
+    there: there.items,
+    async askFor(key) {
+      const { ok, body } = await session.call('GET', withQuery(route, 'item', key))
+      return ok ? readSummary(body)?.items : undefined
+    },
+  })
+  const botsThere = new Set([...there.items.values()].flatMap(({ kind, id }) => (kind === 'bot' && id) || []))
+  const bots = once(() => readBots(source))
+  const pass: Pass = {
+    ...before,
+    ...recording.marks,
+    made(key) {
+      recording.marks.made(key)
+      botsThere.add(key.slice(itemKey.bot('').length))
+    },
+    move,
+    ownMove,
+    final,
+    ...(team && { team }),
+    computer,
+    here: here.items,
+    there: there.items,
+    planned: new Map(rows.map((row) => [row.key, row])),
+    botsThere,
+    bots,
+    movedBots: async () =>
+      [...(await bots()).values()].filter(({ id }) => botsThere.has(id) && here.items.has(itemKey.bot(id))),
+    scoped,
+  }
+
+  const rank = ({ kind }: PlanRow) => aboutKind(kind).rank
+  const items = going.filter(({ kind }) => !aboutKind(kind).automation).sort((a, b) => rank(a) - rank(b))
+  const automations = going.filter(({ kind }) => move && aboutKind(kind).automation)
+  let done = 0
+  if (going.length) progress(0, going.length)
+  else progress()
+  for (const row of items) {
+    await carry(row)
+    done += 1
+    progress(done, going.length)
+  }
+
+  if (ownMove) await carriers.memory(pass)
+  if (move && files)
+    await step(carriers.files, { key: 'files', kind: 'files', label: 'Files' }, 'The files could not be sent.')
+
+  let closing = readSummary((await session.call('GET', route)).body)
+  if (closing) recording.remember(closing.items)
+  if (needs.whole && (closing ?? there).chats) {
+    needs.chatsBegin()
+    await step(carriers.chats, { key: 'chats', kind: 'chats', label: 'Chats' }, 'The chats could not be added.')
+  }
+  if (!move) return closing
+
+  const settings = { key: 'conversation-settings', kind: 'chats', label: 'Chats' } as const
+  await step(carriers.conversationSettings, settings, "The chats' settings could not be added.")
+  for (const row of automations) await carry(row)
+  // Read before they went, it would tell of each as removed there.
+  if (automations.length) closing = readSummary((await session.call('GET', route)).body)
+  return closing
+
+  async function carry(row: PlanRow) {
+    const { key, kind, label } = row
+    try {
+      await carriers.rows[kind](pass, row)
+    } catch (error) {
+      fail({ key, kind, label }, error, 'It could not be sent.')
+      await recording.lookAtRefused(key).catch(() => {})
+    }
+    // What can't be recorded now is, at the latest, at the end.
+    await recording.recordItem(key).catch(() => {})
+  }
+
+  async function step(run: (pass: Pass) => Promise<void>, what: Omit<SendFailure, 'error'>, fallback: string) {
+    try {
+      await run(pass)
+    } catch (error) {
+      fail(what, error, fallback)
+    }
+  }
+
+  function fail(what: Omit<SendFailure, 'error'>, error: unknown, fallback: string) {
+    const final = error instanceof CloudSendError && error.final
+    result.failed.push({ ...what, error: sentence(reasonOf(error)) ?? fallback, ...(final && { final }) })
+  }
+}
+
+const outdated = (move: boolean) =>
+  new CloudSendError(
+    'outdated',
+    move
+      ? OUTDATED_FOR_MOVE
+      : 'My Cloud needs an update before it can receive bots from this computer. It updates by itself; try again later.',
+  )
+
+async function readBots(source: SendSource): Promise<ReadonlyMap<string, SourceBot>> {
+  const read = botList(await source.json('/api/bots?messages=0'))
+  if (!read) throw noAnswerHere()
+  return new Map(read.bots.map((bot) => [bot.id, bot]))
+}
+const botList = cleaner(v.object({ bots: listOf(v.looseObject({ id: v.string(), name: v.string() }), 10_000) }))
+
+/** Read when first needed, and then known. A failure is tried again. */
+function once<Value>(read: () => Promise<Value>): () => Promise<Value> {
+  let value: Promise<Value> | undefined
+  return () => {
+    value ??= read().catch((error) => {
+      value = undefined
+      throw error
+    })
+    return value
+  }
+}

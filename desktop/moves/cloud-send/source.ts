@@ -1,0 +1,92 @@
+import type { CallOptions } from '../cloud-sessions/owner-session.ts'
+import { CloudSendError } from './outcome.ts'
+import type { SendSource, TeamMove } from './pass.ts'
+
+/** Asks the server whose things go as its owner. Fails only when nothing answered. */
+export type AskSource = (
+  route: string,
+  options: CallOptions & { readonly method: 'GET' | 'DELETE' },
+) => Promise<Response>
+
+const BOT = '[\\w-]{1,128}'
+const SKILL = '[a-z0-9-]{1,64}'
+const THREAD = '[\\w-]{1,200}'
+const ENCODED = '[\\w%.-]'
+
+/** All that a send may ask of its source, each route matched whole. With `scope`, a choice of bots narrows it. */
+const ROUTES: readonly { readonly route: string; readonly scope?: true }[] = [
+  { route: '/api/cloud-send' },
+  { route: '/api/cloud-send\\?move=1', scope: true },
+  { route: '/api/cloud-send/manifest', scope: true },
+  { route: '/api/cloud-send/chats', scope: true },
+  { route: '/api/cloud-send/chats\\?attachments=1', scope: true },
+  { route: `/api/cloud-send/kind\\?key=${ENCODED}{1,300}` },
+  { route: '/api/cloud-send/memory' },
+  { route: `/api/cloud-send/memory\\?bot=${BOT}` },
+  { route: '/api/cloud-send/files', scope: true },
+  { route: `/api/cloud-send/files\\?path=[\\w%.()~!*'-]{1,12000}&offset=\\d{1,16}&length=\\d{1,9}` },
+  { route: `/api/cloud-send/chats/rows\\?thread=${THREAD}&after=\\d{1,16}&id=${ENCODED}{0,600}` },
+  { route: `/api/cloud-send/chats/ids\\?thread=${THREAD}&from=\\d{1,9}` },
+  { route: '/api/cloud-send/chats/attachment/[A-Za-z0-9-]{1,80}\\.[A-Za-z0-9]{1,10}' },
+  { route: '/api/cloud-connections' },
+  { route: '/api/connectors/connected' },
+  { route: '/api/config' },
+  { route: '/api/bots\\?messages=0' },
+  { route: `/api/bots/${BOT}/skills` },
+  { route: `/api/bots/${BOT}/skills/${SKILL}` },
+  { route: `/api/bots/${BOT}/memory` },
+  { route: `/api/bots/${BOT}/memory/file\\?path=${ENCODED}{1,200}` },
+  { route: '/api/attachments/[A-Za-z0-9-]{1,80}\\.(png|jpg|gif|webp)' },
+]
+const matching = (routes: typeof ROUTES) => new RegExp(`^(${routes.map(({ route }) => route).join('|')})$`)
+const ALLOWED = matching(ROUTES)
+const SCOPED = matching(ROUTES.filter(({ scope }) => scope))
+/** What a team's move adds, so that a route answers for its one bot. */
+const ONE_BOT = new RegExp(`[?&]bot=${BOT}$`)
+
+/** Reads what goes from its server, and nothing else of it. */
+export function createSource({
+  ask,
+  secret,
+  scope,
+}: {
+  readonly ask: AskSource
+  readonly secret: SendSource['secret']
+  /** Names a choice of bots that its server knows. */
+  readonly scope?: string | null
+}): SendSource {
+  return {
+    async json(route, options) {
+      check(route, route.replace(ONE_BOT, ''))
+      const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
+      const answer = await ask(asked, { ...options, method: 'GET' })
+      if (!answer.ok) throw noAnswerHere()
+      return answer.json()
+    },
+    async bytes(route) {
+      check(route, route.replace(ONE_BOT, ''))
+      const answer = await ask(route, { method: 'GET' })
+      return answer.ok ? answer.bytes() : undefined
+    },
+    async remove(route) {
+      check(route)
+      const { ok, status } = await ask(route, { method: 'DELETE' })
+      return { ok, status }
+    },
+    secret,
+  }
+}
+
+function check(...forms: string[]) {
+  if (!forms.some((route) => ALLOWED.test(route))) throw new CloudSendError('invalid', 'Unsupported local request.')
+}
+
+export const withQuery = (route: string, name: string, value: string) =>
+  `${route}${route.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`
+
+/** A route that lists more than the one bot of a team's move, kept to it. */
+export const scopedTo = (team: TeamMove | undefined) => (route: string) =>
+  team ? withQuery(route, 'bot', team.bot) : route
+
+export const noAnswerHere = () =>
+  new CloudSendError('local', 'Marlzelk on this computer did not answer. Try again in a moment.')
