@@ -69,6 +69,21 @@ export function createAutomations({
       plan()
       return changed
     },
+    /**
+     * Takes over what a bot did at another place, with the runs of both. It starts switched off: whoever moves the bot
+     * turns it on once the other place has stopped.
+     */
+    take({ nextRunAt: _, ...given }: Automation, ran: readonly Run[] = []) {
+      const enabled = automations.get(given.id)?.enabled ?? false
+      automations.put({ ...given, enabled, ...next({ ...given, enabled }) })
+      for (const run of ran) runs(given.id).add(run)
+      plan()
+    },
+    remove(id: string) {
+      const removed = automations.remove(id)
+      plan()
+      return removed
+    },
     ended(id: string, runId: string, outcome: 'done' | 'failed') {
       const run = runs(id).get(runId)
       if (run && !run.endedAt) runs(id).replace({ ...run, endedAt: clock.now(), outcome })

@@ -68,6 +68,13 @@ export function createChats({
       conversations.change(threadId, { task: { ...known.task, ...task } })
       changed(threadId)
     },
+    /** Gives a conversation the settings that it lacks. Answers whether there were any. */
+    settle(threadId: string, settings: Readonly<Record<string, unknown>>): boolean {
+      const known = conversations.get(threadId)
+      const lacks = known && Object.keys(settings).some((name) => !Object.hasOwn(known.settings ?? {}, name))
+      if (lacks) conversations.change(threadId, { settings: { ...settings, ...known.settings } })
+      return lacks ?? false
+    },
     row: (threadId: string, id: string) => rows(threadId).get(id),
     /** The newest rows of the shown path, oldest first; those before a row when one is named. */
     shown(threadId: string, count: number, before?: string): readonly Row[] {

@@ -23,6 +23,14 @@ export interface Note {
   readonly text: string
 }
 
+/** What a team's bots know together, a line for each thing. */
+export interface TeamNotes {
+  /** The team's name. */
+  readonly id: string
+  readonly context: readonly string[]
+  readonly memory: readonly string[]
+}
+
 export interface Change {
   readonly thread: string
   /** What a bot has written of its answer so far. Without it, what the conversation keeps has changed. */
@@ -54,6 +62,13 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     chats: createChats({ store, changed, ...needs }),
     skills: (bot: string) => store.records<Skill>(`skill:${bot}`),
     notes: (bot: string) => store.records<Note>(`note:${bot}`),
+    /** What a bot noted down day by day. */
+    journal: (bot: string) => store.line<Kept>(`journal:${bot}`),
+    /** What the bots learned about the person, by its text. What the person took out stays out. */
+    learned: store.records<Named & { readonly removed?: true }>('learned'),
+    teamNotes: store.records<TeamNotes>('team-notes'),
+    /** Skills that all bots can be given. */
+    sharedSkills: (kind: 'imported-skill' | 'library-skill') => store.records<Kept>(kind),
     attachments: createAttachments({ dataDir, ...needs }),
     settings: createSettings({ dataDir, ...needs }),
     rooms: store.records<Kept>('room'),
