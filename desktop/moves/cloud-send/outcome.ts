@@ -1,3 +1,5 @@
+import { isRecord } from '../../ground/forms.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import type { SendKind } from './kinds.ts'
 
@@ -119,7 +121,7 @@ function namedRefusal({ status, body }: CloudAnswer) {
 
 /** A refused write in one sentence. */
 export function refusal(answer: CloudAnswer, fallback: string): string {
-  if (answer.status === 401 || answer.status === 403) return namedRefusal(answer)?.message ?? NOT_LET
+  if (answer.own && (answer.status === 401 || answer.status === 403)) return namedRefusal(answer)?.message ?? NOT_LET
   const message = sentence(said(answer.body).error)
   if (!message) return fallback
   return answer.status === 409 && /limited to \d+ bots/.test(message) ? message : `My Cloud said: ${message}`
@@ -140,8 +142,21 @@ export const unusable = (answer: CloudAnswer, fallback = 'My Cloud did not answe
     ...(!answer.own && { own: false }),
   })
 
+/** One thing that didn't go, as the person hears of it. */
+export function failureOf(
+  what: Pick<SendFailure, 'key' | 'kind' | 'label'>,
+  error: unknown,
+  fallback: string,
+): SendFailure {
+  const final = error instanceof CloudSendError && error.final
+  return { ...what, error: sentence(reasonOf(error)) ?? fallback, ...(final && { final }) }
+}
+
+/** Whether the Cloud itself refused it for good. The page of a proxy never means that. */
+export const isFinal = ({ status, own, body }: CloudAnswer) =>
+  own && (status === 400 || status === 403 || said(body).final === true)
+
 /** Whether a refusal may pass by the next send. */
 export const mayPass = ({ status }: Pick<CloudAnswer, 'status'>) => status === 408 || status === 429 || status >= 500
 
-const said = (body: unknown): Readonly<Record<string, unknown>> =>
-  typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Record<string, unknown>) : {}
+const said = (body: unknown) => (isRecord(body) ? body : {})

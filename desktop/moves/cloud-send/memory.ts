@@ -1,0 +1,64 @@
+import * as v from 'valibot'
+import { isRecord } from '../../ground/forms.ts'
+import { CloudSendError, failureOf, refusedError, type SendFailure } from './outcome.ts'
+import type { Pass } from './pass.ts'
+
+const ROUTE = '/api/cloud-send/memory'
+const list = v.fallback(v.optional(v.array(v.unknown()), []), [])
+const nothingLearned = { learned: [], removed: [] }
+
+/** Some of what bots remember: where it is read, how it goes, and what the person hears when it doesn't. */
+interface Share extends Pick<SendFailure, 'key' | 'label'> {
+  readonly bot?: string
+  readonly parts: v.GenericSchema<unknown, object>
+  readonly refused: string
+  readonly tooMuch: string
+}
+
+const ofBot = (bot: string, label: string): Share => ({
+  key: `memory:${bot}`,
+  label,
+  bot,
+  parts: v.object({ files: list, journal: list }),
+  refused: "My Cloud could not keep this bot's memory.",
+  tooMuch: "My Cloud could not keep some of this bot's memory notes: they are too long.",
+})
+const OF_ALL: Share = {
+  key: 'memory:shared',
+  label: 'About me and teams',
+  parts: v.object({
+    about: v.fallback(v.optional(v.custom<object>(isRecord), nothingLearned), nothingLearned),
+    teams: list,
+  }),
+  refused: "My Cloud could not keep what your bots learned and your teams' notes.",
+  tooMuch: 'My Cloud has no room for some of what your bots learned about you.',
+}
+
+/** Adds what the bots remember to what they remember on the Cloud. One that fails keeps no other from going. */
+export async function sendMemory(pass: Pass) {
+  const { result } = pass
+  result.memory = 0
+  const bots = await pass.movedBots()
+  for (const share of [...bots.map(({ id, name }) => ofBot(id, name)), OF_ALL]) {
+    try {
+      await merge(pass, share)
+    } catch (error) {
+      const { key, label, refused } = share
+      result.failed.push(failureOf({ key, kind: 'memory', label }, error, refused))
+    }
+  }
+}
+
+async function merge({ source, session, result }: Pass, { bot, parts, refused, tooMuch }: Share) {
+  const mine = v.parse(parts, await source.json(bot === undefined ? ROUTE : `${ROUTE}?bot=${bot}`))
+  const answer = await session.call('POST', ROUTE, { v: 1, bot, ...mine })
+  if (!answer.ok) throw refusedError('refused', answer, refused)
+  const merged = isRecord(answer.body) ? answer.body : {}
+  for (const part of Object.keys(mine)) {
+    const count = merged[part]
+    if (Number.isSafeInteger(count)) result.memory = (result.memory ?? 0) + Number(count)
+  }
+  if (Array.isArray(merged.failed) && merged.failed.length) {
+    throw new CloudSendError('refused', tooMuch, { final: true })
+  }
+}
