@@ -34,18 +34,15 @@ export function createRecording({
       done: (key, how = {}) => void went.set(key, how),
     } satisfies Partial<Pass>,
 
-    /** Records what went so far, before anything can cut the pass off. */
+    /** Records what went so far, before anything can cut the pass off. Asked after each item. */
     async recordItem(key: string) {
       const keys = [...went.keys()].filter((one) => !recorded.has(one))
-      const now = keys.length ? await askFor(key) : undefined
-      if (now) remember(now, keys)
-    },
-
-    /** An item that was refused and is as it was: what the Cloud does to it from now on counts again. */
-    async lookAtRefused(key: string) {
-      if (!record.get('unfinished', key) || went.has(key)) return
-      const now = await askFor(key)
-      if (now && isSame(now.get(key), there.get(key))) record.put('unfinished', key, undefined)
+      const refused = !went.has(key) && record.get('unfinished', key) !== undefined
+      const now = keys.length || refused ? await askFor(key) : undefined
+      if (!now) return
+      remember(now, keys)
+      // It is as it was: what the Cloud does to it from now on counts again.
+      if (refused && isSame(now.get(key), there.get(key))) record.put('unfinished', key, undefined)
     },
 
     remember: (now: Items) => remember(now, went.keys()),

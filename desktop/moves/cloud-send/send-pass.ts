@@ -142,7 +142,6 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
       await carriers.rows[kind](pass, row)
     } catch (error) {
       fail({ key, kind, label }, error, 'It could not be sent.')
-      await recording.lookAtRefused(key).catch(() => {})
     }
     // What can't be recorded now is, at the latest, at the end.
     await recording.recordItem(key).catch(() => {})

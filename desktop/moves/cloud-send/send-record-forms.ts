@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { whole } from '../../cloud/clouds/forms.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import { aboutKind, isSendKind } from './kinds.ts'
-import type { SendOutcome } from './outcome.ts'
+import { emptyResult, type SendOutcome } from './outcome.ts'
 import { NO_COUNTS } from './send-counts.ts'
 import type { RecordMaps, RecordValues, SentPair } from './send-record.ts'
 
@@ -23,6 +23,8 @@ const anyKey = () => true
 const botKey = fits(/^bot:[\w-]{1,128}$/)
 const thread = fits(/^[\w-]{1,200}$/)
 const onlyTrue = (value: unknown) => (value === true ? value : undefined)
+/** By hand, since a home can have a hundred thousand files. */
+const textOf = (form: RegExp) => (value: unknown) => (typeof value === 'string' && form.test(value) ? value : undefined)
 const count = whole(0, Number.MAX_SAFE_INTEGER)
 /** No entry's name means anything to it, also "constructor" and "__proto__". */
 export function readMap<Value>(given: unknown, { isKey, read }: MapForm<Value>): Map<string, Value> {
@@ -60,9 +62,9 @@ export const MAPS: { readonly [Name in keyof RecordMaps]: MapForm<RecordMaps[Nam
     read: cleaner(v.union([v.literal('removed'), v.object({ after: count, id: v.string() })])),
   },
   created: { isKey: botKey, read: onlyTrue },
-  creating: { isKey: botKey, read: cleaner(v.string()) },
+  creating: { isKey: botKey, read: textOf(/^/) },
   unfinished: { isKey: anyKey, read: cleaner(v.array(v.string())) },
-  files: { isKey: (path) => path.length <= 4_096, read: cleaner(v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))) },
+  files: { isKey: (path) => path.length <= 4_096, read: textOf(/^[0-9a-f]{64}$/) },
   on: { isKey: isAutomationKey, read: cleaner(v.boolean()) },
   verified: { isKey: thread, read: verified },
   stamped: { isKey: thread, read: onlyTrue },
@@ -72,12 +74,11 @@ export const MAPS: { readonly [Name in keyof RecordMaps]: MapForm<RecordMaps[Nam
   missingAttachments: { isKey: anyKey, read: onlyTrue },
 }
 
-/** A send's own account of itself is kept whole. */
 const outcome = v.fallback(
   v.nullable(
     v.pipe(
-      v.looseObject({ at: count, result: v.looseObject({}) }),
-      v.transform((one) => one as unknown as SendOutcome),
+      v.looseObject({ at: count, reason: v.fallback(v.string(), ''), result: v.looseObject({}) }),
+      v.transform((one) => ({ ...one, result: { ...emptyResult(), ...one.result } }) as SendOutcome),
     ),
   ),
   null,

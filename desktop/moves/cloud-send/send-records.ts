@@ -35,6 +35,9 @@ const realFiles = {
 }
 export type RecordFiles = typeof realFiles
 
+/** Text of this length takes some 20 ms to make and write. */
+const BIG = 1_000_000
+
 type Change = readonly [cloud: string, name: string, key: string | null, value?: unknown]
 
 /**
@@ -63,6 +66,7 @@ export function createSendRecords({
   let begun = false
   /** Lines that could not be written yet. */
   let owed = ''
+  const size = { file: 0, changes: 0 }
 
   return {
     /** What is kept of the Cloud at an address. */
@@ -103,9 +107,9 @@ export function createSendRecords({
       fold()
     },
 
-    /** Brings all changes into the file itself. */
+    /** Brings all changes into the file itself. A big one waits until they are worth the time that it takes. */
     fold() {
-      if (begun || owed) fold()
+      if (size.changes > 0 && (size.file < BIG || size.changes > size.file / 8)) fold()
     },
   }
 
@@ -118,7 +122,9 @@ export function createSendRecords({
 
   function add(change: Change, flush = false) {
     // A line that a full disk or a power cut left half written ends where the next one begins.
-    owed += `\n${JSON.stringify(change)}`
+    const line = `\n${JSON.stringify(change)}`
+    owed += line
+    size.changes += line.length
     try {
       if (strange || whole) return fold()
       files.write(changes, begun ? owed : folds + owed, { anew: !begun, flush })
@@ -133,7 +139,9 @@ export function createSendRecords({
     try {
       if (strange) keepStrange()
       const all = [...read()].map(([cloud, kept]) => [cloud, writtenEntry(kept)])
-      files.replace(path, JSON.stringify({ v: 1, folds: folds + 1, clouds: Object.fromEntries(all) }))
+      const text = JSON.stringify({ v: 1, folds: folds + 1, clouds: Object.fromEntries(all) })
+      files.replace(path, text)
+      Object.assign(size, { file: text.length, changes: 0 })
       folds += 1
       whole = false
       begun = false
@@ -158,7 +166,9 @@ export function createSendRecords({
     clouds = new Map()
     removeDrafts(path)
     try {
-      const read = v.parse(document, JSON.parse(readFileSync(path, 'utf8')))
+      const text = readFileSync(path, 'utf8')
+      const read = v.parse(document, JSON.parse(text))
+      size.file = text.length
       folds = read.folds
       for (const [cloud, kept] of Object.entries(read.clouds)) {
         if (typeof kept === 'object' && kept !== null) clouds.set(cloud, readEntry(kept))
@@ -171,15 +181,17 @@ export function createSendRecords({
   }
 
   function readChanges(all: Map<string, RecordEntry>) {
-    let lines: readonly string[]
+    let text: string
     try {
-      lines = readFileSync(changes, 'utf8').split('\n')
+      text = readFileSync(changes, 'utf8')
     } catch (error) {
       strange = !isMissing(error)
       return
     }
+    const lines = text.split('\n')
     if (lines[0] !== String(folds)) return
     begun = true
+    size.changes = text.length
     for (const line of lines.slice(1)) {
       try {
         apply(all, JSON.parse(line))
