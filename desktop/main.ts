@@ -1,5 +1,6 @@
 import type { Shell } from '../platform/shell.ts'
 import type { Launching } from './app/launch/begin-launch.ts'
+import type { CloudAccountClient } from './cloud/cloud-account/cloud-account.ts'
 import { wireAccount } from './wiring/account.ts'
 import { wireAccounts } from './wiring/accounts.ts'
 import { wireApp } from './wiring/app.ts'
@@ -78,7 +79,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     home: () => placeSwitch.home,
     railPage: () => rail.page(),
   })
-  account.serve(senders.localWorkspaceOnly, { signOut: (client) => accounts.signOut(client) })
+  const signOut = (client: CloudAccountClient) => accounts.signOut(client)
+  account.serve(senders.localWorkspaceOnly, { signOut })
   const placeSwitch = wirePlaces({
     ...ground,
     localServer,
@@ -87,6 +89,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     senders,
     account,
     railChanged,
+    signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     afterSwap: [listLooksAgain],
     newBotInPlace: (id) => together.newBotInPlace('computer', id),

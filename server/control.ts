@@ -40,6 +40,8 @@ const stateForm = v.object({
   wishes: v.optional(v.array(wishForm), []),
   /** Another server answers at this address: its id. */
   identity: v.optional(v.string()),
+  /** It was updated. */
+  version: v.optional(v.string()),
   fullDisk: v.optional(v.boolean(), false),
   /** What it says of its disk. */
   disk: v.optional(v.object({ freeBytes: v.number(), volumeBytes: v.optional(v.number()) }), {

@@ -21,6 +21,8 @@ export interface RunningPlace extends RunningServer {
   identity(): string
   /** Lets somebody in once, with this code or a new one. A session without `sessionMs` lasts. */
   admit(code?: string, as?: { role?: Role; sessionMs?: number }): string
+  /** Signs everybody out there. */
+  endSessions(): void
 }
 
 /** A Cloud: its machine can sleep. */

@@ -141,6 +141,9 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       identity: () => running.identity(),
       power: () => running.power,
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
+      endSessions() {
+        for (const { id } of running.sessions.all()) running.sessions.end(id)
+      },
     }
   }
 

@@ -1,10 +1,16 @@
 import { join } from 'node:path'
+import type { AppWindow } from '../../platform/windows.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { isSignInPage } from '../cloud/home-window/home.ts'
 import { installHomeChannels } from '../cloud/home-window/home-channels.ts'
 import type { HomeView } from '../cloud/home-window/home-view.ts'
 import { createHomeWindow } from '../cloud/home-window/home-window.ts'
 import { createLocalSignInRepair } from '../cloud/home-window/local-sign-in-repair.ts'
 import { createMovedBots } from '../cloud/home-window/moved-bots.ts'
+import { createNewerPage } from '../cloud/home-window/newer-page.ts'
+import { createPageEvents } from '../cloud/home-window/page-events.ts'
+import { createPageOperation } from '../cloud/home-window/page-operation.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
 import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
 import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
@@ -14,7 +20,7 @@ import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
-import type { CloudPlace } from '../places/switching/cloud-places.ts'
+import type { CloudPlace, createCloudSessions } from '../places/switching/cloud-places.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { Account } from './account.ts'
 import type { Clouds } from './clouds.ts'
@@ -36,7 +42,8 @@ export function wireHome({
   senders,
   cookieRequests,
   marker,
-  signedIn,
+  sessionAt,
+  signOut,
   waking,
   openCloudSettings,
   t,
@@ -50,8 +57,8 @@ export function wireHome({
   senders: ReturnType<typeof wireSenders>
   /** What this computer's usual folder says of bots that moved away. */
   marker: Parameters<typeof createMovedBots>[0]['marker']
-  /** Whether the window is signed in at a Cloud. */
-  signedIn: (origin: string, limitMs?: number) => Promise<boolean>
+  sessionAt: ReturnType<typeof createCloudSessions>
+  signOut: (account: CloudAccountClient) => Promise<unknown>
   /** My Cloud is being woken for the place that opens. */
   waking: (on: boolean) => void
   /** On this computer's own page. */
@@ -61,7 +68,8 @@ export function wireHome({
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
   const readMoved = createMovedBots({ journal: file('one-home.json'), marker })
   const load = (address: string) => void mainWindow.navigate(address, { keepingRecovery: true })
-  const isOnScreenPage = () => URL.parse(mainWindow.current()?.page.url() ?? '')?.pathname === HOME_SCREEN_PATH
+  const address = () => mainWindow.current()?.page.url() ?? ''
+  const isOnScreenPage = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
 
   function stayHere() {
     try {
@@ -76,17 +84,20 @@ export function wireHome({
   }
 
   /** Settles once a page of the place itself stands: its sign-in page is none. */
-  function toPlace(address: string, place: PlaceToOpen, signal: AbortSignal) {
+  function toPlace(to: string, place: PlaceToOpen, signal: AbortSignal) {
     if (place.kind === 'cloud') activateCloud(place.origin)
     else activatePlace(place as CloudPlace)
     const { promise, resolve } = Promise.withResolvers<void>()
     const page = mainWindow.current()?.page
     const off = page?.on('document-ready', () => {
-      const { origin, pathname } = new URL(page.url())
-      if (origin === place.origin && pathname !== '/pair') resolve()
+      if (new URL(page.url()).origin === place.origin && !isSignInPage(page.url())) resolve()
     })
     signal.addEventListener('abort', () => off?.())
-    load(address)
+    // To another fragment alone, the engine stays on its document, which looked for a code as it loaded.
+    const isHere = withoutFragment(address()) === withoutFragment(to)
+    void mainWindow.navigate(to, { keepingRecovery: true }).then((isThere) => {
+      if (isHere && isThere && !signal.aborted) page?.reload()
+    })
     return promise.finally(off)
   }
 
@@ -102,7 +113,7 @@ export function wireHome({
     window: {
       there: () => mainWindow.current() !== undefined,
       ensure: mainWindow.ensure,
-      blank: () => !mainWindow.current()?.page.url(),
+      address,
       toScreen() {
         if (mainWindow.current() && !isOnScreenPage()) toThisComputer()
       },
@@ -122,21 +133,36 @@ export function wireHome({
       if (page && isLocalSender({ page })) page.send('home:state-changed', view)
     },
     fetch: cookieRequests.fetch,
-    signedIn: (origin, limitMs) => signedIn(origin, limitMs),
+    sessionAt,
     gate: account.gate,
     clock: dayClock,
     t,
     log,
   })
+  const newer = createNewerPage({
+    isShown: (origin) => home.shown()?.origin === origin,
+    isAsleep: (origin) =>
+      home.shown()?.kind === 'cloud' ? account.gate.asleep() : account.client()?.powerOf(origin)?.state === 'asleep',
+    page: {
+      reload: () => mainWindow.current()?.page.reload(),
+      onInput: (run) => mainWindow.current()?.page.on('input', run) ?? (() => {}),
+    },
+    fetch: cookieRequests.fetch,
+    clock: dayClock,
+  })
+  const events = createPageEvents({ home, newer, address, clock: dayClock })
   installHomeChannels({
     hub: shell.hub,
     pages: senders,
     home,
+    newer,
     buttons: createScreenButtons({
       account: account.client,
       home,
+      signOut,
       drop: (cloud) => homePlaces.drop(cloud, account.myCloud()),
     }),
+    operation: createPageOperation({ account: account.client, home, clock: dayClock }),
     repairLocal: createLocalSignInRepair({
       ready: () => shell.life.facts.packaged && server.ready,
       origin: mainWindow.localOrigin,
@@ -145,9 +171,29 @@ export function wireHome({
       log,
     }),
   })
+  shell.power.on('resume', () => void home.awoke())
 
   return {
     ...home,
+    close() {
+      home.close()
+      newer.stop()
+    },
+    /** Listens for answers only while a Cloud is on screen: each of the page's requests costs messages. */
+    watch({ page }: AppWindow) {
+      let unhear = () => {}
+      page.on('navigated', ({ url }) => {
+        unhear()
+        unhear = () => {}
+        if (events.tell({ what: 'navigated', url }))
+          unhear = shell.profiles.get().onAnswered('/api/', (answer) => {
+            if (answer.page === page) events.tell({ what: 'answered', ...answer })
+          })
+      })
+      page.on('destroyed', () => unhear())
+    },
+    /** Whether a page that didn't load is this one's to explain. */
+    takesFailure: (failure: { url: string; code: number }) => events.tell({ what: 'failed', ...failure }),
     isMyCloud: (origin: string) => origin === account.myCloud(),
     away: () => home.current().kind !== 'computer',
     openCloudSettings,
@@ -166,8 +212,8 @@ export function wireHome({
       stayHere()
       if (!isOnScreenPage()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
     },
-    /** A click that led nowhere leaves the screen waiting for its place. */
-    clicksOver: () => void (isOnScreenPage() && home.resume()),
+    /** A click that led nowhere leaves the screen waiting for its place, or a page for its sign-in. */
+    clicksOver: () => void ((isOnScreenPage() || home.isRefused()) && home.resume()),
     /** Follows each new state of the account. */
     async follow(state: CloudAccountState) {
       const before = activeRemote(places.current())?.origin
@@ -179,3 +225,5 @@ export function wireHome({
     },
   }
 }
+
+const withoutFragment = (address: string) => address.replace(/#.*/s, '')

@@ -11,6 +11,7 @@ import { fenceNavigation } from '../app/main-window/navigation-fences.ts'
 import { openLinksOutside } from '../app/main-window/new-windows.ts'
 import { createSendToPage } from '../app/main-window/page-messages.ts'
 import { recoverPage } from '../app/main-window/page-recovery.ts'
+import type { PlaceOnScreen } from '../app/main-window/place-on-screen.ts'
 import { createRelaunch } from '../app/main-window/relaunch.ts'
 import { runSelfCheck } from '../app/main-window/self-check.ts'
 import { installSkins } from '../app/main-window/skins.ts'
@@ -45,7 +46,7 @@ interface Needs {
   readonly softwareRendering: boolean
   /** A page came to rest in the window: what waited for one can go. */
   readonly pageStopped: () => void
-  readonly home: () => HomeWindow
+  readonly home: () => HomeWindow & Pick<PlaceOnScreen, 'takesFailure'>
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */

@@ -7,6 +7,7 @@ import { createBootFolder } from '../app/launch/boot-folder.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
@@ -29,7 +30,7 @@ import { createDoubtedPlace } from '../places/start/doubted-place.ts'
 import { createHomePlaces, type RememberedPlace } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
-import { createCloudHomeSignedIn } from '../places/switching/cloud-places.ts'
+import { createCloudSessions } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
 import { unwatchedServers } from '../places/switching/neighbours.ts'
@@ -68,6 +69,8 @@ interface Needs {
   readonly afterSwap: readonly Step[]
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
+  /** Takes the account in use off this computer. */
+  readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly t: NativeText
@@ -107,7 +110,7 @@ export function wirePlaces(needs: Needs) {
     localPage: ownPage,
   })
   const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request, changed: needs.railChanged })
-  const signedIn = createCloudHomeSignedIn(cookieRequests.fetch)
+  const sessionAt = createCloudSessions(cookieRequests.fetch)
   const clouds = wireClouds({ ...needs, homePlaces })
   const home = wireHome({
     ...needs,
@@ -115,7 +118,7 @@ export function wirePlaces(needs: Needs) {
     clouds,
     homePlaces,
     marker: workspaces.clean.marker,
-    signedIn,
+    sessionAt,
     waking: clicks.waking,
   })
   const { goTo, openPlace, toThisComputer, comeBack } = createSwitching({
@@ -128,7 +131,7 @@ export function wirePlaces(needs: Needs) {
     home,
     workspaces: workspaces.own,
     servers: unwatchedServers,
-    signedIn,
+    signedIn: async (origin) => (await sessionAt(origin)) !== undefined,
     remember: homePlaces.remember,
     log,
   })
@@ -287,6 +290,7 @@ export function wirePlaces(needs: Needs) {
     bootFolder,
     watch(window: AppWindow) {
       there.watch(window)
+      home.watch(window)
       doubted.watch(window)
       offerWayOut(window, { places, desk, leave, t })
     },

@@ -1,5 +1,6 @@
 import type { AppWindow } from '../../platform/windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
+import type { PlaceOnScreen } from '../app/main-window/place-on-screen.ts'
 import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import type { Ground } from './ground.ts'
 import { wireLinks } from './links.ts'
@@ -19,7 +20,7 @@ export function wireWindow({
   ...ground
 }: Ground & {
   launching: Launching
-  home: () => HomeWindow
+  home: () => HomeWindow & Pick<PlaceOnScreen, 'takesFailure'>
   /** Takes the window back to this computer. */
   openThisComputer: () => void
   /** A page came to rest in the window. */

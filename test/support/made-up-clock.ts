@@ -32,6 +32,11 @@ export function createMadeUpClock() {
       }
       time = end
     },
+    /** The computer is asleep for as long: timers stand still. */
+    sleep(ms: number) {
+      time += ms
+      for (const entry of waiting) entry.at += ms
+    },
     waits: () => waiting.map(({ at }) => at - time).sort((a, b) => a - b),
   }
 }

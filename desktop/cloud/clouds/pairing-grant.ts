@@ -32,18 +32,32 @@ export async function signInCloudSession({
   /** The address of the Cloud that is known to be the person's own. */
   readonly mine: string | undefined
   readonly pair: () => Promise<Pick<CloudHomeGrant, 'origin' | 'code'>>
-  /** With the window's cookies: the answer sets the one that its pages use from then on. */
+  /** With the window's cookies. */
   readonly fetch: Fetch
 }): Promise<boolean> {
   if (!origin || origin !== mine) return false
   const grant = await pair().catch(() => undefined)
   if (grant?.origin !== origin) return false
+  return redeemCode({ ...grant, label: 'Marlzelk app (lending)', fetch })
+}
+
+/** Gives a code to its Cloud for the cookie that the window's pages there use from then on. Answers whether it took it. */
+export async function redeemCode({
+  origin,
+  code,
+  label,
+  fetch,
+}: Pick<CloudHomeGrant, 'origin' | 'code'> & {
+  readonly label: string
+  /** With the window's cookies. */
+  readonly fetch: Fetch
+}): Promise<boolean> {
   const answer = await ask(`${origin}/api/auth/pair`, {
     fetch,
     credentials: 'include',
     method: 'POST',
     headers: { origin },
-    json: { code: grant.code, cookie: true, label: 'Marlzelk app (lending)' },
+    json: { code, cookie: true, label },
     wholeMs: SIGN_IN_MS,
   })
   return answer.outcome !== 'nothing' && answer.ok

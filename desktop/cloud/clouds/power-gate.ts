@@ -103,7 +103,7 @@ export function createCloudPowerGate({
 }
 
 /** Asks whether the window is signed in at My Cloud, which is woken first and given time where it sleeps. */
-export async function openSleepingCloud({
+export async function openSleepingCloud<Session>({
   power,
   wake,
   signedIn,
@@ -112,11 +112,11 @@ export async function openSleepingCloud({
 }: {
   power: Pick<CloudPower, 'state'> | undefined
   wake: () => Promise<unknown>
-  signedIn: (limitMs: number) => Promise<boolean>
+  signedIn: (limitMs: number) => Promise<Session>
   /** The person is told only of a wake that takes a moment. */
   waking?: (on: boolean) => void
   clock?: Clock
-}): Promise<boolean> {
+}): Promise<Session> {
   if (!power || power.state === 'awake') return signedIn(SIGNED_IN_MS)
   let shown = false
   const off = clock.after(WAKING_SHOWN_AFTER_MS, () => {

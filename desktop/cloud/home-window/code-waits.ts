@@ -9,6 +9,8 @@ export const PAIR_FLOOR_MS = 3_000
 const LIMIT_MS = 300_000
 /** A page that can't connect for this long is likely blocked here: the person is told the address. */
 const HINT_MS = 60_000
+/** A page that was signed in anew counts as loaded once it has stood this long: some sessions don't stick. */
+const STANDS_MS = 30_000
 
 export type CloudLook = 'yes' | 'asleep' | 'failing' | 'no'
 
@@ -33,13 +35,42 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
   let hold: Hold | undefined
   let asked: { readonly origin: string; readonly at: number } | undefined
   let unreached: { readonly origin: string; readonly since: number; readonly named: boolean } | undefined
+  /** The place whose page was refused last, and since when its next one stands. */
+  let renewed: { readonly origin: string; readonly since: number | undefined } | undefined
 
-  const holdOf = (origin: string) => (hold?.origin === origin ? hold : undefined)
+  function holdOf(origin: string) {
+    prove()
+    return hold?.origin === origin ? hold : undefined
+  }
+  /** A page that has stood long enough did load after all. */
+  function prove() {
+    if (renewed?.since === undefined || now() - renewed.since < STANDS_MS) return
+    forget(renewed.origin)
+    renewed = undefined
+  }
+  function forget(origin: string) {
+    if (hold?.origin === origin) hold = undefined
+    if (unreached?.origin === origin) unreached = undefined
+  }
+
   /** When the next code may be asked for; nothing when it may be now. */
   function until(origin: string): number | undefined {
     const floor = asked?.origin === origin ? asked.at + PAIR_FLOOR_MS : 0
     const end = Math.max(floor, holdOf(origin)?.until ?? 0)
     return now() < end ? end : undefined
+  }
+
+  /** A code was refused, or its page didn't load. */
+  function failed(origin: string, { error, page = false }: { error?: unknown; page?: boolean } = {}) {
+    const before = holdOf(origin)
+    const tries = (before?.tries ?? 0) + 1
+    const { status, retryAfter } = Object(error)
+    const limited = status === 429
+    const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
+    const step = PAIR_RETRY_MS[Math.min(tries, PAIR_RETRY_MS.length) - 1] ?? 0
+    const wait = Math.max(step, Math.min(wanted, LIMIT_MS))
+    hold = { origin, tries, page, limited, until: now() + wait, down: false, early: before?.early ?? false }
+    if (renewed?.origin === origin) renewed = { origin, since: undefined }
   }
 
   return {
@@ -52,16 +83,17 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     asking(origin: string) {
       asked = { origin, at: now() }
     },
-    /** A code was refused, or its page didn't load. */
-    failed(origin: string, { error, page = false }: { error?: unknown; page?: boolean } = {}) {
-      const before = holdOf(origin)
-      const tries = (before?.tries ?? 0) + 1
-      const { status, retryAfter } = Object(error)
-      const limited = status === 429
-      const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
-      const step = PAIR_RETRY_MS[Math.min(tries, PAIR_RETRY_MS.length) - 1] ?? 0
-      const wait = Math.max(step, Math.min(wanted, LIMIT_MS))
-      hold = { origin, tries, page, limited, until: now() + wait, down: false, early: before?.early ?? false }
+    failed,
+    /**
+     * The place refused its own page as signed out. Answers whether the window may sign in there anew at once: not when
+     * the page before met the same, which then counts as one that didn't load.
+     */
+    renews(origin: string): boolean {
+      prove()
+      const isAgain = renewed?.origin === origin && renewed.since !== undefined
+      if (isAgain) failed(origin, { page: true })
+      else renewed = { origin, since: undefined }
+      return !isAgain
     },
     /** A Cloud that was down and answers again opens at once, whatever the wait; but once in a run of failures. */
     looked(origin: string, answer: CloudLook) {
@@ -75,8 +107,8 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
       if (hold && !hold.limited) hold = { ...hold, until: 0 }
     },
     loaded(origin: string) {
-      if (hold?.origin === origin) hold = undefined
-      if (unreached?.origin === origin) unreached = undefined
+      if (renewed?.origin === origin) renewed = { origin, since: now() }
+      else forget(origin)
     },
     failedLoad(origin: string, code: number) {
       if (!connectionError(code)) return
@@ -87,7 +119,7 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     unreachedHost: (origin: string): string | undefined =>
       unreached?.origin === origin && unreached.named ? URL.parse(origin)?.host : undefined,
     clear() {
-      hold = asked = unreached = undefined
+      hold = asked = unreached = renewed = undefined
     },
   }
 }

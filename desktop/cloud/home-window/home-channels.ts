@@ -1,41 +1,62 @@
-import type { Hub } from '../../../platform/hub.ts'
-import { guard, isExactlyTrue } from '../../pages/senders/local-origin.ts'
+import type { Hub, Sender } from '../../../platform/hub.ts'
+import { isExactlyTrue } from '../../pages/senders/local-origin.ts'
 import type { PageClasses } from '../../pages/senders/page-classes.ts'
 import type { HomeWindow } from './home-window.ts'
+import type { createNewerPage } from './newer-page.ts'
+import type { createPageOperation } from './page-operation.ts'
 import type { createScreenButtons } from './screen-buttons.ts'
+
+interface Row {
+  readonly channel: string
+  readonly mayAsk: (from: Sender) => boolean
+  readonly answer: (value: unknown) => unknown
+}
 
 /** What this computer's screen, and the page of the person's home, may ask of the window. */
 export function installHomeChannels({
   hub,
   pages: { screenPage, homePage, cloudPageAsking, activePageOrigin },
   home,
+  newer,
   buttons,
+  operation,
   repairLocal,
 }: {
-  hub: Hub
+  hub: Pick<Hub, 'answer' | 'answerNow'>
   pages: Pick<PageClasses, 'screenPage' | 'homePage' | 'cloudPageAsking' | 'activePageOrigin'>
-  home: Pick<HomeWindow, 'view' | 'retry' | 'shown'>
+  home: Pick<HomeWindow, 'view' | 'retry' | 'shown' | 'repair'>
+  newer: Pick<ReturnType<typeof createNewerPage>, 'isUpdate'>
   buttons: ReturnType<typeof createScreenButtons>
+  operation: ReturnType<typeof createPageOperation>
   /** Signs the window in again at this computer's own server. */
   repairLocal: () => Promise<void>
 }) {
-  type Rule = typeof screenPage
-  const serve = (channel: string, allows: Rule, run: (...values: unknown[]) => unknown) =>
-    hub.answer(
-      channel,
-      guard(allows, `${channel} is only available in this app's window`, (_, ...values) => run(...values)),
-    )
+  const isOwnShown = () => home.shown()?.kind !== 'team'
   /** Once the sign-in has ended, no session lists the person's Clouds: the one on screen is known by having been opened. */
-  const isOwnCloudShown: Rule = (from) => {
+  const isOwnCloudShown = (from: Sender) => {
     const shown = home.shown()
-    return shown !== undefined && shown.kind !== 'team' && activePageOrigin(from) === shown.origin
+    return shown !== undefined && isOwnShown() && activePageOrigin(from) === shown.origin
   }
-  const maySignIn: Rule = (from) => screenPage(from) || cloudPageAsking(from) === 'cloud' || isOwnCloudShown(from)
+  const maySignIn = (from: Sender) => screenPage(from) || cloudPageAsking(from) === 'cloud' || isOwnCloudShown(from)
 
-  serve('home:state', screenPage, home.view)
-  serve('home:retry', screenPage, (pressed) => home.retry({ pressed: pressed === true }))
-  serve('home:remove', screenPage, buttons.remove)
-  serve('home:sign-in', maySignIn, buttons.signIn)
-  serve('home:repair', screenPage, repairLocal)
+  /** Of rows with one channel, the first whose page asks answers. */
+  const rows: readonly Row[] = [
+    { channel: 'home:state', mayAsk: screenPage, answer: home.view },
+    { channel: 'home:retry', mayAsk: screenPage, answer: (pressed) => home.retry({ pressed: pressed === true }) },
+    { channel: 'home:remove', mayAsk: screenPage, answer: buttons.remove },
+    { channel: 'home:sign-in', mayAsk: maySignIn, answer: buttons.signIn },
+    { channel: 'home:repair', mayAsk: homePage, answer: home.repair },
+    { channel: 'home:repair', mayAsk: screenPage, answer: repairLocal },
+    { channel: 'home:sign-out', mayAsk: (from) => homePage(from) && isOwnShown(), answer: buttons.signOut },
+    { channel: 'home:operation', mayAsk: homePage, answer: operation },
+  ]
+  for (const [channel, answers] of Map.groupBy(rows, (row) => row.channel)) {
+    hub.answer(channel, (from, value) => {
+      const row = answers.find(({ mayAsk }) => mayAsk(from))
+      if (!row) throw new Error(`${channel} is only available in this app's window`)
+      return row.answer(value)
+    })
+  }
   hub.answerNow('home:page', (from) => isExactlyTrue(() => homePage(from)))
+  hub.answerNow('home:updating', (from) => isExactlyTrue(() => homePage(from) && newer.isUpdate()))
 }

@@ -3,21 +3,26 @@ import { test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import type { RememberedPlace } from '../../places/start/home-places.ts'
+import type { CloudSession } from '../../places/switching/cloud-places.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { parseCloudList } from '../clouds/cloud-list.ts'
+import type { CloudTeam } from '../clouds/machine.ts'
 import { createCloudPowerGate } from '../clouds/power-gate.ts'
 import type { HomeView } from './home-view.ts'
 import { createHomeWindow } from './home-window.ts'
 import { createReadyClock } from './ready-clock.ts'
 
 const [cloud, lab] = ['https://a.example', 'https://lab.example']
+const acme = 'https://acme.example'
+const team: CloudTeam = { id: 'acme', name: 'Acme', role: 'member', machine: { status: 'ready', origin: acme } }
 const listed = { id: 'lab', name: 'Lab', role: 'owner', runsOn: 'cloud', status: 'ready', origin: lab, primary: false }
 const connected = (change: object = {}): CloudAccountState => ({
   status: 'connected',
   account: { id: 'ana', email: 'ana@example.com' },
   machine: { status: 'ready', origin: cloud },
   clouds: parseCloudList([listed]),
+  teams: [team],
   ...change,
 })
 
@@ -29,7 +34,9 @@ function made(state = connected()) {
     moved: true,
     /** What the Clouds' health answers; nothing for none. */
     health: 200 as number | undefined,
-    signedIn: false,
+    /** The window's session there, and when it ends. */
+    session: undefined as { expiresAt?: number } | undefined,
+    page: '',
     loads: true,
     fullDisk: false,
     code: undefined as Error | undefined,
@@ -53,6 +60,7 @@ function made(state = connected()) {
         },
         setWaking() {},
         pairHome: (id?: string) => pair(id ? lab : cloud)(),
+        pairTeam: pair(acme),
         freshen: () => undefined,
       }) as unknown as CloudAccountClient,
     moved: async () => (now.moved ? { origin: cloud, account: 'ana' } : undefined),
@@ -70,12 +78,14 @@ function made(state = connected()) {
       ensure() {
         there = true
       },
-      blank: () => went.length === 0,
+      address: () => now.page,
       toScreen: () => void went.push('/home'),
       toComputer: async (leaving) => went.push(`computer${leaving ? ', leaving' : ''}`),
       async toPlace(address) {
         if (now.fullDisk) throw new Error('The disk is full.')
         went.push(address.replace(/#.*/, ''))
+        const { origin, searchParams } = new URL(address)
+        now.page = origin + (searchParams.get('next') ?? '/')
         if (!now.loads) await new Promise(() => {})
       },
     },
@@ -83,12 +93,12 @@ function made(state = connected()) {
       resolves: async () => now.known,
       async forget() {},
     },
-    async fetch(url) {
-      asked.push(url)
+    async fetch(url, { method = '' }) {
+      asked.push(method + url)
       if (now.health === undefined) throw new TypeError('fetch failed')
       return new Response(null, { status: now.health })
     },
-    signedIn: async () => now.signedIn,
+    sessionAt: async () => now.session as CloudSession | undefined,
     gate: createCloudPowerGate({ power: () => now.state.machine?.power, clock }),
     say() {},
     publish: (view) => views.push(view),
@@ -113,7 +123,7 @@ test('My Cloud opens with one code, and further looks leave its page alone', asy
 test('while My Cloud is away the screen says so, and it opens by itself; a look never makes a window', async () => {
   const { window, clock, now, went, close } = made()
   now.health = undefined
-  now.signedIn = true
+  now.session = {}
   await window.show()
   assert.deepEqual([went, window.view()], [['/home'], { screen: 'offline' }])
   now.health = 200
@@ -233,14 +243,16 @@ test('a page that never loads gives way to the screen; one that the person left 
   assert.deepEqual([went, window.view().screen], [[`${cloud}/pair`, '/home'], 'offline'])
   now.loads = true
   await clock.pass(60_000)
-  assert.equal(window.takesFailure({ url: `${cloud}/`, code: -102 }), true)
+  window.failed(-102)
   await clock.pass(0)
   assert.equal(went.at(-1), '/home')
   window.cancel()
   const before = went.length
   await clock.pass(600_000)
   await window.look()
-  assert.deepEqual([window.takesFailure({ url: `${cloud}/`, code: -102 }), went.length], [false, before])
+  window.failed(-102)
+  await clock.pass(0)
+  assert.equal(went.length, before)
 
   const full = made()
   full.now.fullDisk = true
@@ -263,4 +275,81 @@ test('where nothing moved the window stays as it was, and My Cloud opens only fo
   }
   now.state = connected({ machine: undefined })
   await assert.rejects(window.openCloud(), /not ready/)
+})
+
+test('a page whose session ended is signed in anew, once, and is back where it was', async () => {
+  const { window, clock, now, went, asked } = made()
+  const codes = () => asked.filter((request) => request.startsWith('code')).length
+  await window.show()
+  now.session = {}
+  now.page = `${cloud}/chats/b1?view=2`
+  await window.repair()
+  assert.deepEqual([went.length, codes()], [1, 1], 'it was refused for another reason')
+
+  now.session = undefined
+  await clock.pass(60_000)
+  // The page was quicker, and stands on the place's own sign-in page already.
+  now.page = `${cloud}/pair?next=%2Fchats%2Fb1%3Fview%3D2`
+  await Promise.all(Array.from({ length: 10 }, window.repair))
+  assert.deepEqual([went.slice(1), codes()], [[`${cloud}/pair?next=%2Fchats%2Fb1%3Fview%3D2`], 2])
+  assert.equal(now.page, `${cloud}/chats/b1?view=2`)
+
+  // It doesn't stick: each page is refused within a second.
+  for (let second = 0; second < 600; second += 1) {
+    void window.repair()
+    await clock.pass(1_000)
+  }
+  assert.ok(codes() >= 5 && codes() <= 9, String(codes()))
+  assert.equal(now.page, `${cloud}/chats/b1?view=2`)
+})
+
+test('a click wins over a page that is signed in anew, and one that leads back to it loses nothing', async () => {
+  const { window, clock, now, went } = made()
+  await window.show()
+  await clock.pass(60_000)
+  now.page = `${cloud}/chats/b1`
+  void window.repair()
+  await window.show({ cloud: 'lab' })
+  await clock.pass(60_000)
+  assert.deepEqual(went.slice(1), [`${lab}/pair`])
+
+  now.page = `${lab}/chats/b2`
+  void window.repair()
+  window.stopOpening()
+  window.stay()
+  assert.equal(window.isRefused(), true)
+  await window.resume()
+  assert.equal(went.at(-1), `${lab}/pair?next=%2Fchats%2Fb2`)
+})
+
+test('a team’s session is renewed in time and under its page, also after the computer slept', async () => {
+  const minute = 60_000
+  const { window, clock, now, went, asked, dropped } = made()
+  const since = () => asked.splice(0).filter((request) => !request.includes('health'))
+  const renewal = [`code ${acme}`, `POST${acme}/api/auth/pair`]
+  now.session = { expiresAt: clock.now() + 20 * minute }
+  await window.show({ team: 'acme' })
+  await clock.pass(9 * minute)
+  assert.deepEqual(since(), [])
+  await clock.pass(minute)
+  assert.deepEqual(since(), renewal)
+  await clock.pass(44 * minute)
+  assert.deepEqual(since(), [])
+  now.health = 400
+  await clock.pass(minute)
+  assert.deepEqual(since(), renewal, 'which the place refuses')
+  now.health = 200
+  await clock.pass(5 * minute)
+  assert.deepEqual(since(), renewal)
+
+  // Asleep: the time of day goes on, timers don't.
+  clock.sleep(60 * minute)
+  await window.repair()
+  assert.deepEqual([since(), went], [renewal, [acme]])
+
+  now.code = Object.assign(new Error('not yours any more'), { gone: true })
+  await clock.pass(45 * minute)
+  assert.deepEqual([dropped, went.at(-1)], [['acme'], cloud])
+  await clock.pass(100 * minute)
+  assert.deepEqual(since(), [`code ${acme}`], 'My Cloud’s session lasts')
 })

@@ -8,12 +8,14 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type Home, type HomeAsk, homeOf, type KeptCloud, noWayHome, splashText } from './home.ts'
+import { type Home, type HomeAsk, homeOf, type KeptCloud, noWayHome, routeOf, splashText } from './home.ts'
 import { type HomeView, lookAgainAfter } from './home-view.ts'
 import { nameNotFound } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { type PlaceToOpen, type Plan, planOf, type Wish } from './plan.ts'
 import type { ReadyClock } from './ready-clock.ts'
+import { createRenewal } from './renewal.ts'
+import { createSignInCodes, nameOf } from './sign-in-codes.ts'
 
 /** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
 const HANDOFF_MS = 6_000
@@ -21,7 +23,8 @@ const RESOLVE_MS = 5_000
 /** So long a brand-new Cloud's name may be unknown before the Cloud counts as not answering. */
 const NAME_WAIT_MS = 600_000
 
-interface Needs extends Omit<OpeningNeeds, 'account' | 'waits' | 'saying' | 'nameMissing' | 'load'> {
+interface Needs
+  extends Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
   readonly account: () => CloudAccountClient | undefined
   /** Where this computer's bots moved; nothing while they are here. */
   readonly moved: () => Promise<KeptCloud | undefined>
@@ -31,8 +34,8 @@ interface Needs extends Omit<OpeningNeeds, 'account' | 'waits' | 'saying' | 'nam
     /** Whether there is one. A look never makes it. */
     there(): boolean
     ensure(): void
-    /** Whether its page has an address yet. */
-    blank(): boolean
+    /** Its page's; empty until it has one. */
+    address(): string
     /** This computer's screen, unless the window is there. */
     toScreen(): void
     /** As if nothing had moved; `leaving` when a place or this computer's screen has to go. */
@@ -58,9 +61,13 @@ export function createHomeWindow(needs: Needs) {
   const outages = createOperationOutages(clock)
   let wish: Wish = { place: undefined }
   let home: Home = { kind: 'computer' }
-  let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
+  let opening:
+    | { readonly plan: Plan & { to: 'open' }; readonly stop: AbortController; readonly done: Promise<void> }
+    | undefined
   /** The place that the window was sent to, from the moment its page may ask who it is. */
   let shown: PlaceToOpen | undefined
+  /** A place that refused its own page as signed out, and where the person was in it. */
+  let refused: { readonly origin: string; readonly route: string | undefined } | undefined
   /** Why this computer's screen is up. */
   let screen: HomeView | undefined
   let status: { readonly screen: 'opening' | 'waking'; readonly name: string | undefined } | undefined
@@ -75,12 +82,23 @@ export function createHomeWindow(needs: Needs) {
   let waitsFor: string | undefined
   let steady: CloudAccountState | undefined
 
+  const codeFor = createSignInCodes({ ...needs, waits })
+  const renewal = createRenewal({
+    ...needs,
+    codeFor,
+    waits,
+    isShown: ({ origin }) => shown?.origin === origin,
+    gone,
+  })
   const openPlace = createOpening({
     ...needs,
     waits,
+    codeFor,
+    opened: renewal.opened,
     nameMissing,
     load(address, place, signal) {
       shown = place
+      refused = undefined
       // From here on the page itself says how it goes.
       status = undefined
       return window.toPlace(address, place, signal)
@@ -159,7 +177,7 @@ export function createHomeWindow(needs: Needs) {
     window.ensure()
     keep(next)
     if (next.to === 'screen') return showScreen(next.view)
-    if (shown?.origin === next.place.origin && !screen && !next.open && !window.blank()) return
+    if (shown?.origin === next.place.origin && !refused && !screen && !next.open && window.address()) return
     const stop = new AbortController()
     opening = { plan: next, stop, done: follow(next, stop.signal) }
     await opening.done
@@ -174,31 +192,36 @@ export function createHomeWindow(needs: Needs) {
   }
 
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
-    const isBlank = window.blank()
+    const address = window.address()
+    const back = refused?.origin === place.origin ? refused : undefined
     const handOver = clock.after(HANDOFF_MS, () => {
-      if (isBlank && status && !signal.aborted) window.toScreen()
+      if (!address && status && !signal.aborted) window.toScreen()
     })
-    const { kind, id = '', name = '', origin } = place
     try {
       if (naming) await hosts.forget().catch(() => {})
-      const result = await openPlace(place, { open, signal })
+      const way = { open, route: back?.route, refused: back && shown ? address : undefined, signal }
+      const result = await openPlace(place, way)
       if (signal.aborted) return
       opening = undefined
-      if (result === 'gone' && kind !== 'cloud') {
-        places.drop({ kind, id, name }, readyCloudOrigin(stateNow()))
-        return await show('cloud')
-      }
-      if (result !== 'loaded') return showScreen(working(origin) ?? (result as HomeView), place)
-      loaded(origin)
+      if (result === 'gone') return await gone(place)
+      if (result !== 'loaded') return showScreen(working(place.origin) ?? result, place)
+      loaded(place.origin)
     } catch (error) {
       if (signal.aborted) return
       opening = undefined
-      log(`home: ${name || 'My Cloud'} didn't open (${reasonOf(error)})`)
+      log(`home: ${nameOf(place)} didn't open (${reasonOf(error)})`)
       // Such as a full disk, on which no place can become the one on screen.
       showScreen({ screen: 'offline', reason: reasonOf(error) }, place)
     } finally {
       handOver()
     }
+  }
+
+  /** The service says that a place isn't the person's any more. */
+  async function gone({ kind, id = '', name = '' }: PlaceToOpen) {
+    if (kind !== 'cloud') places.drop({ kind, id, name }, readyCloudOrigin(stateNow()))
+    // Whoever is on the way to another place goes on.
+    if (!opening) await show('cloud')
   }
 
   function loaded(origin: string) {
@@ -208,7 +231,7 @@ export function createHomeWindow(needs: Needs) {
     done = plan()
     outages.clear(origin)
     waits.loaded(origin)
-    screen = status = naming = undefined
+    screen = status = naming = refused = undefined
     tries = 0
     again()
     publish(view())
@@ -261,7 +284,7 @@ export function createHomeWindow(needs: Needs) {
 
   function clear() {
     startOver()
-    shown = undefined
+    shown = refused = undefined
     tries = 0
     publish(view())
   }
@@ -299,6 +322,8 @@ export function createHomeWindow(needs: Needs) {
     cloudOrigin,
     /** Nobody here can reach the bots. */
     clean: () => noWayHome(home, stateNow()),
+    /** Whether the place on screen has yet to be signed in to anew. */
+    isRefused: () => refused !== undefined,
     /** Looks again for a window that nothing else takes off this computer's screen. */
     async resume() {
       if (opening || screen) return
@@ -326,11 +351,20 @@ export function createHomeWindow(needs: Needs) {
       await succeeds(look())
       return view()
     },
-    /** Whether a page that didn't load is this one's to explain. */
-    takesFailure({ url, code }: { url: string; code: number }): boolean {
-      const origin = URL.parse(url)?.origin
-      const place = shown?.origin === origin ? shown : undefined
-      if (!place) return false
+    /** The place on screen refused its own page as signed out: it comes back to where it is, with a new session. */
+    async repair(): Promise<void> {
+      if (!shown) return
+      refused ??= { origin: shown.origin, route: routeOf(window.address(), shown.origin) }
+      await renewal.catchUp()
+      if (!opening) done = undefined
+      await look()
+    },
+    /** The computer was asleep. */
+    awoke: renewal.catchUp,
+    /** The page of the place on screen didn't load. */
+    failed(code = 0) {
+      const place = shown
+      if (!place || (opening && opening.plan.place.origin !== place.origin)) return
       waits.failed(place.origin, { page: true })
       waits.failedLoad(place.origin, code)
       stopOpening()
@@ -338,7 +372,6 @@ export function createHomeWindow(needs: Needs) {
       void why.then((missing) => {
         if (shown === place) showScreen(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
       })
-      return true
     },
     /** The window goes to a place that isn't this one's to keep. */
     cancel() {
@@ -363,7 +396,10 @@ export function createHomeWindow(needs: Needs) {
       naming = done = undefined
       wish = { place: undefined }
     },
-    close: stopOpening,
+    close() {
+      stopOpening()
+      renewal.stop()
+    },
   }
 }
 

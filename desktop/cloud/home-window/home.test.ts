@@ -93,6 +93,14 @@ test('a place is one that the account lists, or the one that was saved while nob
 })
 
 test('only a route of the place itself is come back to', () => {
-  const routes = ['/chats/b1?view=2#x', '/', '/pair?next=/x#code=1'].map((path) => routeOf(here + path, here))
-  assert.deepEqual([...routes, routeOf(`${other}/chats`, here), routeOf('', here)], ['/chats/b1?view=2', ...Array(4)])
+  const routes: [string, string | undefined][] = [
+    ['/chats/b1?view=2#x', '/chats/b1?view=2'],
+    ['/pair?next=%2Fchats%2Fb1%3Fview%3D2#code=1', '/chats/b1?view=2'],
+    ['/', undefined],
+    ['/pair#code=1', undefined],
+    ['/pair?next=%2Fpair', undefined],
+    [`/pair?next=${other}/chats`, undefined],
+  ]
+  for (const [path, route] of routes) assert.equal(routeOf(here + path, here), route, path)
+  assert.deepEqual([routeOf(`${other}/chats`, here), routeOf('', here)], [undefined, undefined])
 })

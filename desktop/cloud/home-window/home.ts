@@ -130,10 +130,18 @@ function savedAs(wanted: TeamOrOwnCloud, remembered: RememberedPlace | undefined
   return same('team') || same('cloud') ? (remembered as TeamOrOwnCloud) : wanted
 }
 
-/** Where the person was in a place, to come back to after a new sign-in. */
+/** Where a place lets somebody in with a code. */
+export const isSignInPage = (address: string): boolean => URL.parse(address)?.pathname === '/pair'
+
+/**
+ * Where the person was in a place, to come back to after a new sign-in. A place that sent them to its sign-in page by
+ * itself names that in the address.
+ */
 export function routeOf(address: string, origin: string): string | undefined {
   const url = URL.parse(address)
-  if (url?.origin !== origin || url.pathname === '/pair') return undefined
+  if (url?.origin !== origin) return undefined
+  const next = url.searchParams.get('next')
+  if (isSignInPage(address)) return next ? routeOf(new URL(next, origin).href, origin) : undefined
   const route = url.pathname + url.search
   return route === '/' ? undefined : route
 }

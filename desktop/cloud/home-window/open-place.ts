@@ -2,27 +2,25 @@ import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
-import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import type { CloudSession } from '../../places/switching/cloud-places.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { cloudHomeConnectUrl } from '../clouds/cloud-places.ts'
 import { cloudUnreachableCause, cloudUnreachableText } from '../clouds/my-cloud.ts'
-import type { CloudHomeGrant } from '../clouds/pairing-grant.ts'
 import { asleepAnswer, type CloudPowerGate, openSleepingCloud } from '../clouds/power-gate.ts'
-import { type CloudLook, type CodeWaits, PAIR_FLOOR_MS } from './code-waits.ts'
+import type { CloudLook, CodeWaits } from './code-waits.ts'
+import { isSignInPage } from './home.ts'
 import type { HomeView } from './home-view.ts'
 import type { PlaceToOpen } from './plan.ts'
+import { nameOf, type SignInCodes } from './sign-in-codes.ts'
 
 /** So that the person reads within three seconds that a place doesn't answer. */
 const LOOK_MS = 2_500
-/** The service gives few codes. Of clicks that follow each other this fast, only the last has one asked for. */
-const FAST_CLICKS_MS = 1_000
-const LAST_CLICK_MS = 300
 /** A page that takes longer has not loaded. */
 export const OPEN_MS = 30_000
 
-type Account = Pick<CloudAccountClient, 'state' | 'power' | 'wakeHome' | 'setWaking' | 'pairHome' | 'pairTeam'>
+type Account = Pick<CloudAccountClient, 'state' | 'power' | 'wakeHome' | 'setWaking'>
 
 /** How an opening ends: the place's page is there, this computer's screen says why not, or the place is gone. */
 export type Opened = 'loaded' | 'gone' | HomeView
@@ -31,9 +29,13 @@ export interface OpeningNeeds {
   readonly account: () => Account | undefined
   /** With the window's sign-in. */
   readonly fetch: Fetch
-  readonly signedIn: (origin: string, limitMs: number) => Promise<boolean>
+  /** The window's own at a Cloud; nothing where it is signed out. */
+  readonly sessionAt: (origin: string, limitMs: number) => Promise<CloudSession | undefined>
   readonly gate: CloudPowerGate
   readonly waits: CodeWaits
+  readonly codeFor: SignInCodes
+  /** Its page is there, on a session that ends then. */
+  readonly opened: (place: PlaceToOpen, sessionEndsAt: number | undefined) => void
   /** Moves the window there. Settles once a page of the place itself stands, or never. */
   readonly load: (address: string, place: PlaceToOpen, signal: AbortSignal) => Promise<void>
   /** Says how it goes. */
@@ -45,21 +47,25 @@ export interface OpeningNeeds {
   readonly log: (line: string) => void
 }
 
+export interface Way {
+  readonly open?: 'phone' | undefined
+  /** Where in the place the person was. */
+  readonly route?: string | undefined
+  /** The address of the place's own page, which is on screen and was refused as signed out. */
+  readonly refused?: string | undefined
+  readonly signal: AbortSignal
+}
+
 /** The road to a place, from the first look to its page. Whoever ends it by `signal` hears nothing more of it. */
 export function createOpening(needs: OpeningNeeds) {
-  const { account, fetch, signedIn, gate, waits, load, saying, nameMissing, clock, t, log } = needs
+  const { account, fetch, sessionAt, gate, waits, codeFor, opened, load, saying, nameMissing, clock, t, log } = needs
 
-  let codeAskedAt = Number.NEGATIVE_INFINITY
-
-  return async function openPlace(
-    place: PlaceToOpen,
-    { open, signal }: { open?: 'phone' | undefined; signal: AbortSignal },
-  ): Promise<Opened> {
+  return async function openPlace(place: PlaceToOpen, { open, route, refused, signal }: Way): Promise<Opened> {
     const { kind, origin } = place
-    // One that wakes doesn't answer yet either.
-    let asleep = kind === 'cloud' && (gate.asleep() || account()?.power()?.state === 'waking')
+    // One that wakes doesn't answer yet either. One that refused something does.
+    let asleep = !refused && kind === 'cloud' && (gate.asleep() || account()?.power()?.state === 'waking')
     saying(asleep ? 'waking' : 'opening', place)
-    if (!asleep) {
+    if (!asleep && !refused) {
       const answer = await look(origin, signal)
       signal.throwIfAborted()
       waits.looked(origin, answer)
@@ -72,17 +78,21 @@ export function createOpening(needs: OpeningNeeds) {
       }
     }
 
-    const isIn = asleep ? await wakeAndAsk(origin) : await signedIn(origin, 5_000)
+    const session = asleep ? await wakeAndAsk(origin) : await sessionAt(origin, 5_000)
     signal.throwIfAborted()
-    const grant = isIn ? undefined : await code(place, signal)
+    // The page asked for what isn't the person's.
+    if (session && refused && !isSignInPage(refused)) return 'loaded'
+    if (refused && !waits.renews(origin)) return offline(place, {})
+    const grant = session ? undefined : await codeFor(place, signal)
     signal.throwIfAborted()
     if (grant === 'gone') return 'gone'
-    if (!isIn && !grant) return noCode(place)
+    if (!session && !grant) return noCode(place)
 
-    const address = cloudHomeConnectUrl({ origin, grant }, clock.now(), { open })
+    const address = cloudHomeConnectUrl({ origin, grant }, clock.now(), { open, route })
     const loaded = load(address, place, signal).then(() => true)
     if (await Promise.race([loaded, wait(clock, OPEN_MS)])) {
       if (kind === 'cloud') gate.woke()
+      opened(place, session?.expiresAt)
       return 'loaded'
     }
     signal.throwIfAborted()
@@ -106,42 +116,16 @@ export function createOpening(needs: OpeningNeeds) {
     return answer.status >= 500 ? 'failing' : 'yes'
   }
 
-  function wakeAndAsk(origin: string): Promise<boolean> {
+  function wakeAndAsk(origin: string) {
     const client = account()
     const power = client?.power()
     return openSleepingCloud({
       power: power && power.state !== 'awake' ? power : { state: 'asleep' },
       wake: async () => client?.wakeHome(),
-      signedIn: (limitMs) => signedIn(origin, limitMs),
+      signedIn: (limitMs) => sessionAt(origin, limitMs),
       waking: (on) => client?.setWaking(on),
       clock,
     })
-  }
-
-  async function code(
-    { kind, id, origin, ...place }: PlaceToOpen,
-    signal: AbortSignal,
-  ): Promise<CloudHomeGrant | 'gone' | undefined> {
-    const client = account()
-    const held = (waits.until(origin) ?? 0) - clock.now()
-    if (!client || held > PAIR_FLOOR_MS) return undefined
-    // A second click on a place comes so soon after the first.
-    if (held > 0) await wait(clock, held)
-    signal.throwIfAborted()
-    if (Math.abs(clock.now() - codeAskedAt) < FAST_CLICKS_MS) await wait(clock, LAST_CLICK_MS)
-    signal.throwIfAborted()
-    codeAskedAt = clock.now()
-    waits.asking(origin)
-    try {
-      return await (kind === 'team' ? client.pairTeam(id ?? '') : client.pairHome(kind === 'own' ? id : undefined))
-    } catch (error) {
-      signal.throwIfAborted()
-      // Only the service's word takes a place away: while it is silent there is just no code.
-      if (Object(error).gone && client.state().status === 'connected') return 'gone'
-      waits.failed(origin, { error })
-      log(`home: no sign-in code for ${nameOf(place)} (${reasonOf(error)})`)
-      return undefined
-    }
   }
 
   function noCode(place: PlaceToOpen): HomeView {
@@ -164,5 +148,3 @@ export function createOpening(needs: OpeningNeeds) {
     })
   }
 }
-
-export const nameOf = ({ name }: Pick<PlaceToOpen, 'name'>) => name ?? 'My Cloud'

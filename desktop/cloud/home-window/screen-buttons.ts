@@ -4,12 +4,14 @@ import type { HomeWindow } from './home-window.ts'
 interface Needs {
   readonly account: () => CloudAccountClient | undefined
   readonly home: Pick<HomeWindow, 'refresh' | 'look' | 'show' | 'view' | 'listed'>
+  /** Takes the account in use off this computer, and with it what the window knows of its places. */
+  readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   /** Takes a Cloud of the person's own off the places. */
   readonly drop: (cloud: { readonly kind: 'own'; readonly id: string; readonly name: string }) => void
 }
 
-/** What this computer's screen offers beside trying again. */
-export function createScreenButtons({ account, home, drop }: Needs) {
+/** What the person presses on this computer's screen, beside trying again, and on My Cloud's page. */
+export function createScreenButtons({ account, home, signOut, drop }: Needs) {
   return {
     /** This computer's sign-in, again. One that is still good only looks again. */
     async signIn() {
@@ -21,9 +23,15 @@ export function createScreenButtons({ account, home, drop }: Needs) {
       if (status !== 'signed-out') {
         const { other } = await home.refresh()
         if (!other) return home.look()
-        await client.signOut()
+        await signOut(client)
+        // The turn of another account that is signed in here.
+        if (client.state().account) return home.look()
       }
       await client.begin()
+    },
+    async signOut() {
+      const client = account()
+      if (client) await signOut(client)
     },
     /** Takes the Cloud that the screen is about off the person's list. */
     async remove() {

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { cleaner, lenient } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import { type EnvironmentsState, normalizeOrigin } from '../../ground/saved-places/environments.ts'
 import { type MakeId, serverAt, withActive } from '../environments/edits.ts'
@@ -46,12 +47,14 @@ export function createCloudPlaces({
   }
 }
 
-const session = v.object({ kind: v.literal('session') })
+const session = v.object({ kind: v.literal('session'), expiresAt: lenient(v.pipe(v.number(), v.safeInteger())) })
+/** The window's own sign-in at a Cloud. */
+export type CloudSession = v.InferOutput<typeof session>
 
-/** Whether the window is signed in at a Cloud. Asks with the window's cookies. */
-export const createCloudHomeSignedIn =
+/** The window's session at a Cloud; nothing where it is signed out. Asks with the window's cookies. */
+export const createCloudSessions =
   (fetch: Fetch) =>
-  async (origin: string, wholeMs = 5_000): Promise<boolean> => {
+  async (origin: string, wholeMs = 5_000): Promise<CloudSession | undefined> => {
     const answer = await ask(`${origin}/api/auth/session`, { fetch, credentials: 'include', wholeMs })
-    return answer.outcome === 'answer' && answer.ok && v.is(session, answer.json)
+    return answer.outcome === 'answer' && answer.ok ? cleaner(session)(answer.json) : undefined
   }

@@ -5,7 +5,7 @@ import { until } from '../../../platform/memory/turns.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { withActive, withoutEnvironment } from '../environments/edits.ts'
-import { createCloudHomeSignedIn, createCloudPlaces } from './cloud-places.ts'
+import { createCloudPlaces, createCloudSessions } from './cloud-places.ts'
 import { createMadeUpPlaces, LOCAL, noHome, noWorkspaces } from './made-up-places.ts'
 import type { HomeWindow, OwnWorkspaces, SavedServers } from './neighbours.ts'
 import { createSwitching } from './switching.ts'
@@ -291,5 +291,5 @@ test('only a session at a Cloud counts as signed in', async () => {
     [Response.json({ kind: 'session' }, { status: 401 }), false],
     [new Response('<p>'), false],
   ] as const)
-    assert.equal(await createCloudHomeSignedIn(async () => response)('https://cloud.example'), expected)
+    assert.equal((await createCloudSessions(async () => response)('https://cloud.example')) !== undefined, expected)
 })

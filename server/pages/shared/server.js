@@ -6,6 +6,7 @@ export class Refusal extends Error {
   }
 }
 
+/** Under way, or done for a page that is about to load again. */
 let repair
 
 /** Asks this page's server, such as `ask('POST /api/bots', { name })`. Fails with a sentence for the person. */
@@ -16,18 +17,22 @@ export async function ask(route, body) {
     throw new Error('The server can’t be reached.')
   })
   if (response.status === 401 && path !== '/api/auth/pair') signIn()
+  if (response.ok && path.startsWith('/api/')) repair = undefined
   const answer = await response.json().catch(() => ({}))
   if (!response.ok) throw new Refusal(answer.error ?? `The server answered ${response.status}.`, response.status)
   return answer
 }
 
-/** The desktop signs its window in at its own server again. Where it can't, a code does. */
+/** The desktop signs its windows in anew, and shows this page again. Where it can't, a code does. */
 async function signIn() {
-  if (location.hostname === '127.0.0.1' && globalThis.fwb?.home) {
-    repair ??= fwb.home.repair().then(() => new Promise(() => {}))
-    await repair.catch(() => {})
-  }
   const next = location.pathname + location.search
+  if (next.startsWith('/pair')) return
+  repair ??= globalThis.fwb?.home?.repair() ?? Promise.reject()
+  const isRepaired = repair.then(
+    () => true,
+    () => false,
+  )
+  if (await isRepaired) return
   location.replace(next === '/' ? '/pair' : `/pair?next=${encodeURIComponent(next)}`)
 }
 

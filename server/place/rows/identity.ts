@@ -43,7 +43,12 @@ export const rows: Rows<Place> = ({ name, version, identity, control, workspace:
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer: () => ({ environmentId: identity(), label: name, version, capabilities: { move: 1 } }),
+      answer: () => ({
+        environmentId: identity(),
+        label: name,
+        version: control.state().version ?? version,
+        capabilities: { move: 1 },
+      }),
     }),
     row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
     row({
