@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
 import { createBots } from './bots.ts'
 import { createChats } from './chats.ts'
+import { createOnePassword } from './one-password.ts'
 import { createSettings } from './settings.ts'
 import { type Named, openStore } from './store.ts'
 
@@ -74,6 +75,7 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     rooms: store.records<Kept>('room'),
     logins: store.records<Kept>('login'),
     secrets: store.records<Kept>('secret'),
+    onePassword: createOnePassword(store),
     connections: store.records<Kept>('connection'),
     /** Tells of an answer that is still being written. */
     writing: changed,

@@ -1,20 +1,20 @@
 import { isRecord } from '../../ground/forms.ts'
+import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import { itemKey, MOVE_BOT_PARTS } from './kinds.ts'
-import { refusal } from './outcome.ts'
 import { COPIES_ROUTE, readCopy } from './own-copy.ts'
 import type { Pass } from './pass.ts'
 
 type MovePart = keyof typeof MOVE_BOT_PARTS
 const isMovePart = (part: string): part is MovePart => Object.hasOwn(MOVE_BOT_PARTS, part)
 
-/** Sets those fields of a bot that only a move carries. Answers which parts were refused, and why. */
+/** Sets those fields of a bot that only a move carries. Answers the refusal, if there was one. */
 export async function sendMoveFields(
   { source, session }: Pass,
   bot: string,
   parts: readonly string[],
-): Promise<ReadonlyMap<string, string>> {
+): Promise<CloudAnswer | undefined> {
   const asked = parts.filter(isMovePart)
-  if (!asked.length) return new Map()
+  if (!asked.length) return undefined
   const key = itemKey.bot(bot)
   const mine = await readCopy(source, key)
   const fields = isRecord(mine?.record) ? mine.record : {}
@@ -30,5 +30,5 @@ export async function sendMoveFields(
     computer: mine?.computer,
     sourceDefault: fields.defaultBot ? true : undefined,
   })
-  return new Map(answer.ok ? [] : asked.map((part) => [part, refusal(answer, 'My Cloud refused this setting.')]))
+  return answer.ok ? undefined : answer
 }

@@ -116,12 +116,12 @@ test('a bot’s own move fields are set there, and those that it lacks here are 
   const { here, there, to, pass } = await withBot(t)
   await here.call('PATCH', '/api/bots/b1', { pinned: true, hidden: true })
   await there.call('PATCH', '/api/bots/b1', { fallback: 'old', hidden: false })
-  assert.equal((await sendMoveFields(await pass(), 'b1', ['name', 'pinned', 'fallback'])).size, 0)
+  assert.equal(await sendMoveFields(await pass(), 'b1', ['name', 'pinned', 'fallback']), undefined)
   const { record } = await copyAt(there, 'bot:b1')
   assert.deepEqual([record.pinned, record.fallback, record.hidden], [true, undefined, false])
 
   const asked = to.asked().length
-  assert.equal((await sendMoveFields(await pass(), 'b1', ['name'])).size, 0)
+  assert.equal(await sendMoveFields(await pass(), 'b1', ['name']), undefined)
   assert.equal(
     to
       .asked()
@@ -130,8 +130,7 @@ test('a bot’s own move fields are set there, and those that it lacks here are 
     0,
   )
   to.wish({ wishes: [{ at: `PUT ${KIND}`, answer: { status: 409 } }] })
-  const refused = await sendMoveFields(await pass(), 'b1', ['pinned'])
-  assert.deepEqual([...refused], [['pinned', 'My Cloud refused this setting.']])
+  assert.equal((await sendMoveFields(await pass(), 'b1', ['pinned']))?.status, 409)
 })
 
 test('memories are added to those on the Cloud, and one that fails keeps no other from going', async (t) => {

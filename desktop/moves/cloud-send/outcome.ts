@@ -156,7 +156,7 @@ export function failureOf(
 export const isFinal = ({ status, own, body }: CloudAnswer) =>
   own && (status === 400 || status === 403 || said(body).final === true)
 
-/** Whether a refusal may pass by the next send. */
-export const mayPass = ({ status }: Pick<CloudAnswer, 'status'>) => status === 408 || status === 429 || status >= 500
+/** Whether a refusal may pass by the next send. Somebody in between refuses nothing for good. */
+export const mayPass = ({ status, own }: CloudAnswer) => !own || status === 408 || status === 429 || status >= 500
 
 const said = (body: unknown) => (isRecord(body) ? body : {})

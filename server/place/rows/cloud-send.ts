@@ -2,12 +2,13 @@ import { itemKey } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, row } from '../../http.ts'
 import { bots } from '../listed/bots.ts'
 import { hashOf, type List, type Listed } from '../listed/listed.ts'
+import { logins } from '../listed/logins.ts'
 import { settings } from '../listed/settings.ts'
 import { skills } from '../listed/skills.ts'
 import type { Place } from '../place.ts'
 
 /** Every kind that a send compares, in the order in which a place lists them. */
-const LISTS: readonly List[] = [bots, skills, settings]
+const LISTS: readonly List[] = [bots, skills, logins, settings]
 
 /** What is here for a send, told by hashes alone: all of it, or one item with what belongs to it. */
 export const rows: Rows<Place> = (place) => [
