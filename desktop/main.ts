@@ -60,6 +60,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     pageStopped() {
       app.menu.pageChanged()
       together.arrived()
+      together.background.settled()
     },
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
@@ -91,7 +92,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     railChanged,
     signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
-    afterSwap: [listLooksAgain],
+    afterSwap: [listLooksAgain, { name: 'workspace behind My Cloud', run: () => together.background.changed() }],
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
   const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, changed: railChanged })
@@ -123,6 +124,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       closers: [
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
+        { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [
@@ -150,6 +152,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     placeSwitch,
     account,
     accounts,
+    together,
     app,
     files,
   }).finally(lastWindow.settleStartup)

@@ -7,6 +7,7 @@ import type { wireApp } from './app.ts'
 import type { wireFiles } from './files.ts'
 import type { Ground } from './ground.ts'
 import type { wirePlaces } from './places.ts'
+import type { wirePlacesTogether } from './places-together.ts'
 import type { wireSenders } from './senders.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
@@ -19,6 +20,7 @@ type Needs = Ground &
     placeSwitch: ReturnType<typeof wirePlaces>
     account: Account
     accounts: ReturnType<typeof wireAccounts>
+    together: ReturnType<typeof wirePlacesTogether>
     app: ReturnType<typeof wireApp>
     files: ReturnType<typeof wireFiles>
   }
@@ -26,7 +28,7 @@ type Needs = Ground &
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 export async function wireLaunch(needs: Needs) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = needs
-  const { senders, placeSwitch, account, accounts, app, files, t, log } = needs
+  const { senders, placeSwitch, account, accounts, together, app, files, t, log } = needs
   const { life, profiles } = shell
   const { facts } = life
 
@@ -67,6 +69,7 @@ export async function wireLaunch(needs: Needs) {
         if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await placeSwitch.openFirst()
       },
     },
+    { name: 'workspace behind My Cloud', run: together.background.start },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'windows for links', run: links.openWindows },

@@ -12,6 +12,7 @@ import { createOwnServers } from '../places/places-together/own-servers.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import { createPlacesTogether } from '../places/places-together/places-together.ts'
 import { placeAt } from '../places/places-together/shown-place.ts'
+import { createTogetherBackground } from '../places/places-together/together-background.ts'
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
 import { togetherPrefFile } from '../places/places-together/together-file.ts'
 import type { Account } from './account.ts'
@@ -34,6 +35,7 @@ export function wirePlacesTogether({
   account,
   placeSwitch,
   rail,
+  defaultDir,
   log,
 }: Ground & {
   localServer: ReturnType<typeof wireLocalServer>
@@ -127,6 +129,7 @@ export function wirePlacesTogether({
     links: { address: () => undefined, place: () => undefined, commands: () => undefined },
     lending: { commands: () => undefined, turnedOn() {} },
     afterChange: [
+      { name: 'workspace behind My Cloud', run: () => background.changed() },
       {
         name: 'page',
         run() {
@@ -156,5 +159,18 @@ export function wirePlacesTogether({
     together,
   })
 
-  return together
+  const background = createTogetherBackground({
+    cloudHome: () => home.cloudOrigin() !== undefined,
+    on: together.switchOn,
+    shown,
+    dataDir: () => defaultDir,
+    workspaces: clean,
+    busy: async () => (await placeSwitch.busy()) !== null,
+    // Bots here aren't linked with those of other places yet.
+    endLink: async () => {},
+    clock: realClock,
+    log,
+  })
+
+  return { ...together, background }
 }

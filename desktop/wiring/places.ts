@@ -321,6 +321,7 @@ export function wirePlaces(needs: Needs) {
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
     clean: workspaces.clean,
+    busy: workspaces.busy,
     homeAlone,
     clicks,
   }

@@ -56,6 +56,12 @@ export function wireWorkspaces({
 }) {
   const { packaged } = shell.life.facts
   const dataDir = () => defaultDir
+  /** What the running server works on. */
+  async function busy() {
+    const answer = await request('/api/move/freeze', { signal: AbortSignal.timeout(5_000) })
+    const { busy } = v.parse(work, await answer.json())
+    return typeof busy === 'string' ? { name: busy } : null
+  }
   const clean = createCleanWorkspace({
     dataDir,
     running: folders.dir,
@@ -82,11 +88,7 @@ export function wireWorkspaces({
     showServer: async () => undefined,
     // Not while the page of another place is about to load.
     onLocal: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
-    async busy() {
-      const answer = await request('/api/move/freeze', { signal: AbortSignal.timeout(5_000) })
-      const { busy } = v.parse(work, await answer.json())
-      return typeof busy === 'string' ? { name: busy } : null
-    },
+    busy,
     trash: shell.desk.trash,
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
     allowed: () => packaged,
@@ -122,6 +124,7 @@ export function wireWorkspaces({
       },
     },
     clean,
+    busy,
     name: profiles.name,
     last: createLastWorkspace({ homePlaces, places, profiles, defaultDir }),
   }

@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { replaceFile } from '../../desktop/ground/json-file.ts'
 import type { Store } from './store.ts'
 
 /** Everything else that a bot has, such as its look and its tools, is kept and given back as it came. */
@@ -12,8 +14,23 @@ export interface Bot {
 
 export const MOST_BOTS = 50
 
-export function createBots({ store, now, newId }: { store: Store; now(): number; newId(): string }) {
+export function createBots({
+  store,
+  dataDir,
+  now,
+  newId,
+}: {
+  store: Store
+  dataDir: string
+  now(): number
+  newId(): string
+}) {
   const bots = store.records<Bot>('bot')
+  /** For the desktop, which looks into the folder while no server runs on it. */
+  const listed = <Changed extends Bot | undefined>(changed: Changed): Changed => {
+    replaceFile(join(dataDir, 'bots.json'), JSON.stringify(bots.all()))
+    return changed
+  }
 
   return {
     get: bots.get,
@@ -21,10 +38,12 @@ export function createBots({ store, now, newId }: { store: Store; now(): number;
     full: () => bots.all().length >= MOST_BOTS,
     /** Taken by its id: one that is there stays as it is. */
     add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
-      bots.get(id) ?? bots.put({ ...fields, id, threadId, createdAt: now() }),
+      bots.get(id) ?? listed(bots.put({ ...fields, id, threadId, createdAt: now() })),
     /** Null takes a field away. */
     change: (id: string, fields: Readonly<Record<string, unknown>>) =>
-      bots.change(id, Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, value ?? undefined]))),
+      listed(
+        bots.change(id, Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, value ?? undefined]))),
+      ),
   }
 }
 export type Bots = ReturnType<typeof createBots>

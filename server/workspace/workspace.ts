@@ -59,7 +59,7 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
 
   return {
     store,
-    bots: createBots({ store, ...needs }),
+    bots: createBots({ store, dataDir, ...needs }),
     chats: createChats({ store, changed, ...needs }),
     skills: (bot: string) => store.records<Skill>(`skill:${bot}`),
     notes: (bot: string) => store.records<Note>(`note:${bot}`),
