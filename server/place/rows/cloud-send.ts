@@ -1,14 +1,16 @@
 import { itemKey } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, row } from '../../http.ts'
+import { automations } from '../listed/automations.ts'
 import { bots } from '../listed/bots.ts'
 import { hashOf, type List, type Listed } from '../listed/listed.ts'
 import { logins } from '../listed/logins.ts'
 import { settings } from '../listed/settings.ts'
+import { sharedSkills } from '../listed/shared-skills.ts'
 import { skills } from '../listed/skills.ts'
 import type { Place } from '../place.ts'
 
 /** Every kind that a send compares, in the order in which a place lists them. */
-const LISTS: readonly List[] = [bots, skills, logins, settings]
+const LISTS: readonly List[] = [sharedSkills, bots, skills, settings, logins, automations]
 
 /** What is here for a send, told by hashes alone: all of it, or one item with what belongs to it. */
 export const rows: Rows<Place> = (place) => [
