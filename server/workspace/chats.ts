@@ -19,6 +19,8 @@ export interface Conversation {
   readonly settings?: Readonly<Record<string, unknown>>
   /** The newest row on the path that is shown. An edited message begins another path. */
   readonly leaf: string | null
+  /** The newest one of those that came from another place: while it is shown, that place says what is. */
+  readonly arrivedLeaf?: string
 }
 
 export interface Row {
@@ -30,6 +32,8 @@ export interface Row {
   /** The row before it on its path. */
   readonly parent: string | null
   readonly attachments?: readonly string[]
+  /** It is known to be the owner's line, or an answer to one. */
+  readonly owned?: true
 }
 
 type NewRow = Omit<Row, 'id' | 'at' | 'parent'> & { readonly id?: string | undefined }
@@ -46,6 +50,7 @@ export function createChats({
   changed(threadId: string): void
 }) {
   const conversations = store.records<Conversation>('conversation')
+  const removed = store.records<{ readonly id: string }>('removed-conversation')
   const rows = (threadId: string) => store.line<Row>(`chat:${threadId}`)
 
   return {
@@ -62,6 +67,15 @@ export function createChats({
       const old = rows(threadId).get(instead)
       return old && add(threadId, row, old.parent)
     },
+    remove: (threadId: string) =>
+      store.atOnce(() => {
+        if (!conversations.remove(threadId)) return false
+        rows(threadId).clear()
+        removed.put({ id: threadId })
+        changed(threadId)
+        return true
+      }),
+    wasRemoved: (threadId: string) => removed.get(threadId) !== undefined,
     mark(threadId: string, task: Partial<Task>) {
       const known = conversations.get(threadId)
       if (!known) return
@@ -75,6 +89,8 @@ export function createChats({
       if (lacks) conversations.change(threadId, { settings: { ...settings, ...known.settings } })
       return lacks ?? false
     },
+    change: conversations.change,
+    rows,
     row: (threadId: string, id: string) => rows(threadId).get(id),
     /** The newest rows of the shown path, oldest first; those before a row when one is named. */
     shown(threadId: string, count: number, before?: string): readonly Row[] {

@@ -25,6 +25,11 @@ export interface Line<Kept extends Named> {
   replace(value: Kept): void
   /** The oldest of them first. */
   newest(count: number): readonly Kept[]
+  /** What came after a place in the line, each with its own place there. */
+  after(place: number, count: number): readonly (readonly [place: number, entry: Kept])[]
+  /** The newest entry's place; 0 when there is none. */
+  end(): number
+  clear(): void
 }
 
 const TABLES = `
@@ -105,6 +110,12 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
             .all(line, count)
             .reverse()
             .map((row) => value(row) as Kept),
+        after: (place, count) =>
+          sql('select number, value from lines where line = ? and number > ? order by number limit ?')
+            .all(line, place, count)
+            .map((row) => [Number(row.number), value(row) as Kept]),
+        end: () => Number(sql('select max(number) as place from lines where line = ?').get(line)?.place ?? 0),
+        clear: () => void write('delete from lines where line = ?', line),
       }
     },
 

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
 import { createBots } from './bots.ts'
+import { createChatTravel, type Room } from './chat-travel.ts'
 import { createChats } from './chats.ts'
 import { createOnePassword } from './one-password.ts'
 import { createSettings } from './settings.ts'
@@ -57,10 +58,16 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     for (const hear of hearers) hear({ thread, writing })
   }
 
+  const bots = createBots({ store, dataDir, ...needs })
+  const chats = createChats({ store, changed, ...needs })
+  const rooms = store.records<Room>('room')
+
   return {
     store,
-    bots: createBots({ store, dataDir, ...needs }),
-    chats: createChats({ store, changed, ...needs }),
+    bots,
+    chats,
+    rooms,
+    travel: createChatTravel({ store, chats, rooms, hasBot: (id) => bots.get(id) !== undefined }),
     skills: (bot: string) => store.records<Skill>(`skill:${bot}`),
     notes: (bot: string) => store.records<Note>(`note:${bot}`),
     /** What a bot noted down day by day. */
@@ -72,7 +79,6 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     sharedSkills: (kind: 'imported-skill' | 'library-skill') => store.records<Kept>(kind),
     attachments: createAttachments({ dataDir, ...needs }),
     settings: createSettings({ dataDir, ...needs }),
-    rooms: store.records<Kept>('room'),
     logins: store.records<Kept>('login'),
     secrets: store.records<Kept>('secret'),
     onePassword: createOnePassword(store),

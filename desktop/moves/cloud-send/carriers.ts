@@ -1,10 +1,22 @@
 import { sendBot } from './bots.ts'
+import { sendChats } from './chats.ts'
 import { sendLogin, sendSecret } from './logins.ts'
 import { sendMovedItem } from './moved-items.ts'
 import { sendOnePassword } from './one-password.ts'
+import { stampOwnLines } from './own-lines.ts'
 import type { Carriers } from './pass.ts'
 import { sendSetting } from './settings.ts'
 import { sendSkill } from './skills.ts'
+import { countWaitingChats } from './waiting-chats.ts'
+
+/** Conversations go row by row; then the Cloud hears which of its rows are the person's own. */
+export const CHAT_CARRIERS: Pick<Carriers, 'chats' | 'chatsWaiting'> = {
+  async chats(pass) {
+    await sendChats(pass)
+    if (pass.move) await stampOwnLines(pass)
+  },
+  chatsWaiting: countWaitingChats,
+}
 
 /** What takes each kind of item across. */
 export const ITEM_CARRIERS: Carriers['rows'] = {

@@ -15,7 +15,7 @@ import type { SendRecord } from './send-record.ts'
 import type { SendRecords } from './send-records.ts'
 import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf } from './snapshot.ts'
 import { type AskSource, createSource, noAnswerHere, scopedTo } from './source.ts'
-import { readSummary } from './summary.ts'
+import { botsAmong, readSummary } from './summary.ts'
 import { askWhetherItTakesMoves } from './takes-move.ts'
 
 /** Those that carry the conversations as well, unless only some items are asked for. */
@@ -255,12 +255,14 @@ export function createCloudSend({
 
   async function ready(record: SendRecord, here: SendSummary, there: SendSummary): Promise<Compared> {
     const plan = planByRecord({ record, here, there })
-    return { place: 'ready', here, there, plan, chats: there.chats ? await chatsLeft(record) : null }
+    return { place: 'ready', here, there, plan, chats: there.chats ? await chatsLeft(record, there) : null }
   }
 
-  async function chatsLeft(record: SendRecord) {
+  async function chatsLeft(record: SendRecord, { items }: SendSummary) {
     try {
-      return { waiting: await carriers.chatsWaiting(createSource({ ask, secret }), record) }
+      const source = createSource({ ask, secret })
+      const sides = { source, record, botsThere: botsAmong(items), move: false, scoped: scopedTo(team) }
+      return { waiting: await carriers.chatsWaiting(sides) }
     } catch {
       return compared.chats ?? null
     }

@@ -89,6 +89,8 @@ export interface Carriers {
   chats(pass: Pass): Promise<void>
   conversationSettings(pass: Pass): Promise<void>
   /** How many conversations have still to go. */
-  chatsWaiting(source: SendSource, record: SendRecord): Promise<number>
+  chatsWaiting(sides: ChatSides): Promise<number>
 }
+/** What tells which conversations go. */
+export type ChatSides = Pick<Pass, 'source' | 'record' | 'botsThere' | 'move' | 'scoped'>
 export type PassBefore = Pick<Pass, 'source' | 'session' | 'record' | 'result' | 'final' | 'files' | 'progress' | 't'>

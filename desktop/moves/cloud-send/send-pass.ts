@@ -12,7 +12,7 @@ import { planByRecord } from './recorded-plan.ts'
 import { createRecording, settleNewBots } from './recording.ts'
 import type { SendRecord } from './send-record.ts'
 import { noAnswerHere, scopedTo, withQuery } from './source.ts'
-import { readSummary } from './summary.ts'
+import { botsAmong, readSummary } from './summary.ts'
 import { OUTDATED_FOR_MOVE } from './takes-move.ts'
 
 export interface PassNeeds {
@@ -81,7 +81,7 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
       return ok ? readSummary(body)?.items : undefined
     },
   })
-  const botsThere = new Set([...there.items.values()].flatMap(({ kind, id }) => (kind === 'bot' && id) || []))
+  const botsThere = botsAmong(there.items)
   const bots = once(() => readBots(source))
   const pass: Pass = {
     ...before,

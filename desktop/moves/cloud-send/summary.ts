@@ -61,3 +61,7 @@ export function readSummary(value: unknown): SendSummary | undefined {
   const { appVersion, chats, vault } = read
   return { appVersion, items, chats, vault }
 }
+
+/** The ids of the bots that a server lists. */
+export const botsAmong = (items: SendSummary['items']) =>
+  new Set([...items.values()].flatMap(({ kind, id }) => (kind === 'bot' && id) || []))

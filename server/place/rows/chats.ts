@@ -3,17 +3,18 @@ import { type Rows, refused, row } from '../../http.ts'
 import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 
+const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const message = v.object({
   text: v.pipe(v.string(), v.trim(), v.nonEmpty()),
   /** A conversation of its own; without one, the bot's own chat. */
   threadId: v.optional(v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))),
   /** The same one sent again is the same message. */
-  sendId: v.optional(v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))),
+  sendId: v.optional(id),
   attachments: v.optional(v.array(v.string())),
 })
 const TITLE_LENGTH = 60
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, store }, turns }) => {
+export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, random }) => {
   /** A message is kept together with the answer that it waits for. */
   const say = (threadId: string, write: () => Row | undefined) =>
     store.atOnce(() => {
@@ -56,12 +57,42 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, store }, turns }) 
       },
     }),
     row({
+      at: 'POST /api/groups',
+      who: ['owner'],
+      body: v.object({ id: v.optional(id), name: v.pipe(v.string(), v.nonEmpty()), members: v.array(id) }),
+      answer({ body }) {
+        const known = body.id && rooms.get(body.id)
+        const room = known || rooms.put({ ...body, id: body.id ?? random.id(), threadId: random.id() })
+        chats.open({ threadId: room.threadId, title: room.name, room: room.id })
+        return { group: room }
+      },
+    }),
+    row({
+      at: 'POST /api/groups/:id/messages',
+      who: ['owner', 'member'],
+      body: message,
+      answer({ path, body: { text, attachments, sendId } }) {
+        const room = rooms.get(path.id ?? '')
+        if (!room) return refused(404, 'there is no such room')
+        const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
+        return say(room.threadId, () => chats.write(room.threadId, said))
+      },
+    }),
+    row({
       at: 'GET /api/threads/:thread/messages',
       who: ['owner', 'member'],
       answer({ path: { thread = '' }, query }) {
         if (!chats.get(thread)) return refused(404, 'there is no such conversation')
         const count = Math.min(Number(query.get('count')) || 50, 200)
         return { busy: turns.isBusy(thread), messages: chats.shown(thread, count, query.get('before') ?? undefined) }
+      },
+    }),
+    row({
+      at: 'DELETE /api/threads/:thread',
+      who: ['owner'],
+      answer({ path: { thread = '' } }) {
+        if (turns.isBusy(thread)) return refused(409, 'a bot is answering in this conversation')
+        return chats.remove(thread) ? { ok: true } : refused(404, 'there is no such conversation')
       },
     }),
     row({

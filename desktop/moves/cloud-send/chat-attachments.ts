@@ -1,0 +1,41 @@
+import * as v from 'valibot'
+import { cleaner } from '../../ground/forms.ts'
+import { refusedError, type SendFailure } from './outcome.ts'
+import type { Pass } from './pass.ts'
+
+const NAMES_AT_ONCE = 2_000
+const ROUTE = '/api/cloud-send/chats/attachment'
+const readMissing = cleaner(v.object({ missing: v.array(v.unknown()) }))
+
+const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new Map([
+  [507, { error: "My Cloud's room for attachments is full, so an attachment did not go. Its chat went without it." }],
+  [
+    413,
+    { error: 'An attachment is bigger than My Cloud takes, so it did not go. Its chat went without it.', final: true },
+  ],
+])
+
+/** Brings the Cloud the attachments that it lacks. One that it has no room for keeps no conversation from going. */
+export async function sendAttachments({ source, session, record, result }: Pass, names: readonly string[]) {
+  for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {
+    const asked = names.slice(at, at + NAMES_AT_ONCE)
+    const answer = await session.call('POST', `${ROUTE}s`, { names: asked })
+    if (!answer.ok) throw refusedError('refused', answer, "My Cloud could not take the chats' attachments.")
+    const missing = new Set(readMissing(answer.body)?.missing)
+    for (const name of asked) {
+      if (!missing.has(name) || (await sendOne(name))) record.put('missingAttachments', name, undefined)
+    }
+  }
+
+  /** Answers whether it is there now. */
+  async function sendOne(name: string): Promise<boolean> {
+    const bytes = await source.bytes(`${ROUTE}/${name}`)
+    if (!bytes) return false
+    const answer = await session.upload(`${ROUTE}/${name}`, bytes, 'application/octet-stream')
+    if (answer.ok) return true
+    const why = answer.own && NOT_TAKEN.get(answer.status)
+    if (!why) throw refusedError('refused', answer, 'My Cloud could not take an attachment of the chats.')
+    result.failed.push({ key: `attachment:${name}`, kind: 'chats', label: 'Attachment', ...why })
+    return false
+  }
+}

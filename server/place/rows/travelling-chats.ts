@@ -1,0 +1,91 @@
+import * as v from 'valibot'
+import { isRecord } from '../../../desktop/ground/forms.ts'
+import { type Rows, refused, row, sentBytes } from '../../http.ts'
+import type { Room } from '../../workspace/chat-travel.ts'
+import type { Row, Task } from '../../workspace/chats.ts'
+import type { Place } from '../place.ts'
+
+const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
+const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
+const arriving = v.object({
+  conversations: v.array(
+    v.object({
+      threadId: thread,
+      bot: v.optional(id),
+      room: v.optional(id),
+      roomInfo: v.optional(v.custom<Room>((value) => isRecord(value) && Array.isArray(value.members))),
+      task: v.nullable(v.custom<Task>((value) => isRecord(value) && typeof value.title === 'string')),
+      rows: v.array(v.custom<Row>((value) => isRecord(value) && typeof value.id === 'string')),
+      leaf: v.nullable(v.string()),
+      sent: v.boolean(),
+    }),
+  ),
+})
+const owned = v.object({ conversations: v.array(v.object({ threadId: thread, ids: v.array(v.string()) })) })
+
+/** Conversations on their way from one place to another. */
+export const rows: Rows<Place> = ({ dataDir, turns, workspace: { attachments, travel } }) => [
+  row({
+    at: 'GET /api/cloud-send/chats',
+    who: ['owner'],
+    answer({ query }) {
+      const asked = query.get('bot')
+      const heads = travel.heads().filter(({ bot }) => !asked || bot === asked)
+      if (query.get('attachments')) {
+        const names = heads.flatMap(({ threadId }) => travel.attachmentsOf(threadId))
+        const sizes = [...new Set(names)].map((name) => ({ name, size: attachments.read(name)?.length }))
+        return { attachments: sizes.filter(({ size }) => size !== undefined) }
+      }
+      return {
+        dataDir,
+        conversations: heads.map((head) => ({ ...head, busy: turns.isBusy(head.threadId) })),
+        rooms: asked ? [] : travel.emptyRooms(),
+      }
+    },
+  }),
+  row({
+    at: 'GET /api/cloud-send/chats/rows',
+    who: ['owner'],
+    answer: ({ query }) => travel.page(query.get('thread') ?? '', Number(query.get('after')), query.get('id') ?? ''),
+  }),
+  row({
+    at: 'GET /api/cloud-send/chats/ids',
+    who: ['owner'],
+    answer: ({ query }) => travel.ids(query.get('thread') ?? '', Number(query.get('from'))),
+  }),
+  row({
+    at: 'GET /api/cloud-send/chats/attachment/:name',
+    who: ['owner'],
+    answer({ path: { name = '' } }) {
+      const bytes = attachments.read(name)
+      return bytes ? sentBytes(bytes, 'application/octet-stream') : refused(404, 'there is no such attachment')
+    },
+  }),
+  row({
+    at: 'POST /api/cloud-send/chats/attachments',
+    who: ['owner'],
+    body: v.object({ names: v.pipe(v.array(v.string()), v.maxLength(2_000)) }),
+    answer: ({ body }) => ({ missing: body.names.filter((name) => !attachments.read(name)) }),
+  }),
+  row({
+    at: 'POST /api/cloud-send/chats/attachment/:name',
+    who: ['owner'],
+    body: 'bytes',
+    answer: ({ path: { name = '' }, body }) => ({ name: attachments.save(body, '', name) }),
+  }),
+  row({
+    at: 'POST /api/cloud-send/chats',
+    who: ['owner'],
+    body: arriving,
+    answer: ({ body }) => travel.take(body.conversations),
+  }),
+  row({
+    at: 'POST /api/cloud-send/chats/owner',
+    who: ['owner'],
+    body: owned,
+    answer({ body }) {
+      for (const { threadId, ids } of body.conversations) travel.own(threadId, ids)
+      return { ok: true }
+    },
+  }),
+]

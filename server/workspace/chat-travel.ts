@@ -1,0 +1,151 @@
+import type { Chats, Conversation, Row, Task } from './chats.ts'
+import type { Records, Store } from './store.ts'
+
+/** Rows go in pages of about this size. */
+const PAGE_BYTES = 512 * 1024
+const ROWS_AT_ONCE = 200
+const IDS_AT_ONCE = 5_000
+
+export interface Room {
+  readonly id: string
+  readonly name: string
+  readonly members: readonly string[]
+  /** Its conversation. */
+  readonly threadId: string
+  readonly [field: string]: unknown
+}
+
+/** Some of a conversation, on its way to another place. */
+export interface Travelling {
+  readonly threadId: string
+  readonly bot?: string | undefined
+  readonly room?: string | undefined
+  readonly roomInfo?: Room | undefined
+  readonly task: Task | null
+  readonly rows: readonly Row[]
+  readonly leaf: string | null
+  /** Some of it came before. */
+  readonly sent: boolean
+}
+
+/** Whole conversations, as they leave one place and arrive at another, row by row in the order in which they are kept. */
+export function createChatTravel({
+  store,
+  chats,
+  rooms,
+  hasBot,
+}: {
+  store: Store
+  chats: Chats
+  rooms: Records<Room>
+  hasBot(id: string): boolean
+}) {
+  return {
+    /** Each conversation with its newest row. */
+    heads: () =>
+      chats.all().flatMap(({ id: threadId, bot, room, settings }) => {
+        const last = chats.rows(threadId).end()
+        const [newest] = chats.rows(threadId).newest(1)
+        return newest ? [{ threadId, bot, room, settings, last, lastId: newest.id }] : []
+      }),
+    emptyRooms: () =>
+      rooms
+        .all()
+        .filter(({ threadId }) => !chats.rows(threadId).end())
+        .map(({ id, threadId, members }) => ({ room: id, threadId, members })),
+
+    /** The rows after one that is known there. If that row isn't where it was, all of them go again. */
+    page(threadId: string, after: number, id: string) {
+      const line = chats.rows(threadId)
+      const restarted = after > 0 && line.after(after - 1, 1)[0]?.[1].id !== id
+      const start = restarted ? 0 : after
+      const rows: Row[] = []
+      let last = start
+      let bytes = 0
+      for (const [place, row] of line.after(start, ROWS_AT_ONCE)) {
+        bytes += JSON.stringify(row).length
+        if (rows.length && bytes > PAGE_BYTES) break
+        rows.push(row)
+        last = place
+      }
+      const { task = null, leaf = null, room } = chats.get(threadId) ?? {}
+      return {
+        rows,
+        task,
+        leaf,
+        last,
+        lastId: rows.at(-1)?.id ?? (restarted ? '' : id),
+        more: last < line.end(),
+        ...(restarted && { restarted }),
+        attachments: [...new Set(rows.flatMap(({ attachments = [] }) => attachments))],
+        ...(room && { roomInfo: rooms.get(room) }),
+      }
+    },
+
+    attachmentsOf: (threadId: string) => rowsOf(threadId).flatMap(({ attachments = [] }) => attachments),
+
+    /** All row ids of a conversation, and the path that is shown, stretch after stretch. */
+    ids(threadId: string, from: number) {
+      const ids = rowsOf(threadId).map(({ id }) => id)
+      const path = chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id)
+      const until = from + IDS_AT_ONCE
+      return {
+        ids: ids.slice(from, until),
+        path: path.slice(from, until),
+        leaf: path.at(-1) ?? null,
+        more: Math.max(ids.length, path.length) > until,
+      }
+    },
+
+    /** Takes what isn't here yet. Known rows stay as they are, so that the same request twice changes nothing. */
+    take(arriving: readonly Travelling[]) {
+      const answer = { accepted: [] as string[], removed: [] as string[], conversations: 0, messages: 0 }
+      for (const one of arriving) {
+        const { threadId, bot, room } = one
+        const known = chats.get(threadId)
+        if (chats.wasRemoved(threadId)) answer.removed.push(threadId)
+        else if (known ? known.bot === bot && known.room === room : room || (bot && hasBot(bot))) {
+          answer.messages += store.atOnce(() => add(one))
+          if (!known) answer.conversations += 1
+          answer.accepted.push(threadId)
+        }
+      }
+      return answer
+    },
+
+    /** Makes these rows the owner's. */
+    own(threadId: string, ids: readonly string[]) {
+      const line = chats.rows(threadId)
+      for (const id of ids) {
+        const row = line.get(id)
+        if (row && !row.owned) line.replace({ ...row, owned: true })
+      }
+    },
+  }
+
+  function rowsOf(threadId: string): readonly Row[] {
+    return chats
+      .rows(threadId)
+      .after(0, Number.MAX_SAFE_INTEGER)
+      .map(([, row]) => row)
+  }
+
+  function add({ threadId, bot, room, roomInfo, task, rows, leaf }: Travelling): number {
+    if (room && !rooms.get(room) && roomInfo) rooms.put({ ...roomInfo, id: room })
+    const known: Conversation = chats.open({
+      threadId,
+      title: task?.title ?? '',
+      ...(bot && { bot }),
+      ...(room && { room }),
+    })
+    const line = chats.rows(threadId)
+    const before = line.end()
+    for (const row of rows) line.add({ ...row, owned: true })
+    // Whoever goes on with a conversation here sees what they wrote.
+    const follows = known.leaf === null || known.leaf === known.arrivedLeaf
+    const shown = leaf !== null && line.get(leaf) ? leaf : rows.at(-1)?.id
+    if (follows) chats.change(threadId, { ...(task && { task }), ...(shown && { leaf: shown, arrivedLeaf: shown }) })
+    return line.end() - before
+  }
+}
+export type ChatTravel = ReturnType<typeof createChatTravel>
