@@ -6,6 +6,7 @@ import { createControl, readControl } from './control.ts'
 import { listen } from './listen.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
+import { privateReply } from './place/private-answers.ts'
 import { createSessionsElsewhere } from './place/sessions-elsewhere.ts'
 import { realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
@@ -26,10 +27,13 @@ const owner = createOwner({ byHand: !process.connected })
 const elsewhere = createSessionsElsewhere()
 control.record('environment', { env, pid: process.pid })
 
+let place: Awaited<ReturnType<typeof openPlace>> | undefined
 const hear = () =>
   process.on('message', (message) => {
     control.record('message', { message })
     owner.learn(message)
+    const reply = place && privateReply(place, message)
+    if (reply) process.send?.(reply)
     elsewhere.learn(message)
   })
 if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
@@ -42,7 +46,7 @@ process.on('SIGTERM', () => {
   process.exit(0)
 })
 
-const place = await openPlace({
+place = await openPlace({
   kind: 'computer',
   dataDir,
   version: env.KIV_APP_VERSION,
@@ -53,6 +57,7 @@ const place = await openPlace({
   clock,
   random: realRandom,
   runsFile: env.KIV_WORLD_RUNS,
+  environment: env,
   origin,
   restart: () => process.exit(1),
 })

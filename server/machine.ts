@@ -19,6 +19,8 @@ export interface RunningPlace extends RunningServer {
   readonly name: string
   /** Its own id, whatever its address. */
   identity(): string
+  /** What its desktop would hear over the private port. */
+  answerPrivately(what: unknown): Readonly<Record<string, unknown>>
   /** Lets somebody in once, with this code or a new one. A session without `sessionMs` lasts. */
   admit(code?: string, as?: { role?: Role; sessionMs?: number }): string
   /** Signs everybody out there. */

@@ -11,6 +11,7 @@ import { listen } from './listen.ts'
 import type { Machine, RunningPlace } from './machine.ts'
 import { fetchFrom } from './network.ts'
 import { openPlace, type PlaceKind, type RunEntry } from './place/place.ts'
+import { answerPrivately } from './place/private-answers.ts'
 import { newCode, type Sessions } from './place/sessions.ts'
 import { type Random, realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
@@ -140,6 +141,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       name: about.name,
       identity: () => running.identity(),
       power: () => running.power,
+      answerPrivately: (what: unknown) => answerPrivately(running, what),
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
       endSessions() {
         for (const { id } of running.sessions.all()) running.sessions.end(id)

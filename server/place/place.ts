@@ -37,6 +37,8 @@ export interface PlaceNeeds {
   readonly launchId?: string | undefined
   /** The record of all runs of automations that the places of a world share. */
   readonly runsFile?: string | undefined
+  /** This computer's keys are in it. */
+  readonly environment?: NodeJS.ProcessEnv | undefined
   restart(): void
 }
 
@@ -107,8 +109,8 @@ export interface RunEntry {
 export type Place = ReturnType<typeof furnish>
 
 function furnish(needs: PlaceNeeds) {
-  const { dataDir, clock, random, control, runsFile, name = hostname() } = needs
-  const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk }
+  const { dataDir, clock, random, control, runsFile, environment, name = hostname() } = needs
+  const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
   const workspace = openWorkspace({ dataDir, ...own })
   if (!workspace.bots.all().length) welcome(workspace)
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)

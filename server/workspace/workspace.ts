@@ -4,6 +4,7 @@ import { createAttachments } from './attachments.ts'
 import { createBots } from './bots.ts'
 import { createChatTravel, type Room } from './chat-travel.ts'
 import { createChats } from './chats.ts'
+import { createConnections } from './connections.ts'
 import { createOnePassword } from './one-password.ts'
 import { createSettings } from './settings.ts'
 import { type Named, openStore } from './store.ts'
@@ -47,6 +48,8 @@ export interface WorkspaceNeeds {
   now(): number
   newId(): string
   diskFull(): boolean
+  /** Where this computer's keys come from: the desktop keeps them. */
+  readonly environment?: NodeJS.ProcessEnv | undefined
 }
 
 /** All that a place keeps for the person, in one data folder. */
@@ -82,7 +85,7 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     logins: store.records<Kept>('login'),
     secrets: store.records<Kept>('secret'),
     onePassword: createOnePassword(store),
-    connections: store.records<Kept>('connection'),
+    connections: createConnections({ store, environment: needs.environment ?? {} }),
     /** Tells of an answer that is still being written. */
     writing: changed,
     /** Tells of each conversation that changes. Answers how to stop it. */

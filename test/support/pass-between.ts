@@ -5,7 +5,7 @@ import type { TestContext } from 'node:test'
 import { englishText } from '../../desktop/ground/words/native-text.ts'
 import { emptyResult } from '../../desktop/moves/cloud-send/outcome.ts'
 import type { Pass, SourceBot } from '../../desktop/moves/cloud-send/pass.ts'
-import type { RecordMaps, RecordValues, SendRecord } from '../../desktop/moves/cloud-send/send-record.ts'
+import { createSendRecords } from '../../desktop/moves/cloud-send/send-records.ts'
 import { openOwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
 import { openWorld, type World } from '../../server/world.ts'
@@ -24,7 +24,12 @@ export async function passBetween(t: TestContext) {
   const to = await world.cloud({ name: 'My Cloud' })
   const here = await ownerAt(world, from)
   const there = await ownerAt(world, to)
-  const record = createMadeUpRecord()
+  const records = createSendRecords({
+    path: join(home, 'cloud-send.json'),
+    log: (line) => t.diagnostic(line),
+    now: clock.now,
+  })
+  const record = records.cloud(to.origin)
 
   return {
     world,
@@ -54,7 +59,7 @@ export async function passBetween(t: TestContext) {
             return answer.ok ? new Uint8Array(await answer.arrayBuffer()) : undefined
           },
           remove: (route) => here.call('DELETE', route),
-          secret: async () => ({}),
+          secret: async (what) => from.answerPrivately(what),
         },
         session: there,
         record,
@@ -87,17 +92,3 @@ export async function passBetween(t: TestContext) {
 /** Signs in at a place as its owner. */
 export const ownerAt = ({ fetch, clock }: Pick<World, 'fetch' | 'clock'>, { origin, admit }: RunningPlace) =>
   openOwnerSession({ origin, grant: async () => ({ origin, code: admit() }) }, { fetch, clock })
-
-/** Remembers in memory alone. */
-export function createMadeUpRecord(): SendRecord {
-  const maps = new Map<string, Map<string, unknown>>()
-  const values = new Map<string, unknown>()
-  const map = (name: string) => maps.get(name) ?? maps.set(name, new Map()).get(name) ?? new Map()
-  return {
-    all: <Name extends keyof RecordMaps>(name: Name) => map(name) as ReadonlyMap<string, RecordMaps[Name]>,
-    get: (name, key) => map(name).get(key),
-    put: (name, key, value) => void (value === undefined ? map(name).delete(key) : map(name).set(key, value)),
-    value: <Name extends keyof RecordValues>(name: Name) => (values.get(name) ?? null) as RecordValues[Name],
-    set: (name, value) => void values.set(name, value),
-  }
-}

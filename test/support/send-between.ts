@@ -7,7 +7,6 @@ import type { Carriers } from '../../desktop/moves/cloud-send/pass.ts'
 import { createSendRecords } from '../../desktop/moves/cloud-send/send-records.ts'
 import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
-import { contentOf } from '../../server/workspace/content.ts'
 import { openWorld, type World } from '../../server/world.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
@@ -56,17 +55,11 @@ export async function startSend({
   const here = await ownerAt(world, from)
   const page = await ownerAt(world, to)
   return createCloudSend({
-    source: { ask: (route, init) => here.fetch(route, init), secret: async (what) => secretAt(from, what) },
+    source: { ask: (route, init) => here.fetch(route, init), secret: async (what) => from.answerPrivately(what) },
     cloud: { origin: () => to.origin, asleep: () => false, read: (route) => page.call('GET', route), open },
     records: createSendRecords({ path: file, log() {}, now: world.clock.now }),
     now: world.clock.now,
     blips: [],
     ...given,
   })
-}
-
-/** What a server tells of its secrets over its private port. */
-function secretAt({ dataDir }: RunningPlace, { kind, id }: { readonly kind: string; readonly id?: unknown }) {
-  const { records } = contentOf(dataDir)
-  return kind === '1password' ? { onePassword: records['1password connection'] } : { [kind]: records[`${kind} ${id}`] }
 }

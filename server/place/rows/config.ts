@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, row } from '../../http.ts'
+import { isKeySection } from '../../workspace/connections.ts'
 import type { Place } from '../place.ts'
 
 /** What the places of a person can do together; the app asks before it offers any of it. */
@@ -13,7 +14,7 @@ const change = v.looseObject({
   onboarding: v.optional(v.looseObject({ completedAt: v.optional(v.string()), version: v.optional(v.number()) })),
 })
 
-export const rows: Rows<Place> = ({ workspace: { settings } }) => {
+export const rows: Rows<Place> = ({ workspace: { settings, connections } }) => {
   const config = () => ({ profile: {}, ...settings.read(), features: FEATURES })
   return [
     row({ at: 'GET /api/config', who: ['owner'], answer: config }),
@@ -23,7 +24,12 @@ export const rows: Rows<Place> = ({ workspace: { settings } }) => {
       body: change,
       answer({ body }) {
         const { profile = {} } = settings.read() as { profile?: object }
-        settings.change({ ...body, ...(body.profile && { profile: { ...profile, ...body.profile } }) })
+        const [keys, fields] = [true, false].map((are) =>
+          Object.entries(body).filter(([name]) => isKeySection(name) === are),
+        )
+        for (const [section, given] of keys ?? []) connections.saveKey(section, given)
+        const changed = Object.fromEntries(fields ?? [])
+        settings.change({ ...changed, ...(body.profile && { profile: { ...profile, ...body.profile } }) })
         return config()
       },
     }),
