@@ -2,11 +2,10 @@ import * as v from 'valibot'
 import { listOf, whole } from '../../cloud/clouds/forms.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
-import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import { askForFiles, type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesRefused, readFiles } from './bot-file.ts'
 import { type FileTarget, planFiles } from './file-plan.ts'
-import { CloudSendError, refusal, sentence } from './outcome.ts'
+import { CloudSendError, failureOf, refusal } from './outcome.ts'
 import type { Pass } from './pass.ts'
 import { type CloudRoom, makeRoom } from './room.ts'
 
@@ -71,14 +70,13 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
       if (beside) sent.kept += 1
     } catch (error) {
       const label = file.path.slice(file.path.lastIndexOf('/') + 1)
-      result.failed.push({ key: `file:${file.path}`, kind: 'files', label, error: wordsOf(error) })
+      result.failed.push(failureOf({ key: `file:${file.path}`, kind: 'files', label }, error, NOT_TAKEN))
     }
     pass.progress(at + 1, total)
   }
 }
 
 const NOT_TAKEN = 'My Cloud could not take this file.'
-const wordsOf = (error: unknown) => sentence(reasonOf(error)) ?? NOT_TAKEN
 
 /** Sends what the Cloud's copy still lacks, part by part. Answers where the file landed. */
 async function sendFile({ source, session }: Pass, file: BotFile, targets: Generator<FileTarget>) {

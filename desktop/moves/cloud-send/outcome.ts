@@ -2,6 +2,7 @@ import { isRecord } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import type { SendKind } from './kinds.ts'
+import { isSilence } from './patience.ts'
 
 export interface SendFailure {
   readonly key: string
@@ -149,7 +150,9 @@ export function failureOf(
   fallback: string,
 ): SendFailure {
   const final = error instanceof CloudSendError && error.final
-  return { ...what, error: sentence(reasonOf(error)) ?? fallback, ...(final && { final }) }
+  // How a connection broke says nothing to a person.
+  const words = isSilence(error) ? 'My Cloud did not answer. Try again.' : sentence(reasonOf(error))
+  return { ...what, error: words ?? fallback, ...(final && { final }) }
 }
 
 /** Whether the Cloud itself refused it for good. The page of a proxy never means that. */

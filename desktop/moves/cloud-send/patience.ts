@@ -16,17 +16,17 @@ export function unanswered(error: unknown): boolean {
   let one = error
   for (let depth = 0; depth <= CAUSES_DEEP && one instanceof Error; depth += 1) {
     const { status, own } = one as Partial<CloudAnswer>
-    if (noAnswer(one) || own === false || (Number.isInteger(status) && Number(status) >= 500)) return true
+    if (isSilence(one) || own === false || (Number.isInteger(status) && Number(status) >= 500)) return true
     one = one.cause
   }
   return false
 }
 
 /** As `fetch` fails without a connection, when that breaks, and when time is up. Mistakes of the app are TypeErrors too. */
-const noAnswer = ({ name, message }: Error) =>
-  name === 'TimeoutError' ||
-  name === 'AbortError' ||
-  (name === 'TypeError' && (message === 'fetch failed' || message === 'terminated'))
+export const isSilence = (error: unknown): boolean =>
+  error instanceof Error &&
+  (['TimeoutError', 'AbortError'].includes(error.name) ||
+    (error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message)))
 
 /** The answer, if it is a good one. What somebody in between said counts as no answer. */
 export function answered(

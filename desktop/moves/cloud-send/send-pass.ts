@@ -1,11 +1,10 @@
 import * as v from 'valibot'
 import { listOf } from '../../cloud/clouds/forms.ts'
 import { cleaner } from '../../ground/forms.ts'
-import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { aboutKind, itemKey, type PlanRow, type SendSummary } from './kinds.ts'
-import { CloudSendError, type SendFailure, type SendResult, sentence, unusable } from './outcome.ts'
+import { CloudSendError, failureOf, type SendFailure, type SendResult, unusable } from './outcome.ts'
 import type { Carriers, Pass, SendSource, SourceBot, TeamMove } from './pass.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
@@ -156,8 +155,7 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
   }
 
   function fail(what: Omit<SendFailure, 'error'>, error: unknown, fallback: string) {
-    const final = error instanceof CloudSendError && error.final
-    result.failed.push({ ...what, error: sentence(reasonOf(error)) ?? fallback, ...(final && { final }) })
+    result.failed.push(failureOf(what, error, fallback))
   }
 }
 
