@@ -22,6 +22,8 @@ export interface HandedOver {
   readonly label: string
   /** Names the copy that the Cloud holds. */
   readonly digest: string
+  /** It was sent, and no answer came yet. */
+  readonly unsure?: true
 }
 
 /** What is kept of one Cloud by key. */
@@ -44,7 +46,7 @@ export interface RecordMaps {
   verified: VerifiedChat
   stamped: true
   archived: true
-  /** App events that the Cloud has taken, for this computer to let go of. */
+  /** App events that the Cloud may have taken, for this computer to let go of. */
   handedEvents: true
   /** Conversations that the last check found short or missing: the next pass reads them from their first row. */
   shortChats: true

@@ -22,7 +22,7 @@ const document = v.object({
   clouds: v.looseObject({}),
 })
 /** Asked for next: if the power goes as well, it must be known that this may have happened. */
-const BEFORE_THEIR_REQUEST: readonly (keyof RecordMaps)[] = ['creating', 'unfinished']
+const BEFORE_THEIR_REQUEST: readonly (keyof RecordMaps)[] = ['creating', 'unfinished', 'handedEvents']
 
 const realFiles = {
   /** Begins a file anew, or adds to it. */

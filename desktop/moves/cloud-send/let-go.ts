@@ -1,0 +1,23 @@
+import { letGoOfSignIn } from './connections/sign-ins.ts'
+import { copyRoute } from './own-copy.ts'
+import type { Pass } from './pass.ts'
+
+/**
+ * Lets go here of what only one place may hold, and the Cloud has taken: apps' events, and sign-ins that refresh
+ * themselves. For the moment when a move switches. Answers whether nothing is left; otherwise it can be called again.
+ */
+export async function letGo(pass: Pick<Pass, 'source' | 'session' | 'record'>): Promise<boolean> {
+  const { record } = pass
+  // One that can't be let go of now is left for the next time.
+  for (const key of record.all('handedEvents').keys()) await letGoOfEvent(pass, key).catch(() => {})
+  for (const { id } of record.value('release')) await letGoOfSignIn(pass, id).catch(() => {})
+  return !record.all('handedEvents').size && !record.value('release').length
+}
+
+async function letGoOfEvent({ source, session, record }: Parameters<typeof letGo>[0], key: string) {
+  const { ok, own, status } = await session.call('GET', copyRoute(key))
+  const isThere = ok && own
+  if (!isThere && !(own && status === 404)) return
+  if (isThere && !(await source.remove(copyRoute(key))).ok) return
+  record.put('handedEvents', key, undefined)
+}
