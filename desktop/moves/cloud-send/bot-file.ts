@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { listOf, whole } from '../../cloud/clouds/forms.ts'
 import { lenient } from '../../ground/forms.ts'
-import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import { unusable } from './outcome.ts'
 import type { Pass } from './pass.ts'
+import { answered } from './patience.ts'
 
 export const FILES_ROUTE = '/api/cloud-send/files'
 const LISTING_MS = 120_000
@@ -47,8 +47,8 @@ export function bytesByBot(files: readonly Pick<BotFile, 'path' | 'size'>[]): Ma
   return bytes
 }
 
-/** Asks a Cloud for one bot's files. A whole workspace would take it longer than any request may last. */
-export function askForFiles(
+/** What a Cloud holds of one bot's files. A whole workspace would take it longer than any request may last. */
+export async function filesThere(
   { session, scoped }: Pick<Pass, 'session' | 'scoped'>,
   bot: string | undefined,
   bytes: number,
@@ -56,7 +56,6 @@ export function askForFiles(
   const route = scoped(FILES_ROUTE)
   const timeoutMs = Math.min(LISTING_MS + Math.round(bytes / BYTES_PER_MS), LISTING_MAX_MS)
   const one = route === FILES_ROUTE && bot !== undefined ? `${route}?bot=${bot}` : route
-  return session.call('GET', one, undefined, { timeoutMs })
+  const answer = await session.call('GET', one, undefined, { timeoutMs })
+  return readFiles(answered(answer, 'My Cloud did not list its files.', unusable).body)
 }
-
-export const filesRefused = (answer: CloudAnswer) => unusable(answer, 'My Cloud did not list its files.')

@@ -23,7 +23,6 @@ async function withBots(t: Parameters<typeof passBetween>[0]) {
   await two.here.call('POST', '/api/bots', { id: 'b1', name: 'Scout' })
   await two.here.call('POST', '/api/bots', { id: 'b2', name: 'Other' })
   await two.there.call('POST', '/api/bots', { id: 'b1', name: 'Scout' })
-  two.from.wish({ wishes: [{ at: 'GET /api/cloud-send/chats', answer: { status: 200, body: { attachments: [] } } }] })
   const go = async () => {
     const pass = await two.pass()
     await sendFiles(pass, { clock: two.clock })

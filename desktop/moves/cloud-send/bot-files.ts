@@ -3,7 +3,7 @@ import { listOf, whole } from '../../cloud/clouds/forms.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
-import { askForFiles, type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesRefused, readFiles } from './bot-file.ts'
+import { type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesThere, readFiles } from './bot-file.ts'
 import { type FileTarget, planFiles } from './file-plan.ts'
 import { CloudSendError, failureOf, refusal } from './outcome.ts'
 import type { Pass } from './pass.ts'
@@ -29,15 +29,10 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   const mine = readFiles(await source.json(pass.scoped(FILES_ROUTE), { timeoutMs: LOCAL_LISTING_MS })).files
   const here = mine.filter(({ path }) => moving.has(fileBot(path) ?? ''))
   const bytes = bytesByBot(here)
-  const listed = async (bot: string | undefined, size: number) => {
-    const answer = await askForFiles(pass, bot, size)
-    if (!answer.ok) throw filesRefused(answer)
-    return readFiles(answer.body)
-  }
   // A bot without files is still asked about once, for the free space.
   const asked: [string | undefined, number][] = bytes.size ? [...bytes] : [[moving.values().next().value, 0]]
   const there = []
-  for (const [bot, size] of pass.team ? asked.slice(0, 1) : asked) there.push(await listed(bot, size))
+  for (const [bot, size] of pass.team ? asked.slice(0, 1) : asked) there.push(await filesThere(pass, bot, size))
 
   const space = there.findLast((one) => one.space)?.space
   const plan = planFiles({
@@ -51,7 +46,7 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   const needed = plan.files.reduce((sum, file) => sum + file.size, 0) + (await attachmentBytes(pass))
   if (space && needed > 0) {
     const [quickest] = asked.toSorted(([, a], [, b]) => a - b)[0] ?? []
-    const free = async () => (await listed(quickest, bytes.get(quickest ?? '') ?? 0)).space?.freeBytes
+    const free = async () => (await filesThere(pass, quickest, bytes.get(quickest ?? '') ?? 0)).space?.freeBytes
     const error = await makeRoom(needed, { space, ...(room && { room }), free, clock })
     if (error) {
       result.failed.push({ key: 'files', kind: 'files', label: 'Files', error })

@@ -3,10 +3,11 @@ import { reasonOf } from '../../ground/steps.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { attentiveSession } from './attentive-session.ts'
+import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
 import { itemKey, type SendSummary } from './kinds.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
 import type { Carriers, SendSource, TeamMove } from './pass.ts'
-import { patientSession, unanswered } from './patience.ts'
+import { type PatienceNeeds, patientSession, unanswered } from './patience.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
 import { addCounts, sentCounts } from './send-counts.ts'
@@ -46,6 +47,16 @@ export interface CloudSendNeeds {
   readonly clock?: Clock
   /** What a move waits before it asks a silent Cloud again. */
   readonly blips?: readonly number[]
+  /** How long a check waits for one. */
+  readonly patience?: Pick<PatienceNeeds, 'stallMs' | 'waits'>
+}
+
+export interface CheckOptions {
+  readonly scope?: string | null
+  /** Credentials are compared as well. */
+  readonly secrets?: boolean
+  /** Whether the person has stopped the move. */
+  readonly stopped?: () => boolean
 }
 
 export interface SendOptions {
@@ -77,8 +88,10 @@ export function createCloudSend({
   now = Date.now,
   clock = realClock,
   blips,
+  patience,
 }: CloudSendNeeds) {
   let compared: Compared = { place: 'none' }
+  let checking: CheckStep | null = null
   let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
   let turn: Promise<unknown> = Promise.resolve()
 
@@ -104,6 +117,39 @@ export function createCloudSend({
       const sent = turn.then(() => sendNow(options))
       turn = sent.catch(() => {})
       return sent
+    },
+
+    /** Names all that a move carried and that the Cloud lacks. Nothing changes on either side. */
+    async check({ scope = null, secrets = true, stopped }: CheckOptions = {}): Promise<MoveCheck> {
+      const origin = cloud.origin()
+      if (origin === null) throw noCloud()
+      const session = await open(true)
+      try {
+        return await checkMove({
+          source: createSource({ ask, secret, scope }),
+          session,
+          record: () => records.cloud(origin),
+          scoped: scopedTo(team),
+          meet: () => meet(origin, session),
+          // Bots that move by themselves leave copies behind that this side goes on using.
+          withSecrets: secrets && !team && scope === null,
+          patience: { clock, timeOfDay: now, ...(stopped && { stopped }), ...patience },
+          onStep(step) {
+            checking = step
+            publish()
+          },
+        })
+      } catch (error) {
+        const { code, progressed } = Object(error)
+        if (code !== 'slow') throw error
+        const words = sentence(reasonOf(error)) ?? 'My Cloud did not answer.'
+        throw new CloudSendError('unreachable', words, { cause: (error as Error).cause, progressed })
+      } finally {
+        checking = null
+        records.fold()
+        publish()
+        await session.close().catch(() => {})
+      }
     },
 
     /** Bots that went there, or were found to be there as their own. */
@@ -145,7 +191,7 @@ export function createCloudSend({
 
   async function sendNow(options: SendOptions): Promise<SendOutcome> {
     const origin = cloud.origin()
-    if (origin === null) throw new CloudSendError('no_cloud', 'This computer has no My Cloud yet.')
+    if (origin === null) throw noCloud()
     const { reason = 'button', keys = null } = options
     const whole = !keys && WHOLE_REASONS.includes(reason)
     const keep = (outcome: SendOutcome) => {
@@ -211,10 +257,7 @@ export function createCloudSend({
         whole,
         team,
         t,
-        async meet(session) {
-          const environmentId = await askWhetherItTakesMoves(session)
-          if (environmentId) records.meet(origin, environmentId)
-        },
+        meet: (session) => meet(origin, session),
         progress(done, total) {
           if (running) running.progress = done === undefined || total === undefined ? undefined : { done, total }
           publish()
@@ -228,6 +271,12 @@ export function createCloudSend({
     } finally {
       await session.close().catch(() => {})
     }
+  }
+
+  /** Fails unless the Cloud takes moves. What is remembered is then that of this Cloud. */
+  async function meet(origin: string, session: OwnerSession) {
+    const environmentId = await askWhetherItTakesMoves(session)
+    if (environmentId) records.meet(origin, environmentId)
   }
 
   async function open(move: boolean): Promise<OwnerSession> {
@@ -279,9 +328,10 @@ export function createCloudSend({
   }
 
   function snapshot(): CloudSendSnapshot {
-    return snapshotOf(compared, { record: known(), running: running && { ...running } })
+    return snapshotOf(compared, { record: known(), running: running && { ...running }, checking })
   }
 }
 export type CloudSend = ReturnType<typeof createCloudSend>
 
+const noCloud = () => new CloudSendError('no_cloud', 'This computer has no My Cloud yet.')
 const BOT = itemKey.bot('')

@@ -40,7 +40,7 @@ export function answered(
   throw Object.assign(new Error(message), { status, own })
 }
 
-interface PatienceNeeds {
+export interface PatienceNeeds {
   /** Stands still while the computer sleeps: a night is no silence of the Cloud's. */
   readonly clock?: Clock
   readonly timeOfDay?: () => number
@@ -81,17 +81,21 @@ export function createPatience({
       progressed ||= counts
       lookAtStop()
     },
+    /** Fails when there should be no other try, or none after so long a wait. */
+    mayGoOn(error: unknown, ms = 0) {
+      if (!unanswered(error)) throw error
+      lookAtStop()
+      const silent = clock.now() - answeredAt
+      if (silent + ms <= stallMs) return
+      const why = (error as Error).message || 'no answer'
+      const minutes = Math.round(silent / 60_000)
+      const stall = new Error(`My Cloud did not answer for ${minutes} min (${why}).`, { cause: error })
+      throw Object.assign(stall, { code: 'slow', progressed })
+    },
     /** Waits before the next try, or fails when there should be none. */
     async wait(error: unknown) {
-      if (!unanswered(error)) throw error
       const ms = waits[Math.min(waited, waits.length - 1)] ?? 0
-      const silent = clock.now() - answeredAt
-      if (silent + ms > stallMs) {
-        const why = (error as Error).message || 'no answer'
-        const minutes = Math.round(silent / 60_000)
-        const stall = new Error(`My Cloud did not answer for ${minutes} min (${why}).`, { cause: error })
-        throw Object.assign(stall, { code: 'slow', progressed })
-      }
+      patience.mayGoOn(error, ms)
       waited += 1
       onWait(timeOfDay() + ms)
       for (let left = ms; left > 0; left -= STOP_LOOK_MS) {
@@ -124,6 +128,9 @@ export type Patience = ReturnType<typeof createPatience>
 export const IMPATIENT: Patience = {
   progressed: false,
   moved() {},
+  mayGoOn(error) {
+    throw error
+  },
   async wait(error) {
     throw error
   },

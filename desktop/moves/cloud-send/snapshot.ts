@@ -1,3 +1,4 @@
+import type { CheckStep } from './check/check.ts'
 import type { PlanRow, SendSummary } from './kinds.ts'
 import type { SendOutcome } from './outcome.ts'
 import { differenceSignature, type SendPlan, waitingRows } from './plan.ts'
@@ -38,6 +39,8 @@ export interface CloudSendSnapshot {
   readonly arrived: SendCounts
   readonly cloudVersion: string | null
   readonly localVersion: string | null
+  /** How far a check of what arrived is. */
+  readonly checking: CheckStep | null
 }
 
 /** Both sides as they were last compared. */
@@ -51,7 +54,11 @@ export interface Compared {
 
 export function snapshotOf(
   { place, here, there, plan, chats = null }: Compared,
-  { record, running }: { readonly record: SendRecord | null; readonly running: CloudSendSnapshot['running'] },
+  {
+    record,
+    running,
+    checking,
+  }: { readonly record: SendRecord | null } & Pick<CloudSendSnapshot, 'running' | 'checking'>,
 ): CloudSendSnapshot {
   const rows = plan?.rows ?? []
   return {
@@ -68,5 +75,6 @@ export function snapshotOf(
     arrived: record?.value('arrived') ?? NO_COUNTS,
     cloudVersion: there?.appVersion ?? null,
     localVersion: here?.appVersion ?? null,
+    checking,
   }
 }

@@ -1,0 +1,131 @@
+import type { MoveCheck } from '../cloud-send/check/check.ts'
+import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
+import type { SendOutcome } from '../cloud-send/outcome.ts'
+import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
+import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+
+/** The person's home to be, as the hosted service tells of it now; nothing while nobody is signed in. */
+export interface OneHomeCloud {
+  readonly origin: string | null
+  readonly machine: string | null
+  readonly account: string
+  readonly id?: string
+  /** Where it answered before it moved to another provider. */
+  readonly formerOrigins?: readonly string[]
+  /** A server of the person's own, by the name that they know it by. */
+  readonly name?: string
+  readonly ready: boolean
+  /** The service lets this account move. */
+  readonly moves: boolean
+  /** Kept only until it is deleted. */
+  readonly ended: boolean
+  readonly paid: boolean
+  /** The one computer to which an ended Cloud's things come home. */
+  readonly homecoming?: { readonly installationId: string; readonly name: string }
+  /** The service's id for this app's sign-in. */
+  readonly signIn?: string
+  /** The service answered this sign-in just now: its word on Clouds counts. */
+  readonly verified: boolean
+}
+
+/** Work that keeps this computer from stopping: whose it is, if it has a name, and what it is. */
+export interface BusyHere {
+  readonly busy: string
+  readonly what?: string
+}
+
+/** What this computer's server says of its stop. */
+export interface FreezeMarker {
+  readonly frozen: boolean
+  /** The Cloud, or the name of the server, that it stopped for. */
+  readonly cloud?: string
+  readonly place?: string
+}
+
+/** This computer's own copy of the workspace. Every request fails while another folder's server answers. */
+export interface HomeHere {
+  call(method: string, route: string, body?: unknown): Promise<CloudAnswer>
+  /** Fails unless it is answered well. */
+  json(route: string): Promise<unknown>
+  freeze(origin: string): Promise<{ readonly frozen: true } | BusyHere>
+  unfreeze(how?: { readonly automations: 'off' }): Promise<void>
+  frozen(): Promise<boolean>
+  marker(): Promise<FreezeMarker>
+  /** Deletes the copy that a move left behind. */
+  forget(): Promise<void>
+}
+
+/** One computer at a time moves into a Cloud. */
+export interface MoveLease {
+  /** Nothing once this computer has the turn; otherwise who has it. */
+  take(): Promise<{ readonly name: string } | null>
+  release(): Promise<void>
+}
+
+/** How bringing a Cloud's backup home went. */
+export type BroughtHome =
+  /** Put in place when the app opens again; with what was switched on there. */
+  | { readonly restored: string; readonly switches: ReadonlyMap<string, boolean> }
+  | { readonly later: number }
+  | { readonly deleted: true }
+
+/** This computer, as the hosted service and Clouds know it. */
+export interface ThisComputer {
+  readonly holder: string
+  readonly environmentId: string
+  readonly names: readonly string[]
+}
+
+/** All that the one move to a home touches. What is optional doesn't happen for every home. */
+export interface OneHomeNeeds {
+  cloud(): OneHomeCloud | null
+  readonly send: {
+    move(options: Pick<SendOptions, 'final' | 'files' | 'scope'>): Promise<SendOutcome>
+    check(options: CheckOptions): Promise<MoveCheck>
+    switches(): ReadonlyMap<string, boolean>
+    snapshot(): CloudSendSnapshot
+    known(): readonly string[]
+    /** App events and sign-ins that the Cloud has taken are let go of here. Can be called again. */
+    letGo(session: OwnerSession): Promise<void>
+  }
+  readonly local: HomeHere
+  /** Whether this computer's own copy is what answers. */
+  ownCopy(): boolean
+  /** The target's owner session, kept from one step to the next. */
+  session(): Promise<OwnerSession>
+  /** It is needed no longer. */
+  release(): Promise<void>
+  readonly lease?: MoveLease
+  /** The person is asked which bots go: no first move starts. */
+  readonly choosing?: () => Promise<boolean>
+  /** The service's word that a Cloud of this account's is gone. */
+  readonly gone?: (origin: string) => Promise<'deleted' | 'ended' | null>
+  /** When the person last typed or clicked in the window, by the time of day. */
+  lastInput(): number
+  /** How long nobody has used this computer at all; nothing where the system can't tell. */
+  idle(): number | undefined
+  installation(): Promise<string | null>
+  me(): Promise<ThisComputer | null>
+  readonly version: string
+  /** The backup of an ended Cloud comes home. */
+  readonly again?: { bring(): Promise<BroughtHome> }
+  /** The backup of a Cloud that goes on. Staged first, so that the Cloud rests only for a moment. */
+  readonly keepHome?: {
+    stage(): Promise<{ readonly switches: ReadonlyMap<string, boolean>; readonly confined: readonly string[] }>
+    bring(): Promise<BroughtHome>
+    drop(): Promise<void>
+  }
+  readonly lend?: (folders: readonly string[]) => Promise<void>
+  readonly phone?: { paired(): Promise<boolean>; start(): Promise<void> }
+  openHome(): void
+  openLocal(): void
+  /** Closes the app and opens it again. */
+  restart(): void
+  /** Whoever comes home is not welcomed as a newcomer. */
+  settled(): Promise<void>
+  /** True once the service has taken it. */
+  readonly reportMove?: () => Promise<boolean>
+  readonly reportKept?: () => Promise<boolean>
+  /** Whether bots may come home by themselves here. */
+  readonly auto?: () => boolean
+}

@@ -1,0 +1,126 @@
+import * as v from 'valibot'
+import { type Rows, row } from '../../http.ts'
+import { createBotFiles } from '../../workspace/bot-files.ts'
+import { listItems } from '../listed/items.ts'
+import { hashOf } from '../listed/listed.ts'
+import type { Place } from '../place.ts'
+
+const JOURNAL_ROWS = 500
+const RUNS = 1_000
+const texts = v.array(v.string())
+const asked = v.object({
+  conversations: v.array(
+    v.object({
+      threadId: v.string(),
+      ids: texts,
+      path: v.optional(v.object({ after: v.optional(v.string()), ids: texts, last: v.boolean() })),
+    }),
+  ),
+})
+
+/** All that is here of what a move carries, so that two places can be compared. */
+export const rows: Rows<Place> = (place) => {
+  const { dataDir, automations, control, workspace } = place
+  const { bots, chats, rooms, notes, journal, learned, teamNotes, travel, connections } = workspace
+  const files = createBotFiles({ dataDir, diskFull: () => control.state().fullDisk })
+
+  return [
+    row({
+      at: 'GET /api/cloud-send/manifest',
+      who: ['owner'],
+      answer({ query }) {
+        const bot = query.get('bot')
+        const mine = bots.all().filter(({ id }) => !bot || id === bot)
+        const facts = Map.groupBy(bot ? [] : learned.all(), ({ removed }) => removed === true)
+        const heads = chats.all().filter((head) => (!bot || head.bot === bot) && chats.rows(head.id).end() > 0)
+        const leaveOut = (name: string) => query.get(name) === '0'
+        return {
+          v: 1,
+          appVersion: place.version,
+          vault: 1,
+          items: listItems(place, { move: true, bot }),
+          memory: mine.flatMap(({ id }) =>
+            notes(id)
+              .all()
+              .map(({ id: path, text }) => ({ bot: id, path, hash: hashOf(text), lines: text.split('\n') })),
+          ),
+          journal: mine.map(({ id }) => ({
+            bot: id,
+            ids: journal(id)
+              .newest(JOURNAL_ROWS)
+              .map((entry) => entry.id),
+          })),
+          learned: (facts.get(false) ?? []).map(({ id }) => id),
+          forgotten: (facts.get(true) ?? []).map(({ id }) => id),
+          teams: bot ? [] : teamNotes.all().map(({ id: section, ...lines }) => ({ section, ...lines })),
+          rooms: bot ? [] : rooms.all().map(({ threadId, ...room }) => ({ ...room, threads: [threadId] })),
+          connections: bot ? [] : connections.all().map(({ id }) => id),
+          conversations: heads.map(({ id: threadId, bot, room, settings, leaf }) => ({
+            threadId,
+            bot,
+            room,
+            settings,
+            leaf,
+            rows: chats.rows(threadId).end(),
+            newest: chats.rows(threadId).newest(1)[0]?.id,
+          })),
+          runs: automations
+            .all()
+            .filter(({ id }) => id.startsWith('routine:'))
+            .flatMap(({ id }) =>
+              automations
+                .runs(id, RUNS)
+                .filter(({ endedAt }) => endedAt)
+                .map((run) => ({ id: run.id, routine: id.slice('routine:'.length) })),
+            ),
+          automations: automations
+            .all()
+            .map(({ id: key, enabled, nextRunAt }) => ({ key, on: key.startsWith('call:') ? !!nextRunAt : enabled })),
+          ...(!leaveOut('files') && { files: files.list(bot ?? undefined) }),
+          ...(!leaveOut('attachments') && {
+            attachments: [...new Set(heads.flatMap(({ id }) => travel.attachmentsOf(id)))],
+          }),
+        }
+      },
+    }),
+    row({
+      at: 'POST /api/cloud-send/chats/verify',
+      who: ['owner'],
+      body: asked,
+      answer: ({ body }) => ({
+        v: 1,
+        conversations: body.conversations.map(({ threadId, ids, path }) => {
+          const held = ids.map((id) => chats.rows(threadId).get(id))
+          return {
+            threadId,
+            missing: ids.filter((_, at) => !held[at]),
+            unstamped: held.filter((row) => row?.role === 'user' && !row.owned).length,
+            ...(path && { path: follow(shownIds(threadId), path) }),
+          }
+        }),
+      }),
+    }),
+  ]
+
+  function shownIds(threadId: string) {
+    return chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id)
+  }
+}
+
+/** Whether a path holds these rows in their order, after the one that was found last. */
+function follow(
+  shown: readonly string[],
+  { after, ids, last }: { after?: string; ids: readonly string[]; last: boolean },
+) {
+  let at = after === undefined ? -1 : shown.indexOf(after)
+  let holds = after === undefined || at >= 0
+  for (const id of ids) {
+    at = shown.indexOf(id, at + 1)
+    holds &&= at >= 0
+  }
+  return {
+    holds,
+    at: ids.at(-1) ?? after,
+    ...(last && { leaf: shown.at(-1), length: shown.length }),
+  }
+}
