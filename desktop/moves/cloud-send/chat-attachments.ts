@@ -3,6 +3,7 @@ import { cleaner } from '../../ground/forms.ts'
 import { refusedError, type SendFailure } from './outcome.ts'
 import type { Pass } from './pass.ts'
 
+const NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
 const NAMES_AT_ONCE = 2_000
 const ROUTE = '/api/cloud-send/chats/attachment'
 const readMissing = cleaner(v.object({ missing: v.array(v.unknown()) }))
@@ -16,7 +17,8 @@ const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new
 ])
 
 /** Brings the Cloud the attachments that it lacks. One that it has no room for keeps no conversation from going. */
-export async function sendAttachments({ source, session, record, result }: Pass, names: readonly string[]) {
+export async function sendAttachments({ source, session, record, result }: Pass, given: readonly string[]) {
+  const names = given.filter((name) => NAME.test(name))
   for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {
     const asked = names.slice(at, at + NAMES_AT_ONCE)
     const answer = await session.call('POST', `${ROUTE}s`, { names: asked })
@@ -33,7 +35,7 @@ export async function sendAttachments({ source, session, record, result }: Pass,
     if (!bytes) return false
     const answer = await session.upload(`${ROUTE}/${name}`, bytes, 'application/octet-stream')
     if (answer.ok) return true
-    const why = answer.own && NOT_TAKEN.get(answer.status)
+    const why = NOT_TAKEN.get(answer.status)
     if (!why) throw refusedError('refused', answer, 'My Cloud could not take an attachment of the chats.')
     result.failed.push({ key: `attachment:${name}`, kind: 'chats', label: 'Attachment', ...why })
     return false

@@ -10,7 +10,6 @@ import { type ChatHead, waitingChats } from './waiting-chats.ts'
 const PAGES_MAX = 10_000
 const START: Cursor = { after: 0, id: '' }
 
-const attachment = v.pipe(v.string(), v.regex(/^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/))
 const record = v.custom<object>(isRecord)
 const readPage = cleaner(
   v.object({
@@ -22,7 +21,7 @@ const readPage = cleaner(
     more: lenient(v.boolean()),
     /** The row that came last isn't where it was: the conversation begins anew. */
     restarted: lenient(v.boolean()),
-    attachments: v.fallback(listOf(attachment, Number.POSITIVE_INFINITY), []),
+    attachments: v.fallback(listOf(v.string(), Number.POSITIVE_INFINITY), []),
     roomInfo: lenient(record),
   }),
 )
@@ -37,12 +36,12 @@ export async function sendChats(pass: Pass) {
 
   if (ready.length) pass.progress(0, ready.length)
   else pass.progress()
-  if (move) await sendAttachments(pass, [...record.all('missingAttachments').keys()])
   for (const [at, head] of ready.entries()) {
     await readOut(head)
     pass.progress(at + 1, ready.length)
   }
   await batch.flush()
+  if (move) await sendAttachments(pass, [...record.all('missingAttachments').keys()])
 
   async function readOut({ threadId, bot, room, isEmpty }: ChatHead) {
     // A check missed rows of it: from all of them, the Cloud takes what it lacks.
