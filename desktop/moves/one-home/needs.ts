@@ -2,6 +2,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
 import type { SendOutcome } from '../cloud-send/outcome.ts'
 import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
+import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
 /** The person's home to be, as the hosted service tells of it now; nothing while nobody is signed in. */
@@ -55,13 +56,6 @@ export interface HomeHere {
   forget(): Promise<void>
 }
 
-/** One computer at a time moves into a Cloud. */
-export interface MoveLease {
-  /** Nothing once this computer has the turn; otherwise who has it. */
-  take(): Promise<{ readonly name: string } | null>
-  release(): Promise<void>
-}
-
 /** How bringing a Cloud's backup home went. */
 export type BroughtHome =
   /** Put in place when the app opens again; with what was switched on there. */
@@ -95,7 +89,7 @@ export interface OneHomeNeeds {
   session(): Promise<OwnerSession>
   /** It is needed no longer. */
   release(): Promise<void>
-  readonly lease?: MoveLease
+  readonly lease?: LeaseUser
   /** The person is asked which bots go: no first move starts. */
   readonly choosing?: () => Promise<boolean>
   /** The service's word that a Cloud of this account's is gone. */

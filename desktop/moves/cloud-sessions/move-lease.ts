@@ -1,0 +1,94 @@
+import * as v from 'valibot'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import { cleaner } from '../../ground/forms.ts'
+import type { Log } from '../../ground/log.ts'
+import type { OwnerSession } from './owner-session.ts'
+import { createSharedUse } from './shared-use.ts'
+
+/** The Cloud keeps a turn for ten minutes after each ask. */
+const RENEW_MS = 180_000
+const NAME_MAX = 120
+const ROUTE = '/api/cloud-send/lease'
+const named = cleaner(v.object({ label: v.string() }))
+
+/** One computer's turn to move into a Cloud. */
+export interface LeaseUser {
+  /** Nothing once this computer has the turn, or where there are no turns; otherwise who has it. */
+  take(): Promise<{ readonly name: string } | null>
+  release(): Promise<void>
+}
+
+/** Asks a Cloud for this computer's turn, and keeps it for as long as any of its moves needs it. */
+export function createMoveLease({
+  session,
+  holder,
+  label,
+  clock = realClock,
+  log,
+}: {
+  readonly session: () => Promise<OwnerSession>
+  /** This computer's id; nothing while it isn't known yet. */
+  readonly holder: () => Promise<string | null>
+  readonly label: () => Promise<string>
+  readonly clock?: Clock
+  readonly log: Log
+}) {
+  const use = createSharedUse()
+  let held: string | undefined
+  let name = ''
+  let stopRenewing = () => {}
+  let renewal: Promise<unknown> = Promise.resolve()
+
+  return {
+    held: () => held !== undefined,
+    /** One of this computer's moves. The turn goes to the next computer once the last of them has let go. */
+    user(): LeaseUser {
+      const mine = use.join()
+      return {
+        async take() {
+          const me = await holder()
+          if (!me) return null
+          name = (await label().catch(() => '')).trim().slice(0, NAME_MAX) || name
+          const answer = await ask({ holder: me, label: name })
+          if (answer.own && answer.status === 409) {
+            stopRenewing()
+            held = undefined
+            return { name: (named(answer.body)?.label ?? '').trim().slice(0, NAME_MAX) }
+          }
+          // A Cloud that knows no turns lets everybody go on.
+          if (!answer.ok) return null
+          mine.begin()
+          if (held === undefined) renewLater()
+          held = me
+          return null
+        },
+        async release() {
+          if (!mine.end()) return
+          const me = held
+          held = undefined
+          stopRenewing()
+          // One that is still on its way would take the turn back.
+          await renewal
+          if (me) await ask({ holder: me, release: true }).catch(() => {})
+        },
+      }
+    },
+  }
+
+  async function ask(body: object) {
+    return (await session()).call('POST', ROUTE, { v: 1, ...body })
+  }
+
+  function renewLater() {
+    stopRenewing = clock.after(RENEW_MS, () => {
+      if (held === undefined) return
+      renewal = ask({ holder: held, label: name }).then(
+        ({ own, status }) => {
+          if (own && status === 409) log("one home: another computer took My Cloud's move lease")
+        },
+        () => {},
+      )
+      renewLater()
+    })
+  }
+}
