@@ -210,8 +210,10 @@ function routes(rows: readonly Row[]) {
     })
     return { row, method, names, pattern: new RegExp(`^${pattern}$`) }
   })
-  // A path that is written out goes before one with a gap in it, whichever file comes first.
-  all.sort((a, b) => Number(a.row.at.includes('*')) - Number(b.row.at.includes('*')) || a.names.length - b.names.length)
+  // A path that is written out goes before one with a gap in it, whichever file comes first; an open end comes last, and
+  // the shortest such path at the very end.
+  const openEnd = ({ row: { at } }: { row: Row }) => (at.endsWith('*') ? 1 / at.length : 0)
+  all.sort((a, b) => openEnd(a) - openEnd(b) || a.names.length - b.names.length)
 
   return (method: string, path: string) => {
     for (const { row, names, pattern, ...route } of all) {
