@@ -69,6 +69,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       app.native.watch(window)
       placeSwitch.watch(window)
       rail.attach(window)
+      inbox.watch(window)
     },
     rail: () => rail,
   })

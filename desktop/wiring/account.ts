@@ -12,7 +12,7 @@ import {
   type RememberedCloudHome,
   rememberedCloudHome,
 } from '../cloud/clouds/my-cloud.ts'
-import { createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
+import { asleepAnswer, createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import { realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
@@ -206,6 +206,12 @@ export function wireAccount({
       return opened.promise
     },
     gate,
+    /** Whether a Cloud answers that it is going to sleep. Of My Cloud, everybody who asks the gate then knows it. */
+    fallsAsleep(answer: Pick<Response, 'status' | 'headers'>, origin = myCloud()) {
+      const falls = asleepAnswer(answer)
+      if (falls && origin === myCloud()) gate.hold()
+      return falls
+    },
     /** Asks the service how My Cloud is, unless it has only just said so. False when it doesn't answer. */
     async powerChecked(): Promise<boolean> {
       const hasJustSaid = () => Date.now() - (account?.state().verifiedAt ?? 0) < JUST_SAID_MS

@@ -1,4 +1,4 @@
-import { asleepAnswer } from '../cloud/clouds/power-gate.ts'
+import type { AppWindow } from '../../platform/windows.ts'
 import { createInboxWatch } from '../places/places-together/inbox-watch.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
@@ -26,22 +26,25 @@ export function wireInboxWatch({
       ?.state()
       .clouds?.find((cloud) => cloud.origin === origin)
 
-  return createInboxWatch({
+  const inbox = createInboxWatch({
     saved: places.current,
     local: localServer.request,
     cookieFetch: cookieRequests.fetch,
     tunnel: () => undefined,
     asleep: (origin) =>
       origin === account.myCloud() ? account.gate.asleep() : listed(origin)?.power?.state === 'asleep',
-    fallsAsleep(origin, answer) {
-      const falls = answer.outcome !== 'nothing' && asleepAnswer(answer)
-      if (falls && origin === account.myCloud()) account.gate.hold()
-      return falls
-    },
+    fallsAsleep: account.fallsAsleep,
     shown() {
       const { visible = false, minimised = false } = mainWindow.current()?.state() ?? {}
       return server.ready && visible && !minimised
     },
     changed,
   })
+  return {
+    waiting: inbox.waiting,
+    /** What the person sees on coming back is from now. */
+    watch(window: AppWindow) {
+      for (const event of ['show', 'restore'] as const) window.on(event, () => void inbox.look())
+    },
+  }
 }

@@ -1,11 +1,9 @@
 import { join } from 'node:path'
-import { asleepAnswer } from '../cloud/clouds/power-gate.ts'
 import { realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { createBotClicks } from '../places/places-together/bot-clicks.ts'
-import { botsOfPlace } from '../places/places-together/bot-rows.ts'
 import { createChatSessions } from '../places/places-together/chat-sessions.ts'
 import { togetherComputer } from '../places/places-together/joined-workspace.ts'
 import { createOwnServers } from '../places/places-together/own-servers.ts'
@@ -78,11 +76,7 @@ export function wirePlacesTogether({
     powerChecked: account.powerChecked,
     local: localServer.request,
     cloudFetch: cookieRequests.fetch,
-    fallsAsleep(answer) {
-      const sleeps = asleepAnswer(answer)
-      if (sleeps) account.gate.hold()
-      return sleeps
-    },
+    fallsAsleep: (answer) => account.fallsAsleep(answer),
     shown,
     focused,
     circles: rail.circles,
@@ -99,7 +93,6 @@ export function wirePlacesTogether({
         mine: account.myCloud,
         home: () => undefined,
         file: jsonFile(file('places-seen.json')),
-        rows: botsOfPlace,
         focused,
         quietMs: START_QUIET_MS,
         log,

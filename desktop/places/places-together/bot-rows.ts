@@ -18,13 +18,15 @@ export const sectionName = v.pipe(
   v.check((name) => ![...name].some((sign) => sign < ' ' || sign === '\x7f')),
 )
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
+/** Of a bot, and of a conversation. */
+export const botId = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const text = v.pipe(v.string(), v.trim(), v.minLength(1))
 const line = v.pipe(
   text,
   v.transform((words) => startOf(words, LINE_MAX)),
 )
-const look = lenient(v.pipe(v.string(), v.regex(/^[\w#(),.% -]{1,64}$/)))
+/** One part of how a bot looks, in words that are safe to draw with. */
+export const botLook = lenient(v.pipe(v.string(), v.regex(/^[\w#(),.% -]{1,64}$/)))
 const exactlyTrue = lenient(v.literal(true))
 /** Whatever it holds, it matters only that it is there. */
 const mark = v.optional(v.unknown())
@@ -49,16 +51,16 @@ const conversation = v.object({
 type Conversation = v.InferOutput<typeof conversation>
 
 const bot = v.object({
-  id,
-  threadId: id,
+  id: botId,
+  threadId: botId,
   name: line,
   title: lenient(line),
   section: lenient(sectionName),
-  color: look,
-  mascotBody: look,
-  mascotFaceColor: look,
-  mascotBodyColor: look,
-  mascotMaterial: look,
+  color: botLook,
+  mascotBody: botLook,
+  mascotFaceColor: botLook,
+  mascotBodyColor: botLook,
+  mascotMaterial: botLook,
   chiefOfStaff: exactlyTrue,
   hidden: mark,
   sidebarHidden: mark,

@@ -35,8 +35,8 @@ test('a place is marked while something waits in it that the person can’t see,
     cookieFetch: window.fetch,
     tunnel: () => tunnel,
     asleep: (origin) => origin === cloud.origin && cloud.power().state() === 'asleep',
-    fallsAsleep(origin, answer) {
-      const falls = answer.outcome !== 'nothing' && answer.status === 503
+    fallsAsleep(answer, origin) {
+      const falls = answer.status === 503
       if (falls) naps.push(origin)
       return falls
     },

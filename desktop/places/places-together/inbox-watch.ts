@@ -32,7 +32,7 @@ export function createInboxWatch({
   /** Whether the Cloud at this address sleeps: asking would wake it. */
   asleep: (origin: string) => boolean
   /** Whether a Cloud answers that it is going to sleep. */
-  fallsAsleep: (origin: string, answer: Answer) => boolean
+  fallsAsleep: (answer: Pick<Response, 'status' | 'headers'>, origin: string) => boolean
   /** Whether the person can see the marks. */
   shown: () => boolean
   changed: () => unknown
@@ -61,7 +61,7 @@ export function createInboxWatch({
   /** One that doesn't answer keeps its last number. */
   async function count(id: string, asked: Promise<Answer>, origin?: string) {
     const answer = await asked
-    if (answer.outcome === 'nothing' || (origin !== undefined && fallsAsleep(origin, answer))) return
+    if (answer.outcome === 'nothing' || (origin !== undefined && fallsAsleep(answer, origin))) return
     const told = answer.outcome === 'answer' && answer.ok ? readCount(answer.json) : undefined
     if (told) counts.set(id, told.count)
     else counts.delete(id)

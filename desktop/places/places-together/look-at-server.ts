@@ -3,11 +3,11 @@ import type { Clock } from '../../ground/clock.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { askSignedIn, type Trouble, troubleWith, whoseServer } from './ask-signed-in.ts'
-import { type BotsOfPlace, type OwnServer, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
+import { BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'
+import { type OwnServer, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
 import { type Tunnels, wayTo } from './tunnel.ts'
 import { whoAnswers } from './who-answers.ts'
 
-const BOTS = '/api/bots?messages=3'
 /** Many years of bots. A server that sends more is out to fill the app's memory. */
 const BOTS_MAX_BYTES = 16 * 2 ** 20
 const listing = v.looseObject({ bots: v.array(v.unknown()) })
@@ -23,8 +23,6 @@ export interface LookNeeds {
   /** With the window's sign-ins. */
   readonly cookieFetch: Fetch
   readonly tunnel: Tunnels
-  /** Reads a place's answer about its bots. */
-  readonly rows: (body: unknown, key: ServerKey) => BotsOfPlace
   readonly placeOff: (key: ServerKey) => boolean
   readonly clock: Clock
   readonly date: () => number
@@ -64,7 +62,7 @@ export async function lookAtServer(
     /** This computer's own server. */
     readonly self: string
   },
-  { fetch, cookieFetch, tunnel, rows, placeOff, clock, date }: LookNeeds,
+  { fetch, cookieFetch, tunnel, placeOff, clock, date }: LookNeeds,
 ): Promise<HeldServer | 'drop' | undefined> {
   const { origin } = entry
   if (pin && placeOff(serverKey(pin))) return turnedOff(pin, held)
@@ -85,11 +83,11 @@ export async function lookAtServer(
 
   const known = held ?? { lastSeenAt: null, bots: [], sections: [], newBot: false }
   const proven: HeldServer = { ...known, ...server, key, state: 'ready' }
-  const answer = await askSignedIn(origin, BOTS, { fetch: cookieFetch, clock, maxBytes: BOTS_MAX_BYTES })
+  const answer = await askSignedIn(origin, BOTS_ROUTE, { fetch: cookieFetch, clock, maxBytes: BOTS_MAX_BYTES })
   const trouble = troubleWith(answer, BOTS_REFUSED)
   if (trouble) return troubled(proven, trouble)
   if (answer.outcome !== 'answer' || !v.is(listing, answer.json)) return troubled(proven, 'outdated')
-  return { ...proven, ...rows(answer.json, key), lastSeenAt: date(), failingSince: undefined }
+  return { ...proven, ...botsOfPlace(answer.json, key), lastSeenAt: date(), failingSince: undefined }
 
   function troubled(server: HeldServer, why: keyof typeof STATES): HeldServer {
     const failingSince = why === 'failing' ? (server.failingSince ?? clock.now()) : undefined

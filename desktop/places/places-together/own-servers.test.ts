@@ -10,7 +10,7 @@ import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
-import type { BotsOfPlace, OwnServer } from './listed-bots.ts'
+import type { OwnServer } from './listed-bots.ts'
 import { createOwnServers } from './own-servers.ts'
 import type { TunnelState } from './tunnel.ts'
 
@@ -51,13 +51,6 @@ async function household(t: TestContext, names: readonly string[] = ['Office']) 
       mine: () => 'https://cloud.test',
       home: () => 'Attic',
       file: jsonFile(path),
-      rows: (body, home): BotsOfPlace => ({
-        bots: (body as { bots: { id: string; threadId: string; name: string }[] }).bots.map(
-          ({ id, threadId, name }) => ({ home, id, threadId, name, color: 'teal', preview: 'Between us' }),
-        ),
-        sections: [],
-        newBot: true,
-      }),
       account: () => facts.account,
       switchedOn: () => facts.on,
       placeOff: (key) => facts.off.includes(key),
@@ -92,6 +85,16 @@ async function household(t: TestContext, names: readonly string[] = ['Office']) 
       reader.places()?.map(({ name, state, bots }) => `${name} ${state} ${bots.map(({ name }) => name)}`),
   }
 }
+/** The bot there gets a colour, and hears something that is nobody else's business. */
+async function confide({ origin }: RunningPlace, { fetch }: ReturnType<typeof openWorldWindow>) {
+  const ask = async (method: string, path: string, body?: object) => {
+    const answer = await fetch(origin + path, { method, credentials: 'include', body: body && JSON.stringify(body) })
+    return JSON.parse(await answer.text())
+  }
+  const [{ id }] = (await ask('GET', '/api/bots')).bots
+  await ask('PATCH', `/api/bots/${id}`, { color: 'teal' })
+  await ask('POST', `/api/bots/${id}/messages`, { text: 'Between us' })
+}
 const asked = (server: RunningPlace) =>
   server.asked().map(({ url, headers }) => (headers.cookie ? `${url} signed in` : url))
 const WHO = '/.well-known/marlzelk/environment'
@@ -102,13 +105,18 @@ test('only a server that is the person’s own is listed, and another one at its
   await window.signIn(office)
   await window.signIn(club, { role: 'member' })
   await window.signIn(attic)
+  await confide(office, window)
+  const first = asked(office).length
   await minute()
   assert.deepEqual(states(), ['Office ready Zelk', 'Attic ready Zelk'])
-  assert.deepEqual(asked(office).slice(1), [WHO, '/api/auth/session signed in', '/api/bots?messages=3 signed in'])
+  assert.deepEqual(asked(office).slice(first), [WHO, '/api/auth/session signed in', '/api/bots?messages=3 signed in'])
   assert.deepEqual(asked(club).slice(1), [WHO, '/api/auth/session signed in'])
   assert.deepEqual(
-    own.places()?.map(({ home }) => home),
-    [undefined, true],
+    own.places()?.map(({ home, bots }) => [home, bots[0]?.preview]),
+    [
+      [undefined, 'Between us'],
+      [true, undefined],
+    ],
   )
 
   const before = asked(attic).length
@@ -132,6 +140,7 @@ test('whatever keeps a server from telling its bots, they stay listed, through a
   const { servers, window, facts, minute, states, launch } = await household(t)
   const [office] = servers as [RunningPlace]
   await window.signIn(office)
+  await confide(office, window)
   await minute()
   const session = 'GET /api/auth/session'
   const bots = 'GET /api/bots'

@@ -10,15 +10,13 @@ import { reasonOf } from '../../ground/steps.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
 import { type OwnServer, type OwnServers, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
 import { type HeldServer, type LookNeeds, lookAtServer, turnedOff } from './look-at-server.ts'
-import { createSeenServers, type KeptServer, keptOf, rowsOf } from './seen-servers.ts'
+import { createSeenServers, type KeptServer, rowsOf } from './seen-servers.ts'
 import { wayTo } from './tunnel.ts'
 import { LOOK_MS } from './who-answers.ts'
 
 /** Each server is asked at most this often, and only while the person uses the window. */
 const EVERY_MS = 60_000
 const RECONNECTING_MS = 120_000
-/** The time of the last answer is written again only once it is so much newer: the file would change every minute. */
-const SEEN_EVERY_MS = 600_000
 /** A configuration can hold the person's picture. */
 const CONFIG_MAX_BYTES = 16 * 2 ** 20
 const NOTHING_LISTED = '[]'
@@ -147,13 +145,12 @@ export function createOwnServers({
     if (memory.account !== (account() ?? '')) forget()
     if (memory.loaded) return
     memory.loaded = true
-    const { pins, seen: accounts } = seen.current()
     const keys = new Set<ServerKey>()
     for (const { id } of candidates()) {
-      const environmentId = pins[id]
+      const environmentId = seen.pin(id)
       const key = environmentId && serverKey(environmentId)
       if (!key || keys.has(key)) continue
-      const kept = accounts[memory.account]?.[key]
+      const kept = seen.of(memory.account, key)
       const server = placeOff(key) ? turnedOff(environmentId, kept) : kept && fromFile(environmentId, kept)
       if (!server) continue
       keys.add(key)
@@ -173,9 +170,8 @@ export function createOwnServers({
   }
 
   async function readAll(mine: typeof memory) {
-    const { pins } = seen.current()
     const lookAt = (entry: RemoteEntry) =>
-      lookAtServer(entry, { pin: pins[entry.id], held: mine.held.get(entry.id), self: self ?? '' }, looking)
+      lookAtServer(entry, { pin: seen.pin(entry.id), held: mine.held.get(entry.id), self: self ?? '' }, looking)
     const found = await Promise.all(
       candidates().map(async (entry) => {
         const outcome = await lookAt(entry).catch(failed)
@@ -187,7 +183,6 @@ export function createOwnServers({
 
   /** Carries what the servers answered into memory, into the file and onto the page. */
   function settle(found: ReadonlyMap<string, HeldServer | 'drop' | undefined>) {
-    const { pins, seen: accounts } = seen.current()
     const next = new Map<string, HeldServer>()
     const listed = new Set<ServerKey>()
     const dropped = new Set<ServerKey>()
@@ -195,7 +190,7 @@ export function createOwnServers({
     for (const { id } of saved) {
       const outcome = found.get(id) ?? memory.held.get(id)
       if (outcome === 'drop') {
-        const pin = pins[id]
+        const pin = seen.pin(id)
         if (pin) dropped.add(serverKey(pin))
         // Two addresses of one server are one place: the first that proved it.
       } else if (outcome && !listed.has(outcome.key)) {
@@ -205,23 +200,11 @@ export function createOwnServers({
     }
     memory.held = next
 
-    const kept = accounts[memory.account]
-    const now = places().filter(({ off }) => !off)
-    const mine = Object.fromEntries(now.map((server) => [server.key, renewed(kept?.[server.key], keptOf(server))]))
-    const isGone = (key: string) => dropped.has(key as ServerKey) && !listed.has(key as ServerKey)
-    const others = Object.entries(accounts).map(([owner, servers = {}]) => [
-      owner,
-      Object.fromEntries(Object.entries(servers).filter(([key]) => !isGone(key))),
-    ])
-    const { [memory.account]: _, ...rest } = Object.fromEntries(others)
-    seen.change({
-      pins: Object.fromEntries(
-        saved.flatMap(({ id }) => {
-          const pin = pins[id] ?? next.get(id)?.environmentId
-          return pin ? [[id, pin]] : []
-        }),
-      ),
-      seen: { ...rest, ...(now.length > 0 && { [memory.account]: mine }) },
+    seen.keep({
+      answered: new Map(saved.map(({ id }) => [id, next.get(id)?.environmentId])),
+      account: memory.account,
+      servers: places().filter(({ off }) => !off),
+      gone: (key) => dropped.has(key) && !listed.has(key),
     })
 
     const drawn = JSON.stringify(places().map(({ lastSeenAt: _, ...server }) => server))
@@ -272,12 +255,10 @@ export function createOwnServers({
       return { id, origin, name, environmentId: server.environmentId, state: shownState(server), reachable }
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
-    knows: (key) => offer.on && Object.values(seen.current().pins).some((pin) => pin && serverKey(pin) === key),
+    knows: (key) => offer.on && seen.pins().some((pin) => serverKey(pin) === key),
     switchedOff() {
       forget()
-      const { pins, seen: accounts } = seen.current()
-      const { [memory.account]: mine, ...others } = accounts
-      if (offer.on && mine) seen.change({ pins, seen: others })
+      if (offer.on) seen.forget(memory.account)
     },
     forget,
     close: forget,
@@ -292,10 +273,4 @@ const fromFile = (environmentId: string, kept: KeptServer): HeldServer => {
     ...{ key, environmentId, kind, lastSeenAt, bots: rowsOf(key, kept) },
     ...{ state: 'reconnecting', sections: [], newBot: false },
   }
-}
-
-/** What the file should hold of a server. The same bots with a slightly newer time are no news. */
-function renewed(kept: KeptServer | undefined, now: KeptServer): KeptServer {
-  const isNews = !kept || JSON.stringify({ ...kept, lastSeenAt: now.lastSeenAt }) !== JSON.stringify(now)
-  return isNews || (now.lastSeenAt ?? 0) - (kept.lastSeenAt ?? 0) >= SEEN_EVERY_MS ? now : kept
 }

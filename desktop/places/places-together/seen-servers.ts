@@ -3,28 +3,29 @@ import { cleaner, fittingEntries, lenient, withoutMissing } from '../../ground/f
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { botId, botLook, sectionName } from './bot-rows.ts'
 import { isServerKey, type OwnServer, type PlaceBotRow, type ServerKey } from './listed-bots.ts'
 import { identity } from './who-answers.ts'
 
 const MAX_BOTS = 500
 const MAX_NAME = 80
+/** The time of the last answer is written again only once it is so much newer: the file would change every minute. */
+const SEEN_EVERY_MS = 600_000
 const LOOKS = ['color', 'mascotBody', 'mascotFaceColor', 'mascotBodyColor', 'mascotMaterial'] as const
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const name = v.pipe(
   v.string(),
   v.trim(),
   v.nonEmpty(),
   v.transform((text) => text.slice(0, MAX_NAME)),
 )
-const look = lenient(v.pipe(v.string(), v.regex(/^[\w#(),.% -]{1,64}$/)))
 const bot = v.pipe(
   v.object({
-    id,
-    threadId: id,
+    id: botId,
+    threadId: botId,
     name,
-    look: v.fallback(v.pipe(v.object(v.entriesFromList(LOOKS, look)), v.transform(withoutMissing)), {}),
-    section: lenient(v.pipe(v.string(), v.nonEmpty(), v.maxLength(60))),
+    look: v.fallback(v.pipe(v.object(v.entriesFromList(LOOKS, botLook)), v.transform(withoutMissing)), {}),
+    section: lenient(sectionName),
   }),
   v.transform(withoutMissing),
 )
@@ -70,23 +71,67 @@ export function createSeenServers({ file, log }: { file: JsonFile; log: Log }) {
     return held
   }
 
+  function change(next: Omit<Document, 'v'>) {
+    held = { v: 1, ...next }
+    const text = JSON.stringify(held)
+    if (text === written) return
+    try {
+      file.write(held)
+      written = text
+    } catch (error) {
+      log(`own places: could not keep what the places gave last (${reasonOf(error)})`)
+    }
+  }
+
   return {
-    current,
-    change(next: Omit<Document, 'v'>) {
-      held = { v: 1, ...next }
-      const text = JSON.stringify(held)
-      if (text === written) return
-      try {
-        file.write(held)
-        written = text
-      } catch (error) {
-        log(`own places: could not keep what the places gave last (${reasonOf(error)})`)
-      }
+    /** Who was first at a saved server. */
+    pin: (id: string): string | undefined => current().pins[id],
+    pins: () => Object.values(current().pins).filter((pin) => pin !== undefined),
+    of: (account: string, key: ServerKey): KeptServer | undefined => current().seen[account]?.[key],
+    /** Keeps what all saved servers are known by after a look, and what this account's gave. */
+    keep({
+      answered,
+      account,
+      servers,
+      gone,
+    }: {
+      /** By the id of each saved server, who has proved to be the person's there now. */
+      answered: ReadonlyMap<string, string | undefined>
+      account: string
+      servers: readonly OwnServer[]
+      /** Not the person's any more, whichever account asks. */
+      gone: (key: ServerKey) => boolean
+    }) {
+      const { pins, seen } = current()
+      const pinned = [...answered].flatMap(([id, now]) => {
+        const pin = pins[id] ?? now
+        return pin ? [[id, pin]] : []
+      })
+      const others = Object.entries(seen)
+        .filter(([owner]) => owner !== account)
+        .map(([owner, kept = {}]) => [owner, withoutKeys(kept, gone)])
+      const mine = servers.map((server) => [server.key, renewed(seen[account]?.[server.key], keptOf(server))])
+      if (mine.length > 0) others.push([account, Object.fromEntries(mine)])
+      change({ pins: Object.fromEntries(pinned), seen: Object.fromEntries(others) })
+    },
+    forget(account: string) {
+      const { pins, seen } = current()
+      const { [account]: mine, ...others } = seen
+      if (mine) change({ pins, seen: others })
     },
   }
 }
 
-export function keptOf({ name, kind, lastSeenAt, bots }: Omit<OwnServer, 'key' | 'environmentId'>): KeptServer {
+const withoutKeys = (kept: { readonly [key in ServerKey]?: KeptServer }, gone: (key: ServerKey) => boolean) =>
+  Object.fromEntries(Object.entries(kept).filter(([key]) => !gone(key as ServerKey)))
+
+/** The same bots with a slightly newer time are no news. */
+function renewed(kept: KeptServer | undefined, now: KeptServer): KeptServer {
+  const isNews = !kept || JSON.stringify({ ...kept, lastSeenAt: now.lastSeenAt }) !== JSON.stringify(now)
+  return isNews || (now.lastSeenAt ?? 0) - (kept.lastSeenAt ?? 0) >= SEEN_EVERY_MS ? now : kept
+}
+
+function keptOf({ name, kind, lastSeenAt, bots }: OwnServer): KeptServer {
   const kept = bots.slice(0, MAX_BOTS).map(({ id, threadId, name, section, ...row }) => ({
     ...{ id, threadId, name },
     look: Object.fromEntries(LOOKS.flatMap((part) => (row[part] ? [[part, row[part]]] : []))),
