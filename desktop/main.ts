@@ -8,6 +8,7 @@ import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
 import { wireInboxWatch } from './wiring/inbox-watch.ts'
 import { wireLaunch } from './wiring/launch.ts'
+import { wireOneHome } from './wiring/one-home.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wirePlacesTogether } from './wiring/places-together.ts'
 import { wireQuit } from './wiring/quit.ts'
@@ -112,6 +113,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     listsCircle: (id) => together.listsCircle(id),
   })
   const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
+  wireOneHome({ ...ground, localServer, mainWindow, senders, account })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })

@@ -28,6 +28,8 @@ test('the person signs this computer in, has their Clouds among the places, and 
   assert.equal(statSync(signIn).mode & 0o777, 0o600)
   assert.doesNotMatch(readFileSync(signIn, 'latin1'), /kiv_device_|ana@/)
   assert.equal(hosted.asked().find(({ url }) => url.endsWith('/authorize'))?.who, 'nobody')
+  const sending = (await first.page.run('fwb.cloudSendPage.notice()')) as { running: boolean }
+  assert.equal(sending.running, false)
   await until('access to pages', () => pagesAccess()?.url.startsWith(hosted.origin))
 
   const places = () => JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))

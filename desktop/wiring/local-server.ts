@@ -9,6 +9,7 @@ import type { Log } from '../ground/log.ts'
 import { type Sending, send } from '../ground/requests.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import { createPrivateAsk } from '../moves/cloud-send/private-ask.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
 import { createTrustedApprovalModeCoordinator } from '../this-computer/approval-trusted-mode/coordinator.ts'
 import { ownerToken, postDesktopMutationToken } from '../this-computer/server-child/desktop-mutation-token.ts'
@@ -74,7 +75,8 @@ export function wireLocalServer(needs: Needs) {
 
   /** Areas that hear the server's private messages, in the order in which they are asked. */
   const approvals = createTrustedApprovalModeCoordinator({ t })
-  const receivers: PrivateReceiver[] = [approvals, ...credentials.receivers]
+  const secrets = createPrivateAsk()
+  const receivers: PrivateReceiver[] = [approvals, ...credentials.receivers, secrets]
   installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [
@@ -181,6 +183,8 @@ export function wireLocalServer(needs: Needs) {
         isServing: () => isServing(server),
         ownerToken: () => server.proc && ownerToken(server.proc),
       }),
+    /** Asks the server for a secret that only it holds. Nothing of the answer may be kept or logged. */
+    secret: (what: Parameters<typeof secrets.request>[1]) => secrets.request(readyChild(), what),
     /** Asks the server as its owner. */
     request: (path: string, init: Partial<Sending> = {}): Promise<Response> =>
       send(`http://127.0.0.1:${server.port}${path}`, { fetch: toServer, ...init }),

@@ -1,6 +1,10 @@
+import { sendFiles } from './bot-files.ts'
 import { sendBot } from './bots.ts'
 import { sendChats } from './chats.ts'
+import { sendConnections } from './connections/send-connections.ts'
+import { sendConversationSettings } from './conversation-settings.ts'
 import { sendLogin, sendSecret } from './logins.ts'
+import { sendMemory } from './memory.ts'
 import { sendMovedItem } from './moved-items.ts'
 import { sendOnePassword } from './one-password.ts'
 import { stampOwnLines } from './own-lines.ts'
@@ -8,6 +12,16 @@ import type { Carriers } from './pass.ts'
 import { sendSetting } from './settings.ts'
 import { sendSkill } from './skills.ts'
 import { countWaitingChats } from './waiting-chats.ts'
+
+/** All that a send takes across. */
+export const createCarriers = (files: Parameters<typeof sendFiles>[1] = {}): Carriers => ({
+  rows: ITEM_CARRIERS,
+  connections: (pass) => sendConnections(pass),
+  memory: sendMemory,
+  files: (pass) => sendFiles(pass, files),
+  ...CHAT_CARRIERS,
+  conversationSettings: sendConversationSettings,
+})
 
 /** Conversations go row by row; then the Cloud hears which of its rows are the person's own. */
 export const CHAT_CARRIERS: Pick<Carriers, 'chats' | 'chatsWaiting'> = {

@@ -59,9 +59,11 @@ export function createSource({
     async json(route, options) {
       check(route, route.replace(ONE_BOT, ''))
       const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
-      const answer = await ask(asked, { ...options, method: 'GET' })
-      if (!answer.ok) throw noAnswerHere()
-      return answer.json()
+      const answer = await ask(asked, { ...options, method: 'GET' }).catch(() => undefined)
+      if (!answer?.ok) throw noAnswerHere()
+      return answer.json().catch(() => {
+        throw noAnswerHere()
+      })
     },
     async bytes(route) {
       check(route, route.replace(ONE_BOT, ''))

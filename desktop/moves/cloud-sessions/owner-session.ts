@@ -114,8 +114,8 @@ export async function openOwnerSession(
   return session
 }
 
-/** Fails when the answer breaks off. */
-async function readAnswer(response: Response): Promise<CloudAnswer> {
+/** What a Cloud answered, read to its end. Fails when it breaks off. */
+export async function readAnswer(response: Response): Promise<CloudAnswer> {
   const read = await readJson(response, ANSWER_MAX_BYTES)
   const { status } = response
   if (typeof read !== 'string') return { status, ok: response.ok, body: read.json, own: true }

@@ -49,7 +49,11 @@ export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bot
         if (isSkill(kind)) {
           sharedSkills(kind).put({ ...record, id })
         } else if (kind === 'bot') {
-          const fields = Object.entries(record).filter(([field]) => MOVE_FIELDS.has(field))
+          // A place has one bot that new people meet first, and keeps its own.
+          const hasDefault = bots.all().some((bot) => bot.defaultBot && bot.id !== id)
+          const fields = Object.entries(record).filter(
+            ([field]) => MOVE_FIELDS.has(field) && !(field === 'defaultBot' && hasDefault),
+          )
           if (!bots.change(id, Object.fromEntries(fields))) return refused(404, 'there is no such bot')
         } else {
           const given = v.parse(automation, record)
