@@ -4,22 +4,31 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { createCloudSend } from '../../desktop/moves/cloud-send/cloud-send.ts'
 import type { Carriers } from '../../desktop/moves/cloud-send/pass.ts'
-import { createSendRecords } from '../../desktop/moves/cloud-send/send-records.ts'
+import { createSendRecords, type RecordFiles, realFiles } from '../../desktop/moves/cloud-send/send-records.ts'
 import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
 import { openWorld, type World } from '../../server/world.ts'
+import { type Blade, createBlade } from './cuts.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
+
+type Given = Partial<Parameters<typeof createCloudSend>[0]>
 
 /** Two places in one process, and all that it takes to send from the first to the second, over and over. */
 export async function sendBetween(t: TestContext, carriers: Carriers) {
   const home = mkdtempSync(join(tmpdir(), 'send-'))
-  const clock = createMadeUpClock()
-  const world = await openWorld({ home, clock, sockets: false })
+  const two = await openTwoPlaces(home, carriers)
   t.after(async () => {
-    await world.close()
+    await two.world.close()
     rmSync(home, { recursive: true, force: true })
   })
+  return two
+}
+
+/** The same in a folder that may know them already. */
+export async function openTwoPlaces(home: string, carriers: Carriers) {
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home, clock, sockets: false })
   const from = await world.server({ name: 'Here' })
   const to = await world.cloud({ name: 'My Cloud' })
   const file = join(home, 'cloud-send.json')
@@ -32,8 +41,7 @@ export async function sendBetween(t: TestContext, carriers: Carriers) {
     here: await ownerAt(world, from),
     there: await ownerAt(world, to),
     /** The app as it starts: it knows what its file says, and nothing else. */
-    start: (given: Partial<Parameters<typeof createCloudSend>[0]> = {}) =>
-      startSend({ world, from, to, carriers, file, ...given }),
+    start: (given: Given & { readonly blade?: Blade } = {}) => startSend({ world, from, to, carriers, file, ...given }),
   }
 }
 
@@ -43,6 +51,7 @@ export async function startSend({
   to,
   file,
   open = () => ownerAt(world, to),
+  blade = createBlade(),
   ...given
 }: {
   readonly world: World
@@ -51,15 +60,43 @@ export async function startSend({
   readonly file: string
   readonly carriers: Carriers
   readonly open?: () => Promise<OwnerSession>
-} & Partial<Parameters<typeof createCloudSend>[0]>) {
+  /** Ends the app at one of its requests or writes. */
+  readonly blade?: Blade
+} & Given) {
   const here = await ownerAt(world, from)
   const page = await ownerAt(world, to)
+  const files = under(blade)
   return createCloudSend({
-    source: { ask: (route, init) => here.fetch(route, init), secret: async (what) => from.answerPrivately(what) },
-    cloud: { origin: () => to.origin, asleep: () => false, read: (route) => page.call('GET', route), open },
-    records: createSendRecords({ path: file, log() {}, now: world.clock.now }),
+    source: {
+      ask: (route, { method }) => blade.request(`${method} ${route} here`, () => here.fetch(route, { method })),
+      // Only when it is told to let go of something, something changes.
+      secret: (what) =>
+        blade.request(`${what.kind.endsWith('release') ? 'ASK' : 'GET'} ${what.kind}`, async () =>
+          from.answerPrivately(what),
+        ),
+    },
+    cloud: {
+      origin: () => to.origin,
+      asleep: () => false,
+      read: (route) => page.call('GET', route),
+      open: async () => cutSession(await open(), blade),
+    },
+    records: createSendRecords({ path: file, log() {}, now: world.clock.now, files }),
     now: world.clock.now,
     blips: [],
     ...given,
   })
 }
+
+const cutSession = (session: OwnerSession, blade: Blade): OwnerSession => ({
+  ...session,
+  call: (method, route, ...rest) => blade.request(`${method} ${route}`, () => session.call(method, route, ...rest)),
+  upload: (route, ...rest) => blade.request(`POST ${route}`, () => session.upload(route, ...rest)),
+  fetch: (route, init) => blade.request(`${init?.method ?? 'GET'} ${route}`, () => session.fetch(route, init)),
+})
+
+const under = (blade: Blade): RecordFiles => ({
+  write: (path, text, how) => blade.write(`write ${text.trim().slice(0, 60)}`, () => realFiles.write(path, text, how)),
+  replace: (path, text) => blade.write('fold', () => realFiles.replace(path, text)),
+  remove: (path) => blade.write('remove', () => realFiles.remove(path)),
+})

@@ -24,7 +24,7 @@ const document = v.object({
 /** Asked for next: if the power goes as well, it must be known that this may have happened. */
 const BEFORE_THEIR_REQUEST: readonly (keyof RecordMaps)[] = ['creating', 'unfinished', 'handedEvents']
 
-const realFiles = {
+export const realFiles = {
   /** Begins a file anew, or adds to it. */
   write(path: string, text: string, { anew, flush }: { anew: boolean; flush: boolean }) {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
