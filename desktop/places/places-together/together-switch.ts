@@ -51,7 +51,13 @@ export function createTogetherSwitch({
     const at = entryOf(document().kept[stamps], account())
     return Number.isFinite(at) && Number(at) > 0
   }
-  const arranged = () => parseArrangement(entryOf(document().kept.arranged, account()))
+  /** Read once: a page asks for it with every change of the list. */
+  let laid = { from: undefined as unknown, bots: [] as readonly ArrangedBot[] }
+  function arranged() {
+    const from = entryOf(document().kept.arranged, account())
+    if (from !== laid.from) laid = { from, bots: parseArrangement(from) }
+    return laid.bots
+  }
 
   const on = () => choice() ?? stamped('noticed')
 
