@@ -131,11 +131,11 @@ export function createTogetherBackground({
 
   /** True once the frozen copy runs again. */
   async function leaveWhenIdle(): Promise<boolean> {
-    const isOff = () => state === 'stopping' && !on()
-    for (let asked = 1; isOff() && shown() !== 'computer'; asked += 1) {
+    const mayStop = () => state === 'stopping' && !on() && shown() !== 'computer'
+    for (let asked = 1; mayStop(); asked += 1) {
       await endLink().catch(failed('the link did not end before the workspace stopped'))
-      if (!isOff()) return false
-      if (!(await busy().catch(() => true))) return leave({ background: true }).catch(() => false)
+      if (!mayStop()) return false
+      if (!(await busy().catch(() => true))) return mayStop() && leave({ background: true }).catch(() => false)
       if (asked === BUSY_TRIES) {
         log("together: this computer's workspace keeps working; it stops at the next launch")
         return false
