@@ -5,6 +5,7 @@ import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.
 import { attentiveSession } from './attentive-session.ts'
 import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
 import { itemKey, type SendSummary } from './kinds.ts'
+import { letGo } from './let-go.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
 import type { Carriers, SendSource, TeamMove } from './pass.ts'
 import { type PatienceNeeds, patientSession, unanswered } from './patience.ts'
@@ -148,6 +149,22 @@ export function createCloudSend({
         checking = null
         records.fold()
         publish()
+        await session.close().catch(() => {})
+      }
+    },
+
+    /**
+     * Lets go here of what only one place may hold and the Cloud has taken, once a move switches. Answers whether nothing
+     * is left; otherwise it can be called again.
+     */
+    async letGo(): Promise<boolean> {
+      const origin = cloud.origin()
+      if (origin === null) throw noCloud()
+      const session = await open(true)
+      try {
+        return await letGo({ source: createSource({ ask, secret }), session, record: records.cloud(origin) })
+      } finally {
+        records.fold()
         await session.close().catch(() => {})
       }
     },

@@ -124,19 +124,6 @@ export function createPatience({
 }
 export type Patience = ReturnType<typeof createPatience>
 
-/** For work that is tried once. */
-export const IMPATIENT: Patience = {
-  progressed: false,
-  moved() {},
-  mayGoOn(error) {
-    throw error
-  },
-  async wait(error) {
-    throw error
-  },
-  run: (work) => work(),
-}
-
 /** A gateway in front of a Cloud that starts. */
 const isGateway = ({ status }: CloudAnswer) => [502, 503, 504].includes(status)
 /** Conversations go by the ids of their rows, so that the same request twice changes nothing. */

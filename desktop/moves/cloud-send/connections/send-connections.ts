@@ -80,7 +80,7 @@ export async function sendConnections(
       done += 1
       progress(done, going.length)
     }
-    if (kind === 'key' && awaited.size) await engines()
+    if (kind === 'key') await enginesRun()
   }
   return here.computer.label
 
@@ -91,7 +91,7 @@ export async function sendConnections(
     if (moved || elsewhere) result.connections += 1
     if (moved || kept) noteKept(id, kept === true)
     if (held) result.notes.push({ kind: 'held', connection: label })
-    else if (moved) for (const engine of runs) if (!there.engines.includes(engine)) awaited.add(engine)
+    else if (moved) for (const engine of runs) awaited.add(engine)
     if (elsewhere && !elsewhere.off) {
       const { needs } = elsewhere
       result.notes.push({ kind: 'stayed', connection: label, ...(needs && { needs }) })
@@ -105,12 +105,12 @@ export async function sendConnections(
     if (known.includes(id) !== kept) record.set('keptThere', kept ? [...known, id] : known.filter((one) => one !== id))
   }
 
-  async function engines() {
+  async function enginesRun() {
     const until = clock.now() + engineWaitMs
-    for (;;) {
+    const lacking = () => [...awaited].some((engine) => !there.engines.includes(engine))
+    while (lacking()) {
       there = await readThere(session).catch(() => there)
-      if ([...awaited].every((engine) => there.engines.includes(engine))) return
-      if (clock.now() >= until) return
+      if (!lacking() || clock.now() >= until) return
       await wait(clock, ENGINE_LOOK_MS)
     }
   }
@@ -118,10 +118,11 @@ export async function sendConnections(
 
 /** The Cloud's own apps and keys. Without them, nothing can go. */
 async function readThere(session: OwnerSession): Promise<ConnectionList> {
-  const silent = (cause?: unknown): never => {
-    throw new CloudSendError('unreachable', 'My Cloud did not answer. Try again in a moment.', { cause })
+  const silent = (facts: { readonly cause?: unknown; readonly status?: number }): never => {
+    throw new CloudSendError('unreachable', 'My Cloud did not answer. Try again in a moment.', facts)
   }
-  const answer = await session.call('GET', CONNECTIONS_ROUTE).catch(silent)
-  if (answer.own && answer.status === 404) throw new CloudSendError('outdated', NEEDS_UPDATE)
-  return (answer.ok && parseConnections(answer.body)) || silent()
+  const answer = await session.call('GET', CONNECTIONS_ROUTE).catch((cause) => silent({ cause }))
+  const { ok, own, status, body } = answer
+  if (own && status === 404) throw new CloudSendError('outdated', NEEDS_UPDATE)
+  return (ok && parseConnections(body)) || silent({ status })
 }

@@ -28,7 +28,8 @@ export async function handOverSignIn(
     if (answer.own && !before) note(record, id)
     throw notTaken(answer, `My Cloud did not take ${label}'s sign-in.`)
   }
-  const { adopted, kept } = isRecord(answer.body) ? answer.body : {}
+  if (!isRecord(answer.body)) return {}
+  const { adopted, kept } = answer.body
   const taken = before ? adopted === true : kept !== true
   note(record, id, taken ? { id, label, digest } : undefined)
   return { kept: !taken }
