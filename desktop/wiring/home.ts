@@ -20,8 +20,9 @@ import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
+import { createWayBack } from '../places/start/reopen-server.ts'
 import type { CloudPlace, createCloudSessions } from '../places/switching/cloud-places.ts'
-import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import { HOME_SCREEN_PATH, showsThisComputer } from '../places/switching/shown-page.ts'
 import type { Account } from './account.ts'
 import type { Clouds } from './clouds.ts'
 import type { Ground } from './ground.ts'
@@ -42,6 +43,7 @@ export function wireHome({
   senders,
   cookieRequests,
   marker,
+  workspaces,
   sessionAt,
   signOut,
   waking,
@@ -57,6 +59,7 @@ export function wireHome({
   senders: ReturnType<typeof wireSenders>
   /** What this computer's usual folder says of bots that moved away. */
   marker: Parameters<typeof createMovedBots>[0]['marker']
+  workspaces: Parameters<typeof createHomeWindow>[0]['workspaces']
   sessionAt: ReturnType<typeof createCloudSessions>
   signOut: (account: CloudAccountClient) => Promise<unknown>
   /** My Cloud is being woken for the place that opens. */
@@ -67,7 +70,8 @@ export function wireHome({
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
   const readMoved = createMovedBots({ journal: file('one-home.json'), marker })
-  const load = (address: string) => void mainWindow.navigate(address, { keepingRecovery: true })
+  const isInCloud = (moved: ReturnType<typeof readMoved>) => moved !== undefined && !('server' in moved)
+  const load = (address: string) => mainWindow.navigate(address, { keepingRecovery: true })
   const address = () => mainWindow.current()?.page.url() ?? ''
   const isOnScreenPage = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
 
@@ -80,7 +84,7 @@ export function wireHome({
   }
   function toThisComputer() {
     stayHere()
-    load(mainWindow.ownPage())
+    return load(mainWindow.ownPage())
   }
 
   /** Settles once a page of the place itself stands: its sign-in page is none. */
@@ -95,7 +99,7 @@ export function wireHome({
     signal.addEventListener('abort', () => off?.())
     // To another fragment alone, the engine stays on its document, which looked for a code as it loaded.
     const isHere = withoutFragment(address()) === withoutFragment(to)
-    void mainWindow.navigate(to, { keepingRecovery: true }).then((isThere) => {
+    void load(to).then((isThere) => {
       if (isHere && isThere && !signal.aborted) page?.reload()
     })
     return promise.finally(off)
@@ -105,7 +109,7 @@ export function wireHome({
     account: account.client,
     async moved() {
       const moved = readMoved()
-      if (moved) await account.restoring()
+      if (isInCloud(moved)) await account.restoring()
       return moved
     },
     readyClock: createReadyClock({ file: file('cloud-ready.json') }),
@@ -114,17 +118,20 @@ export function wireHome({
       there: () => mainWindow.current() !== undefined,
       ensure: mainWindow.ensure,
       address,
-      toScreen() {
-        if (mainWindow.current() && !isOnScreenPage()) toThisComputer()
+      here: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
+      async toScreen() {
+        if (mainWindow.current() && !isOnScreenPage()) await toThisComputer()
       },
       async toComputer(leaving) {
         const window = mainWindow.current()
         if (!window) mainWindow.create()
-        else if (leaving || isOnScreenPage()) toThisComputer()
+        else if (leaving || isOnScreenPage()) await toThisComputer()
         else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
       },
       toPlace,
+      toServer: createWayBack({ places, mainWindow, fetch: cookieRequests.fetch, remember: homePlaces.remember }),
     },
+    workspaces,
     hosts: { resolves: shell.profiles.resolves, forget: shell.profiles.get().clearHostCache },
     say: (line) => startupScreen.current()?.status(line),
     publish(view: HomeView) {
@@ -151,6 +158,12 @@ export function wireHome({
     clock: dayClock,
   })
   const events = createPageEvents({ home, newer, address, clock: dayClock })
+
+  /** Whether a copy is all that this computer has left of its bots. */
+  function isAway() {
+    const { kind, clean, server } = home.current()
+    return kind !== 'computer' || clean === true || server !== undefined
+  }
   installHomeChannels({
     hub: shell.hub,
     pages: senders,
@@ -193,18 +206,19 @@ export function wireHome({
       page.on('destroyed', () => unhear())
     },
     /** Whether a page that didn't load is this one's to explain. */
-    takesFailure: (failure: { url: string; code: number }) => events.tell({ what: 'failed', ...failure }),
+    takesFailure: (failure: { url: string; code: number }) =>
+      home.serverFailed(failure.url) || events.tell({ what: 'failed', ...failure }),
     isMyCloud: (origin: string) => origin === account.myCloud(),
-    away: () => home.current().kind !== 'computer',
+    away: isAway,
     openCloudSettings,
     /** The saved sign-in is read first where the place to open depends on it. */
     async first() {
       const last = homePlaces.remembered()
-      if (readMoved() || (last && ('team' in last || 'cloud' in last))) {
+      if (isInCloud(readMoved()) || (last && ('team' in last || 'cloud' in last))) {
         void account.start()
         await account.restoring()
       }
-      return { ...(await home.refresh()), clean: home.clean() }
+      return home.refresh()
     },
     /** Off a Cloud that an account takes along, to the screen on which the next place opens. */
     async leave() {
@@ -220,7 +234,9 @@ export function wireHome({
       await list(state)
       const now = activeRemote(places.current())?.origin
       // A page whose place moved away from under it may do nothing any more.
-      if (before !== now && !home.shown() && mainWindow.current()) load(now ?? mainWindow.ownPage())
+      const isLost = before !== now && !home.shown() && mainWindow.current()
+      if (isLost && isAway()) return home.resume()
+      if (isLost) void load(now ?? mainWindow.ownPage())
       await home.look()
     },
   }

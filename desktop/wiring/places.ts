@@ -109,7 +109,15 @@ export function wirePlaces(needs: Needs) {
     turn: clicks.turn,
     localPage: ownPage,
   })
-  const workspaces = wireWorkspaces({ ...needs, homePlaces, folders, clicks, request, changed: needs.railChanged })
+  const workspaces = wireWorkspaces({
+    ...needs,
+    homePlaces,
+    folders,
+    clicks,
+    request,
+    homeWindow: () => home,
+    changed: needs.railChanged,
+  })
   const sessionAt = createCloudSessions(cookieRequests.fetch)
   const clouds = wireClouds({ ...needs, homePlaces })
   const home = wireHome({
@@ -118,6 +126,7 @@ export function wirePlaces(needs: Needs) {
     clouds,
     homePlaces,
     marker: workspaces.clean.marker,
+    workspaces: workspaces.behindWindow,
     sessionAt,
     waking: clicks.waking,
   })
@@ -135,6 +144,8 @@ export function wirePlaces(needs: Needs) {
     remember: homePlaces.remember,
     log,
   })
+  /** The app's own way back, where the person has chosen no place. */
+  const goHome = () => home.show(home.cloudOrigin() ? 'cloud' : undefined)
   installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
 
   async function ownEnvironmentId() {
@@ -171,7 +182,7 @@ export function wirePlaces(needs: Needs) {
     stopSharing() {},
     microphone,
     lookAtHome() {},
-    toThisComputer,
+    toThisComputer: () => (home.away() ? goHome() : toThisComputer()),
     t,
     log,
   })
@@ -310,7 +321,7 @@ export function wirePlaces(needs: Needs) {
     },
     toThisComputer,
     /** The server on screen can't be reached. A copy of bots that live in My Cloud is never shown for it. */
-    comeBack: () => (home.cloudOrigin() ? home.show('cloud') : comeBack()),
+    comeBack: () => (home.away() ? goHome() : comeBack()),
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
     addFromLink: fromLink.addFromLink,

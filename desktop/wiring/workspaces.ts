@@ -13,14 +13,16 @@ import type { FolderSwitch } from '../places/switching/folder-switch.ts'
 import type { PlaceSwitch, Stale } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
 import { createCleanWorkspace } from '../this-computer/workspaces/clean-workspace.ts'
+import { DEFAULT_PROFILE } from '../this-computer/workspaces/folders.ts'
 import { createLocalProfiles } from '../this-computer/workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../this-computer/workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspaces.ts'
+import type { wireHome } from './home.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
 
-/** This computer's own workspaces. Its usual folder is the person's home until a Cloud or a server can be. */
+/** This computer's own workspaces, beside its usual folder or, once the bots live elsewhere, in its place. */
 export function wireWorkspaces({
   shell,
   launch,
@@ -31,6 +33,7 @@ export function wireWorkspaces({
   clicks,
   mainWindow,
   request,
+  homeWindow,
   changed,
   afterSwap,
   errorBox,
@@ -46,6 +49,10 @@ export function wireWorkspaces({
   clicks: PlaceSwitch<RememberedPlace>
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   request: (path: string, init: RequestInit) => Promise<Response>
+  homeWindow: () => Pick<
+    ReturnType<typeof wireHome>,
+    'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave'
+  >
   /** The list of workspaces changed, or what one waits for. */
   changed: () => unknown
   /** What looks again once the server runs on another workspace, in order. */
@@ -77,8 +84,17 @@ export function wireWorkspaces({
     registry: createProfileRegistry({ dataDir }),
     clean,
     dataDir,
-    home: () => (clean.marker().frozen ? null : 'local'),
-    window: { openProfile: async () => false, profile: () => undefined, showCloud: async () => {} },
+    home() {
+      if (homeWindow().cloudOrigin()) return 'cloud'
+      return homeWindow().away() || clean.marker().frozen ? null : 'local'
+    },
+    window: {
+      openProfile: (id) => homeWindow().showWorkspace(id),
+      profile: () => homeWindow().workspace(),
+      leave: () => homeWindow().leave(),
+      // Nothing waits for a Cloud that wakes.
+      showCloud: () => void homeWindow().show('cloud'),
+    },
     async showLocal() {
       const state = places.current()
       if (state.activeId !== LOCAL_ID) places.persistEnvironments(withActive(state, LOCAL_ID))
@@ -117,6 +133,10 @@ export function wireWorkspaces({
       active: clean.active,
       profile: clean.profile,
       settled: clean.settled,
+      async besideHome(stale: Stale) {
+        const opened = await profiles.open(clean.profile() ?? DEFAULT_PROFILE, orQuitting(stale))
+        if (opened === false) throw new Error(t('native.places.profileFailed'))
+      },
       async computer(stale: Stale) {
         const isBack = await profiles.computer(orQuitting(stale))
         if (isBack === false) void errorBox(t('native.dialog.switchEnv.title'), t('native.dialog.switchEnv.body'))
@@ -125,6 +145,12 @@ export function wireWorkspaces({
     },
     clean,
     busy,
+    /** For whoever moves the window: only the server goes from one to another. */
+    behindWindow: {
+      ...clean,
+      folder: folders.dir,
+      open: (id: string) => clean.open(id, { windowStays: true }),
+    },
     name: profiles.name,
     last: createLastWorkspace({ homePlaces, places, profiles, defaultDir }),
   }

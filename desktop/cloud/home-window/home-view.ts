@@ -1,6 +1,7 @@
 import { withoutMissing } from '../../ground/forms.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import type { CloudOperation } from '../clouds/operation.ts'
+import type { OwnServer } from './home.ts'
 
 /** What this computer's screen says while a place isn't shown. */
 export interface HomeView {
@@ -35,6 +36,13 @@ export interface HomeView {
   readonly deleteAt?: number | undefined
   readonly removable?: true | undefined
 }
+
+/** While the server of the person's own that has the bots doesn't answer. */
+export const botsAreOn = ({ name }: OwnServer): HomeView => ({
+  screen: 'offline',
+  name,
+  reason: `Your bots are on ${name}.`,
+})
 
 /** The screen of a listed Cloud that doesn't open; nothing for one that does. */
 export function cloudScreen(entry: CloudListEntry | undefined): HomeView | undefined {

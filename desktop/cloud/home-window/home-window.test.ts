@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import type { RememberedPlace } from '../../places/start/home-places.ts'
 import type { CloudSession } from '../../places/switching/cloud-places.ts'
@@ -9,6 +9,7 @@ import type { CloudAccountState } from '../clouds/account-state.ts'
 import { parseCloudList } from '../clouds/cloud-list.ts'
 import type { CloudTeam } from '../clouds/machine.ts'
 import { createCloudPowerGate } from '../clouds/power-gate.ts'
+import type { Moved } from './home.ts'
 import type { HomeView } from './home-view.ts'
 import { createHomeWindow } from './home-window.ts'
 import { createReadyClock } from './ready-clock.ts'
@@ -31,7 +32,7 @@ function made(state = connected()) {
   const clock = createMadeUpClock()
   const now = {
     state,
-    moved: true,
+    moved: { origin: cloud, account: 'ana' } as Moved | undefined,
     /** What the Clouds' health answers; nothing for none. */
     health: 200 as number | undefined,
     /** The window's session there, and when it ends. */
@@ -41,10 +42,29 @@ function made(state = connected()) {
     fullDisk: false,
     code: undefined as Error | undefined,
     known: true,
+    /** The folder that this computer's server runs on, and one on which it doesn't start. */
+    folder: 'data',
+    broken: '',
+    /** The window shows a page of that server. */
+    here: false,
   }
-  const [went, asked, views, dropped]: [string[], string[], HomeView[], string[]] = [[], [], [], []]
+  const [went, asked, views, dropped, lines]: [string[], string[], HomeView[], string[], string[]] = [
+    [],
+    [],
+    [],
+    [],
+    [],
+  ]
   let remembered: RememberedPlace | undefined
   let there = true
+  async function serve(folder: string) {
+    if (now.folder === folder) return true
+    went.push(`server on ${folder}`)
+    await settle()
+    if (now.broken === folder) return false
+    now.folder = folder
+    return true
+  }
   const pair = (origin: string) => async () => {
     asked.push(`code ${origin}`)
     if (now.code) throw now.code
@@ -63,7 +83,7 @@ function made(state = connected()) {
         pairTeam: pair(acme),
         freshen: () => undefined,
       }) as unknown as CloudAccountClient,
-    moved: async () => (now.moved ? { origin: cloud, account: 'ana' } : undefined),
+    moved: async () => now.moved,
     readyClock: createReadyClock({ file: { read: () => ({}), write() {} }, now: clock.now }),
     places: {
       remembered: () => remembered,
@@ -79,15 +99,31 @@ function made(state = connected()) {
         there = true
       },
       address: () => now.page,
-      toScreen: () => void went.push('/home'),
-      toComputer: async (leaving) => went.push(`computer${leaving ? ', leaving' : ''}`),
+      here: () => now.here,
+      async toScreen() {
+        now.here = false
+        went.push('/home')
+      },
+      toServer: async ({ origin }) => now.loads && went.push(`${origin}`) > 0,
+      async toComputer(leaving) {
+        now.here = true
+        went.push(`computer${leaving ? ', leaving' : ''}`)
+      },
       async toPlace(address) {
         if (now.fullDisk) throw new Error('The disk is full.')
+        now.here = false
         went.push(address.replace(/#.*/, ''))
         const { origin, searchParams } = new URL(address)
         now.page = origin + (searchParams.get('next') ?? '/')
         if (!now.loads) await new Promise(() => {})
       },
+    },
+    workspaces: {
+      folder: () => now.folder,
+      stranded: () => now.folder === 'clean',
+      enter: () => serve('clean'),
+      open: serve,
+      leaveClean: () => serve('data'),
     },
     hosts: {
       resolves: async () => now.known,
@@ -104,12 +140,12 @@ function made(state = connected()) {
     publish: (view) => views.push(view),
     clock,
     t: englishText.t,
-    log() {},
+    log: (line) => lines.push(line),
   })
   const close = () => {
     there = false
   }
-  return { window, clock, now, went, asked, views, dropped, close, remembered: () => remembered }
+  return { window, clock, now, went, asked, views, dropped, lines, close, remembered: () => remembered }
 }
 
 test('My Cloud opens with one code, and further looks leave its page alone', async () => {
@@ -220,7 +256,7 @@ test('only the service’s own word takes a Cloud away; a silent one just gives 
 
 test('each state of a Cloud has its screen, and none of them is asked anything', async () => {
   const cases: [object, HomeView][] = [
-    [{ status: 'signed-out', account: undefined }, { screen: 'signin' }],
+    [{ status: 'signed-out', account: undefined, message: 'restoring' }, { screen: 'signin' }],
     [{ machine: { status: 'provisioning', setup: { step: 'storage' } } }, { screen: 'setup', step: 'storage' }],
     [{ machine: { status: 'stopped', origin: cloud } }, { screen: 'plan', machine: 'stopped' }],
     [
@@ -262,7 +298,7 @@ test('a page that never loads gives way to the screen; one that the person left 
 
 test('where nothing moved the window stays as it was, and My Cloud opens only for whoever asks', async () => {
   const { window, now, went } = made()
-  now.moved = false
+  now.moved = undefined
   await window.show()
   await window.look()
   assert.deepEqual(went, ['computer'])
@@ -352,4 +388,97 @@ test('a team’s session is renewed in time and under its page, also after the c
   assert.deepEqual([dropped, went.at(-1)], [['acme'], cloud])
   await clock.pass(100 * minute)
   assert.deepEqual(since(), [`code ${acme}`], 'My Cloud’s session lasts')
+})
+
+const signedOut = connected({ status: 'signed-out', account: undefined })
+
+test('whoever can’t reach the bots gets an empty workspace until somebody can, and never the copy that stayed here', async () => {
+  const { window, now, went, asked, remembered } = made()
+  now.session = {}
+  await window.show({ cloud: 'lab' })
+  asked.length = went.length = 0
+  now.state = signedOut
+  window.accountLeaving()
+  await window.look()
+  assert.deepEqual(went, [], 'its page leaves first')
+  await Promise.all([window.show(), window.look()])
+  assert.deepEqual(
+    [went.splice(0), asked, remembered()],
+    [['server on clean', 'computer, leaving'], [], { cloud: 'lab' }],
+  )
+  await assert.rejects(window.openCloud(), /not ready/)
+
+  now.state = connected()
+  await window.look()
+  assert.deepEqual(went.splice(0), ['/home', 'server on data', lab])
+
+  // The person has taken the window elsewhere: only the server comes back.
+  now.state = signedOut
+  await window.show()
+  window.cancel()
+  now.state = connected()
+  went.length = 0
+  await window.look()
+  assert.deepEqual(went, ['server on data'])
+
+  const broken = made(connected({ account: { id: 'bo', email: 'bo@example.com' } }))
+  Object.assign(broken.now, { broken: 'clean', session: {} })
+  await broken.window.show()
+  assert.deepEqual(broken.window.view(), { screen: 'signin', other: true })
+  // A Cloud of their own opens, with the copy still stopped.
+  broken.now.broken = ''
+  await broken.window.show()
+  await broken.window.show({ cloud: 'lab' })
+  assert.deepEqual([broken.went.at(-1), broken.now.folder], [lab, 'clean'])
+})
+
+test('a workspace opens beside My Cloud, stays whatever the account says, and runs on when the person goes back', async () => {
+  const { window, now, went, lines } = made()
+  now.session = {}
+  await window.show()
+  went.length = 0
+  assert.equal(await window.showWorkspace('default'), true)
+  await window.look()
+  await window.retry()
+  assert.deepEqual([went.splice(0), window.workspace()], [['server on default', 'computer, leaving'], 'default'])
+  await window.show('cloud')
+  assert.equal(await window.showWorkspace('default'), true)
+  assert.deepEqual(went.splice(0), [cloud, 'computer, leaving'])
+
+  await window.show('cloud')
+  went.length = 0
+  now.broken = 'work'
+  assert.equal(await window.showWorkspace('work'), false)
+  const overtaken = window.showWorkspace('play')
+  await window.show({ cloud: 'lab' })
+  assert.equal(await overtaken, false)
+  await window.look()
+  assert.deepEqual([went.splice(0), window.shown()?.origin], [['server on work', lab], lab])
+  const why = 'is not the place on screen (it did not start, or another place was asked for meanwhile)'
+  assert.deepEqual(lines.splice(0), [`home: profile work ${why}`, `home: profile play ${why}`])
+
+  await window.showWorkspace('default')
+  now.state = signedOut
+  await window.look()
+  assert.equal(await window.showWorkspace('default'), false)
+  assert.deepEqual(lines, [
+    'home: profile default not opened (My Cloud is no longer home: computer, clean workspace)',
+    'home: profile default not opened (My Cloud is not home: computer, clean workspace)',
+  ])
+})
+
+test('bots that moved to a server of the person’s own take the window back there, or the screen says where they are', async () => {
+  const { window, clock, now, went } = made()
+  now.moved = { server: { origin: 'https://garage.example', name: 'Garage' } }
+  await window.show()
+  await window.look()
+  assert.deepEqual(went.splice(0), ['https://garage.example'])
+  const away = { screen: 'offline', name: 'Garage', reason: 'Your bots are on Garage.' }
+  assert.equal(window.serverFailed('https://garage.example/chats'), true)
+  assert.deepEqual([window.view(), went.splice(0)], [away, ['/home']])
+  now.loads = false
+  await clock.pass(2_000)
+  now.loads = true
+  await clock.pass(4_000)
+  assert.deepEqual(went, ['/home', 'https://garage.example'])
 })

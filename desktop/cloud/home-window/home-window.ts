@@ -8,13 +8,14 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type Home, type HomeAsk, homeOf, type KeptCloud, noWayHome, routeOf, splashText } from './home.ts'
-import { type HomeView, lookAgainAfter } from './home-view.ts'
+import { type Home, type HomeAsk, homeOf, type Moved, orClean, routeOf, splashText } from './home.ts'
+import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
 import { nameNotFound } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
-import { type PlaceToOpen, type Plan, planOf, type Wish } from './plan.ts'
+import { type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import type { ReadyClock } from './ready-clock.ts'
 import { createRenewal } from './renewal.ts'
+import { createRightServer, type RightServerNeeds } from './right-server.ts'
 import { createSignInCodes, nameOf } from './sign-in-codes.ts'
 
 /** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
@@ -27,17 +28,16 @@ interface Needs
   extends Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
   readonly account: () => CloudAccountClient | undefined
   /** Where this computer's bots moved; nothing while they are here. */
-  readonly moved: () => Promise<KeptCloud | undefined>
+  readonly moved: () => Promise<Moved | undefined>
   readonly readyClock: ReadyClock
   readonly places: Pick<HomePlaces, 'remembered' | 'remember' | 'drop' | 'left'>
-  readonly window: {
+  readonly workspaces: RightServerNeeds['workspaces']
+  readonly window: RightServerNeeds['window'] & {
     /** Whether there is one. A look never makes it. */
     there(): boolean
     ensure(): void
     /** Its page's; empty until it has one. */
     address(): string
-    /** This computer's screen, unless the window is there. */
-    toScreen(): void
     /** As if nothing had moved; `leaving` when a place or this computer's screen has to go. */
     toComputer(leaving: boolean): Promise<unknown>
     /** Makes the place the active one and loads the address. Settles once a page of the place itself is ready. */
@@ -59,11 +59,10 @@ export function createHomeWindow(needs: Needs) {
   const { account, moved, readyClock, places, window, hosts, say, publish, clock, t, log } = needs
   const waits = createCodeWaits(clock)
   const outages = createOperationOutages(clock)
+  const rightServer = createRightServer(needs)
   let wish: Wish = { place: undefined }
   let home: Home = { kind: 'computer' }
-  let opening:
-    | { readonly plan: Plan & { to: 'open' }; readonly stop: AbortController; readonly done: Promise<void> }
-    | undefined
+  let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
   /** The place that the window was sent to, from the moment its page may ask who it is. */
   let shown: PlaceToOpen | undefined
   /** A place that refused its own page as signed out, and where the person was in it. */
@@ -73,6 +72,8 @@ export function createHomeWindow(needs: Needs) {
   let status: { readonly screen: 'opening' | 'waking'; readonly name: string | undefined } | undefined
   /** The window shows a Cloud of an account that has left. */
   let mustLeave = false
+  /** The folder of the workspace whose page the window shows, or showed last. */
+  let pageOf: string | undefined
   /** The person took the window to a place that isn't this one's to keep. */
   let elsewhere = false
   let done: Plan | undefined
@@ -103,14 +104,16 @@ export function createHomeWindow(needs: Needs) {
       status = undefined
       return window.toPlace(address, place, signal)
     },
-    saying(now, { name }) {
-      status = { screen: now, name }
-      // It answers after all.
-      if (now === 'waking') screen = undefined
-      say(splashText(now, name, t))
-      publish(view())
-    },
+    saying,
   })
+
+  function saying(now: 'opening' | 'waking', { name }: { readonly name?: string | undefined }) {
+    status = { screen: now, name }
+    // It answers after all.
+    if (now === 'waking') screen = undefined
+    say(splashText(now, name, t))
+    publish(view())
+  }
 
   /** Whoever signs in again is still at home meanwhile. */
   function stateNow(): CloudAccountState | undefined {
@@ -130,16 +133,31 @@ export function createHomeWindow(needs: Needs) {
     readyClock.seen(state)
     if (state?.account?.id !== waitsFor) waits.clear()
     waitsFor = state?.account?.id
-    home = homeOf(kept, state)
+    home = orClean(homeOf(kept, state), state)
     return home
   }
 
   /** The person, a link or the launch wants to see a place; nothing for the one that is remembered. */
-  function show(place?: HomeAsk, open?: 'phone'): Promise<void> {
+  function show(place?: Wish['place'], open?: 'phone'): Promise<void> {
     startOver()
     wish = withoutMissing({ place, open }) as Wish
     elsewhere = false
     return settle(true)
+  }
+
+  /** Shows a workspace of this computer's own beside My Cloud. Answers whether that is the place on screen. */
+  async function showWorkspace(id: string): Promise<boolean> {
+    const before = { wish, elsewhere }
+    const shows = show({ profile: id })
+    const asked = wish
+    await shows
+    const now = workspaceIn(wish)
+    if (now === id && done?.to === 'workspace') return true
+    // The window is still where it was.
+    if (wish === asked) ({ wish, elsewhere } = before)
+    const why = wish === before.wish || now === undefined ? 'it did not start, or another place' : `profile ${now}`
+    if (home.kind === 'cloud') log(`home: profile ${id} is not the place on screen (${why} was asked for meanwhile)`)
+    return false
   }
 
   /** Something may have changed. Joins what is under way, and acts only on news, or to leave a screen that says why not. */
@@ -149,7 +167,17 @@ export function createHomeWindow(needs: Needs) {
     const wanted = wish
     await refresh()
     // Whoever asked meanwhile settles it.
-    if (wish !== wanted || (!asked && (elsewhere || !window.there()))) return
+    if (wish !== wanted) return
+    const workspace = workspaceIn(wish)
+    if (workspace !== undefined && home.kind !== 'cloud') {
+      log(`home: profile ${workspace} not opened (My Cloud is ${asked ? 'not' : 'no longer'} home: ${inWords(home)})`)
+      wish = { place: undefined }
+      if (asked) return
+    }
+    if (!asked && (elsewhere || !window.there())) {
+      if (rightServer.mustLeaveClean(home)) await needs.workspaces.leaveClean()
+      return
+    }
     const next = plan()
     if (!asked && next.to === 'computer' && isUnverified()) return
     if (opening && isSame(opening.plan, next)) return opening.done
@@ -167,9 +195,40 @@ export function createHomeWindow(needs: Needs) {
   async function act(next: Plan): Promise<void> {
     done = next
     if (next.left !== undefined) places.left(next.left)
-    if (next.to === 'computer') {
-      const leaving = mustLeave || shown !== undefined || screen !== undefined
+    if (rightServer.isThere(next, home)) return arrive(next)
+    const stop = new AbortController()
+    opening = { plan: next, stop, done: bringServer(next, stop) }
+    await opening.done
+  }
+
+  async function bringServer(next: Plan, stop: AbortController): Promise<void> {
+    window.ensure()
+    if (next.to === 'open') saying('opening', next.place)
+    if (next.to === 'server') saying('opening', next.server)
+    const isThere = await rightServer.bring(next, stop.signal)
+    if (stop.signal.aborted) return
+    // A late answer counts no more.
+    stop.abort()
+    opening = undefined
+    await arrive(next, isThere)
+  }
+
+  async function arrive(next: Plan, isThere = true): Promise<void> {
+    if (next.to === 'server') {
+      if (!isThere) return showScreen(botsAreOn(next.server))
+      return clear()
+    }
+    if (next.to === 'workspace' && !isThere) {
+      if (next.id === undefined) return showScreen(withoutMissing({ screen: 'signin' as const, other: next.other }))
+      done = undefined
+      return
+    }
+    if (next.to === 'computer' || next.to === 'workspace') {
+      const folder = next.to === 'workspace' ? needs.workspaces.folder() : undefined
+      const isOnPage = pageOf === folder && (folder === undefined || window.here())
+      const leaving = !isOnPage || mustLeave || shown !== undefined || screen !== undefined
       mustLeave = false
+      pageOf = folder
       clear()
       await window.toComputer(leaving)
       return
@@ -184,11 +243,10 @@ export function createHomeWindow(needs: Needs) {
   }
 
   /** At once, so that a retry and the next launch ask for the same place. */
-  function keep(next: Plan) {
-    const place = next.to === 'computer' ? undefined : next.place
+  function keep({ left, place }: Plan & { to: 'open' | 'screen' }) {
     if (place && 'id' in place && place.id !== undefined) {
       places.remember(place.kind === 'team' ? { team: place.id } : { cloud: place.id })
-    } else if (wish.place === 'cloud' || next.left !== undefined) places.remember(undefined)
+    } else if (wish.place === 'cloud' || left !== undefined) places.remember(undefined)
   }
 
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
@@ -318,10 +376,11 @@ export function createHomeWindow(needs: Needs) {
       const place = done?.to === 'screen' ? done.place : undefined
       return stateNow()?.clouds?.find(({ id, primary }) => (place ? id === place.id : primary))
     },
-    asking: () => wish.place === 'cloud' && home.kind === 'computer' && !shown,
+    asking: () => wish.place === 'cloud' && home.kind === 'computer' && !home.clean && !shown,
     cloudOrigin,
-    /** Nobody here can reach the bots. */
-    clean: () => noWayHome(home, stateNow()),
+    /** The workspace of this computer's own that the person has opened beside My Cloud. */
+    workspace: () => workspaceIn(wish),
+    showWorkspace,
     /** Whether the place on screen has yet to be signed in to anew. */
     isRefused: () => refused !== undefined,
     /** Looks again for a window that nothing else takes off this computer's screen. */
@@ -341,7 +400,8 @@ export function createHomeWindow(needs: Needs) {
       await refresh()
       const state = stateNow()
       const there = home.kind !== 'computer' || cloudSetupOf(state) || readyCloudOrigin(state)
-      if (!there && plan({ place: 'cloud' }).to === 'computer') throw new Error(t('native.cloud.notReady'))
+      if (!there && !['open', 'screen'].includes(plan({ place: 'cloud' }).to))
+        throw new Error(t('native.cloud.notReady'))
       await show('cloud', open)
     },
     async retry({ pressed = false } = {}): Promise<HomeView> {
@@ -350,6 +410,15 @@ export function createHomeWindow(needs: Needs) {
       fresh?.then(look, () => {})
       await succeeds(look())
       return view()
+    },
+    /** The page of the server that has this computer's bots didn't load. Answers whether it is one of its pages. */
+    serverFailed(url: string): boolean {
+      const { server } = home
+      if (!server?.origin || server.origin !== URL.parse(url)?.origin) return false
+      elsewhere = false
+      // One that is on its way there tells it itself.
+      if (!opening) showScreen(botsAreOn(server))
+      return true
     },
     /** The place on screen refused its own page as signed out: it comes back to where it is, with a new session. */
     async repair(): Promise<void> {
@@ -364,7 +433,7 @@ export function createHomeWindow(needs: Needs) {
     /** The page of the place on screen didn't load. */
     failed(code = 0) {
       const place = shown
-      if (!place || (opening && opening.plan.place.origin !== place.origin)) return
+      if (!place || (opening && originOf(opening.plan) !== place.origin)) return
       waits.failed(place.origin, { page: true })
       waits.failedLoad(place.origin, code)
       stopOpening()
@@ -388,8 +457,9 @@ export function createHomeWindow(needs: Needs) {
       done = plan()
     },
     stopOpening: startOver,
-    /** Nothing goes on for an account that leaves. */
+    /** Nothing goes on for an account that leaves, until the window is shown for whoever comes next. */
     accountLeaving() {
+      elsewhere = true
       mustLeave = shown !== undefined
       clear()
       waits.clear()
@@ -405,4 +475,7 @@ export function createHomeWindow(needs: Needs) {
 
 const askFor = ({ kind, id = '', name = '' }: PlaceToOpen): HomeAsk =>
   kind === 'cloud' ? kind : kind === 'team' ? { team: id, name } : { cloud: id, name }
+const originOf = (plan: Plan) => (plan.to === 'open' ? plan.place.origin : undefined)
+const inWords = ({ kind, clean, other }: Home) =>
+  `${kind}${clean ? ', clean workspace' : ''}${other ? ', another account' : ''}`
 const isSame = (one: Plan | undefined, other: Plan) => JSON.stringify(one) === JSON.stringify(other)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { parseCloudList } from '../clouds/cloud-list.ts'
-import { type Home, homeOf, type KeptCloud, noWayHome, placeOf, routeOf } from './home.ts'
+import { type Home, homeOf, type KeptCloud, orClean, placeOf, routeOf } from './home.ts'
 
 const [here, old, other] = ['https://a.example', 'https://old.example', 'https://other.example']
 const state = (change: object = {}): CloudAccountState => ({
@@ -64,10 +64,17 @@ test('home is where the bots went, for whoever they belong to, and never the cop
   ]
   for (const [name, kept, now, home] of cases) assert.deepEqual(homeOf(kept, now), home, name)
 
-  const signIn: Home = { kind: 'signin' }
-  assert.equal(noWayHome(signIn, { status: 'signed-out', message: 'restoring' }), false)
-  assert.equal(noWayHome(signIn, { status: 'signed-out' }), true)
-  assert.equal(noWayHome(signIn, state({ status: 'unavailable' })), false)
+  const clean: Home = { kind: 'computer', clean: true }
+  const strangers: [Home, CloudAccountState | undefined, Home][] = [
+    [{ kind: 'signin' }, undefined, clean],
+    [{ kind: 'signin' }, { status: 'signed-out' }, clean],
+    [{ kind: 'signin' }, state({ status: 'connecting' }), clean],
+    [{ kind: 'signin' }, state(), clean],
+    [{ kind: 'signin', other: true }, state({ status: 'unavailable' }), { ...clean, other: true }],
+  ]
+  for (const [home, now, expected] of strangers) assert.deepEqual(orClean(home, now), expected)
+  const waiting = [state({ status: 'signed-out', message: 'restoring' }), state({ status: 'unavailable' })]
+  for (const now of waiting) assert.deepEqual(orClean({ kind: 'signin' }, now), { kind: 'signin' })
 })
 
 test('a place is one that the account lists, or the one that was saved while nobody can say', () => {

@@ -1,3 +1,4 @@
+import { withoutMissing } from '../../ground/forms.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { RememberedPlace, TeamOrOwnCloud } from '../../places/start/home-places.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
@@ -15,6 +16,15 @@ export interface Home {
   readonly otherAccount?: true
   /** Somebody is signed in, but not the account that the bots moved to. */
   readonly other?: true
+  /** With "computer": nobody here can reach the bots, so this computer is an empty workspace. */
+  readonly clean?: true
+  /** With "computer": its bots moved to a server of the person's own, to which the window goes back. */
+  readonly server?: OwnServer
+}
+
+export interface OwnServer {
+  readonly origin: string | undefined
+  readonly name: string
 }
 
 /** The Cloud that this computer's bots moved to, as it was kept here. */
@@ -58,12 +68,16 @@ function followed(kept: KeptCloud, state: State): KeptCloud {
   return sameCloud(kept, now) ? { ...kept, origin: now.origin } : kept
 }
 
+/** Where this computer's bots moved: a Cloud, or a server of the person's own. */
+export type Moved = KeptCloud | { readonly server: OwnServer }
+
 /**
  * Who the window opens as home. The copy that stays on this computer once its bots moved is never shown for it, and
  * never opened for another account: its automations would run twice.
  */
-export function homeOf(moved: KeptCloud | undefined, state: State): Home {
+export function homeOf(moved: Moved | undefined, state: State): Home {
   if (!moved) return { kind: 'computer' }
+  if ('server' in moved) return { kind: 'computer', server: moved.server }
   const kept = followed(moved, state)
   const { status, account, machine, clouds } = state ?? { status: 'signed-out' }
   const connected = status === 'connected'
@@ -87,10 +101,12 @@ export function homeOf(moved: KeptCloud | undefined, state: State): Home {
   return { kind: 'cloud', origin }
 }
 
-/** Nobody here can reach the bots: an empty workspace opens. A Cloud that only can't be reached now is no such case. */
-export function noWayHome({ kind, other }: Home, state: State): boolean {
-  if (kind !== 'signin' || state?.message === 'restoring') return false
-  return Boolean(other) || !state?.account || ['signed-out', 'connecting', 'connected'].includes(state.status)
+/** Where nobody here can reach the bots, an empty workspace is home. A Cloud that only can't be reached now is no such case. */
+export function orClean(home: Home, state: State): Home {
+  const { kind, other } = home
+  if (kind !== 'signin' || state?.message === 'restoring') return home
+  const isStranded = other || !state?.account || ['signed-out', 'connecting', 'connected'].includes(state.status)
+  return isStranded ? withoutMissing({ kind: 'computer' as const, clean: true as const, other }) : home
 }
 
 /** Which place is meant. Only one that the account lists counts, or one that was saved while it can't be asked. */

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { withoutMissing } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
-import type { KeptCloud } from './home.ts'
+import type { KeptCloud, Moved } from './home.ts'
 
 const text = v.fallback(v.optional(v.pipe(v.string(), v.nonEmpty())), undefined)
 /** What a move of this computer's bots keeps of itself: they are away from its switch on, until they come back. */
@@ -11,7 +11,7 @@ const journalForm = v.object({
   cloud: v.object({ origin: v.string(), account: text, id: text }),
 })
 
-/** Which Cloud this computer's bots moved to; nothing while they are here. */
+/** Where this computer's bots moved; nothing while they are here. */
 export function createMovedBots({
   journal,
   marker,
@@ -20,13 +20,14 @@ export function createMovedBots({
   /** What the data folder says of a copy that was left behind. */
   marker: () => { readonly frozen: boolean; readonly cloud?: string | undefined; readonly place?: string | undefined }
 }) {
-  return (): KeptCloud | undefined => {
+  return (): Moved | undefined => {
     try {
       return withoutMissing(v.parse(journalForm, journal.read()).cloud) as KeptCloud
     } catch {
       // No move is under way, or it went no further than its marker.
     }
     const { frozen, cloud, place } = marker()
-    return frozen && !place ? { origin: cloud, account: undefined } : undefined
+    if (!frozen) return undefined
+    return place ? { server: { origin: cloud, name: place } } : { origin: cloud, account: undefined }
   }
 }

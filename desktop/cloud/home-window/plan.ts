@@ -5,12 +5,13 @@ import { machineSetup } from '../clouds/machine.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import type { CloudOperation } from '../clouds/operation.ts'
 import { otherOwnClouds } from '../clouds/own-clouds.ts'
-import { type Home, type HomeAsk, type OtherPlace, placeOf } from './home.ts'
+import { type Home, type HomeAsk, type OtherPlace, type OwnServer, placeOf } from './home.ts'
 import { cloudScreen, type HomeView } from './home-view.ts'
 
 /** What somebody wants to see. Only a click, a link or the launch says so. */
 export interface Wish {
-  readonly place: HomeAsk
+  /** A Cloud, or a workspace of this computer's own beside My Cloud. */
+  readonly place: HomeAsk | { readonly profile: string }
   /** To open My Cloud's settings where a phone is paired. */
   readonly open?: 'phone' | undefined
 }
@@ -27,6 +28,14 @@ export interface PlaceToOpen {
 /** What the window should show now. Compared by its value: the same plan again changes nothing. */
 export type Plan =
   | { readonly to: 'computer'; readonly left?: string | undefined }
+  | {
+      /** One of this computer's own; without an id the empty one, for whoever can't reach the bots. */
+      readonly to: 'workspace'
+      readonly id?: string | undefined
+      readonly other?: true | undefined
+      readonly left?: string | undefined
+    }
+  | { readonly to: 'server'; readonly server: OwnServer; readonly left?: string | undefined }
   | {
       readonly to: 'screen'
       readonly view: HomeView
@@ -58,10 +67,24 @@ export function planOf({
   /** What the hosted service does to a Cloud now, for as long as that may be shown. */
   operationAt: (origin: string | undefined) => CloudOperation | undefined
 }): Plan {
-  const place = placeOf(wish.place, remembered, state)
+  const workspace = workspaceIn(wish)
+  if (workspace !== undefined && home.kind === 'cloud') return { to: 'workspace', id: workspace }
+  // Nobody can say whose the remembered place is: it waits until somebody signs in.
+  const isSignedOut = !state?.account || ['signed-out', 'connecting'].includes(state.status)
+  if (home.clean && isSignedOut) return planHere(home)
+  const place = placeOf(workspace === undefined ? (wish.place as HomeAsk) : undefined, remembered, state)
   if (place.kind !== 'cloud') return planOther(place, state, operationAt)
   const plan = planMyCloud(home, wish, state, operationAt)
-  return withoutMissing({ ...plan, left: place.left }) as Plan
+  return withoutMissing({ ...(plan.to === 'computer' ? planHere(home) : plan), left: place.left }) as Plan
+}
+
+export const workspaceIn = ({ place }: Wish): string | undefined =>
+  typeof place === 'object' && 'profile' in place ? place.profile : undefined
+
+/** What stands for this computer. A copy that moved bots left here is never shown. */
+function planHere({ clean, other, server }: Home): Plan {
+  if (clean) return withoutMissing({ to: 'workspace' as const, other })
+  return server ? { to: 'server', server } : { to: 'computer' }
 }
 
 function planOther(

@@ -19,12 +19,7 @@ export function createServerReopening({
   readonly mainWindow: Pick<MainWindow, 'current' | 'create' | 'navigate'>
   readonly personChose: () => boolean
 }) {
-  const saved = (id: string) =>
-    places
-      .current()
-      .environments.filter(isRemote)
-      .filter(isHandSaved)
-      .find((entry) => entry.id === id)
+  const saved = (id: string) => handSaved(places).find((entry) => entry.id === id)
 
   return async (id: string): Promise<ServerReopened> => {
     const asked = saved(id)
@@ -44,3 +39,31 @@ export function createServerReopening({
     return mainWindow.navigate(entry.origin)
   }
 }
+
+/**
+ * Takes the window back to the server of the person's own on which this computer's bots live. It opens also where its
+ * page asks for a sign-in: there is nothing else to show.
+ */
+export const createWayBack =
+  ({
+    places,
+    mainWindow,
+    fetch,
+    remember,
+  }: Pick<LookNeeds, 'fetch'> & {
+    readonly places: SavedPlaces
+    readonly mainWindow: Pick<MainWindow, 'navigate'>
+    readonly remember: (place: undefined) => void
+  }) =>
+  async ({ origin }: { readonly origin: string | undefined }, signal: AbortSignal): Promise<boolean> => {
+    const saved = () => handSaved(places).find((entry) => entry.origin === origin)
+    const entry = saved()
+    if (!entry) return false
+    const found = await lookAtSavedServer(entry.origin, { fetch, ownEnvironmentId: async () => undefined })
+    if (found === 'gone' || signal.aborted || saved()?.id !== entry.id) return false
+    remember(undefined)
+    places.persistEnvironments(withActive(places.current(), entry.id))
+    return mainWindow.navigate(entry.origin, { keepingRecovery: true })
+  }
+
+const handSaved = (places: SavedPlaces) => places.current().environments.filter(isRemote).filter(isHandSaved)

@@ -38,6 +38,7 @@ export const noWorkspaces: OwnWorkspaces = {
   profile: () => undefined,
   mode: () => 'local',
   open: async () => {},
+  besideHome: async () => {},
   computer: async () => {},
   settling: () => undefined,
   cancel() {},

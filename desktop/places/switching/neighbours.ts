@@ -15,7 +15,8 @@ export interface HomeWindow {
   away(): boolean
   /** Whether this is the signed-in account's My Cloud, home or not. */
   isMyCloud(origin: string): boolean
-  show(place: ShownCloud): Promise<unknown>
+  /** Nothing for home, wherever that is. */
+  show(place?: ShownCloud): Promise<unknown>
   /** Opens My Cloud, or its settings where a phone is paired, or shows how its making goes. Fails when it can't be reached. */
   openCloud(open?: 'phone'): Promise<unknown>
   openCloudSettings(): unknown
@@ -34,6 +35,8 @@ export interface OwnWorkspaces {
   /** Where home is. */
   mode(): 'cloud' | 'server' | 'local' | null
   open(id: string, stale: Stale): Promise<unknown>
+  /** Opens the one that runs, or else the first, beside My Cloud. Fails when it can't. */
+  besideHome(stale: Stale): Promise<unknown>
   /** Back to the usual folder. */
   computer(stale: Stale): Promise<unknown>
   /** The place that waits for the server's work; no id for the usual folder. */

@@ -219,6 +219,23 @@ test('this computer leads out of a workspace of its own, unless home is elsewher
   }
 })
 
+test('where the bots live elsewhere this computer is a workspace beside them, never the copy that stayed', async () => {
+  for (const [mode, expected] of [
+    ['cloud', ['beside home']],
+    // Nobody here can reach the bots, or they are on a server of the person's own.
+    [null, ['home undefined']],
+  ] as const) {
+    const { goTo, toThisComputer, did, note } = await start({
+      home: { away: () => true },
+      workspaces: { mode: () => mode, profile: () => 'lab', besideHome: async () => note('beside home') },
+    })
+    await goTo('local')
+    assert.deepEqual(did(), expected)
+    await toThisComputer()
+    assert.deepEqual(did(), expected)
+  }
+})
+
 test('a server that doesn’t answer gives way to the place chosen since, and to a workspace that runs', async () => {
   for (const [fails, activeId, folder] of [
     [false, 'w', 'work'],

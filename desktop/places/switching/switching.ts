@@ -67,7 +67,7 @@ export function createSwitching(needs: Needs) {
       workspaces.cancel()
       await workspaces.settled()
       const workspace = workspaces.profile()
-      if (workspace && !stale()) return workspaces.open(workspace, stale)
+      if (workspace && !home.away() && !stale()) return workspaces.open(workspace, stale)
       const answer = await toFolder(LOCAL_ID, stale)
       // Where the usual folder can't open, the one that the server runs on is still there.
       const running = places.current().environments.find((entry) => !isRemote(entry) && folders.runsOn(entry.dataDir))
@@ -92,20 +92,20 @@ export function createSwitching(needs: Needs) {
     if (id === LOCAL_ID) await workspaces.settled()
     await folders.settled()
     if (stale()) return undefined
+    if (id === LOCAL_ID && home.away()) {
+      await besideHome(stale)
+      return undefined
+    }
     const workspace = id === LOCAL_ID && workspaces.profile()
     if (workspace) {
-      const isAway = workspaces.mode() === 'cloud' || workspaces.mode() === 'server'
-      const opened = await (isAway ? workspaces.open(workspace, stale) : workspaces.computer(stale))
+      const opened = await (workspaces.mode() === 'server'
+        ? workspaces.open(workspace, stale)
+        : workspaces.computer(stale))
       // A removal can have moved the server already, behind the page of another place.
       if (opened && !stale() && !isOnScreen(id)) await show(id)
       return undefined
     }
 
-    if (id === LOCAL_ID && home.away()) {
-      home.cancel()
-      await home.show('cloud')
-      return undefined
-    }
     const dir = folderOf(id)
     if (!dir) return undefined
     const isThere = folders.runsOn(dir)
@@ -115,6 +115,14 @@ export function createSwitching(needs: Needs) {
     if (!isThere) return folders.switchLocalEnvironmentTo(dir, id)
     await show(id)
     return undefined
+  }
+
+  /** Bots that moved away left only their copy on this computer, which is no place to be in. */
+  async function besideHome(stale: Stale) {
+    if (workspaces.mode() === 'cloud') return workspaces.besideHome(stale)
+    remember(undefined)
+    home.cancel()
+    return home.show()
   }
 
   function folderOf(id: string): string | undefined {

@@ -40,7 +40,7 @@ test('a new workspace takes over the language alone, and what is changed there s
   writeFileSync(config, '{"mine":1}')
   for (const step of [clean.enter, clean.leave, clean.leave, clean.enter]) assert.equal(await step(), true)
   assert.equal(readFileSync(config, 'utf8'), '{"mine":1}')
-  assert.deepEqual([swaps, lines], [['data-clean', 'data', 'data-clean'], []])
+  assert.deepEqual([swaps, lines], [['data-clean behind', 'data', 'data-clean behind'], []])
 })
 
 test('a set-up that broke off leaves no empty settings behind', async () => {
@@ -79,10 +79,13 @@ test('swaps come one after the other, in the order asked', async () => {
   const all = [clean.enter(), clean.leave(), clean.enter()]
   const settled = clean.settled().then(() => swaps.length)
   await settle()
-  assert.deepEqual([swaps, clean.ownCopy()], [['data-clean'], false])
+  assert.deepEqual([swaps, clean.ownCopy()], [['data-clean behind'], false])
   first.resolve(undefined)
   assert.deepEqual(await Promise.all(all), [true, true, true])
-  assert.deepEqual([swaps, await settled, clean.active()], [['data-clean', 'data', 'data-clean'], 3, true])
+  assert.deepEqual(
+    [swaps, await settled, clean.active()],
+    [['data-clean behind', 'data', 'data-clean behind'], 3, true],
+  )
 })
 
 test('each refusal says why, and stops no server', async () => {
@@ -142,13 +145,15 @@ test('a busy switch is asked again, any other failure is not', async () => {
 test('a place chosen meanwhile keeps a swap from moving the window there', async () => {
   const { clean, clock, swaps, facts, lines } = it
   const busy = { ok: false, error: 'busy' }
-  facts.answers = [busy]
-  const opening = clean.open('work')
-  await settle()
-  facts.clicks += 1
-  await clock.pass(500)
-  assert.equal(await opening, false)
-  assert.match(lines.splice(0).join(), /\(busy, and another place was asked for meanwhile\)$/)
+  for (const windowStays of [false, true]) {
+    facts.answers = [busy]
+    const opening = clean.open('work', { windowStays })
+    await settle()
+    facts.clicks += 1
+    await clock.pass(500)
+    assert.equal(await opening, false)
+    assert.match(lines.splice(0).join(), /\(busy, and another place was asked for meanwhile\)$/)
+  }
 
   const first = pending()
   facts.answers = [first.promise]
@@ -157,7 +162,7 @@ test('a place chosen meanwhile keeps a swap from moving the window there', async
   facts.clicks += 1
   first.resolve(undefined)
   assert.deepEqual(await Promise.all(queued), [true, false])
-  assert.deepEqual(swaps.splice(0), ['data-profiles/work', 'data-profiles/work'])
+  assert.deepEqual(swaps.splice(0), ['data-profiles/work', 'data-profiles/work behind', 'data-profiles/work'])
 
   facts.answers = [busy]
   const behind = clean.leave({ background: true })
@@ -200,7 +205,7 @@ test('work that needs this computer’s own copy gets it back first, and keeps i
 
   facts.answers = [{ ok: false, error: 'switch-failed' }]
   await assert.rejects(clean.holding(assert.fail), /could not go back/)
-  assert.deepEqual(swaps, ['data-clean', 'data', 'data-clean', 'data'])
+  assert.deepEqual(swaps, ['data-clean behind', 'data', 'data-clean behind', 'data'])
 })
 
 test('a workspace that is being removed doesn’t open, and removing waits for a server on its way', async () => {
@@ -221,6 +226,8 @@ test('a workspace that is being removed doesn’t open, and removing waits for a
   facts.running = inHome('data-profiles/work')
   otherSwitch.resolve(undefined)
   assert.equal(await alsoRemoved, 'work')
+  assert.equal(await clean.leaveClean(), true)
+  assert.equal(clean.profile(), 'work', 'no clean workspace')
   await clean.leave()
   assert.deepEqual([await clean.open('work'), swaps.length], [true, 3])
 })

@@ -19,15 +19,17 @@ export interface SwapAnswer {
   readonly ok: boolean
   readonly error?: unknown
 }
-interface Background {
-  /** The window keeps its place. */
+interface Manner {
+  /** Nobody waits for it: the window stays, and no click ends it. */
   readonly background?: boolean
+  /** The window stays: whoever asks moves it. */
+  readonly windowStays?: boolean
 }
 interface Swap {
   readonly folder: string
-  readonly background: boolean
-  /** The count of the person's clicks when this was asked for. */
-  readonly asked: number
+  readonly windowStays: boolean
+  /** The count of the person's clicks when this was asked for; none where no further click ends it. */
+  readonly asked: number | undefined
   /** Looked at before each ask: another switch may have done it meanwhile. */
   readonly isNeeded?: () => boolean
 }
@@ -79,12 +81,15 @@ export function createCleanWorkspace({
   const onDataDir = () => runsOn(running(), dataDir())
   const ownCopy = () => !swapping && onDataDir()
 
-  /** Moves the server back onto the data folder; with `from`, only off that workspace. */
-  const leave = ({ background = false, from }: Background & { readonly from?: string } = {}) =>
+  /** Moves the server back onto the data folder. */
+  const goBack = (isNeeded: () => boolean, { background = false }: Pick<Manner, 'background'>) =>
     inTurn(async () => {
-      const isNeeded = () => (from === undefined ? active() : profile() === from)
-      return !isNeeded() || swapTo({ folder: dataDir(), background, asked: turn(), isNeeded })
+      const asked = background ? undefined : turn()
+      return !isNeeded() || swapTo({ folder: dataDir(), windowStays: background, asked, isNeeded })
     })
+  /** With `from`, only off that workspace. */
+  const leave = ({ from, ...manner }: Pick<Manner, 'background'> & { readonly from?: string } = {}) =>
+    goBack(() => (from === undefined ? active() : profile() === from), manner)
 
   return {
     /** Whether the clean workspace or one of the person's own runs. */
@@ -96,7 +101,7 @@ export function createCleanWorkspace({
     marker: () => readFreezeMarker(dataDir()),
     leave,
 
-    /** Opens the clean workspace in place of the frozen copy. True also when another folder runs, which stays. */
+    /** Opens the clean workspace in place of the frozen copy, behind the window. True also when another folder runs, which stays. */
     enter(): Promise<boolean> {
       const asked = turn()
       return inTurn(async () => {
@@ -104,13 +109,16 @@ export function createCleanWorkspace({
         const refusal = whyClosed()
         if (refusal) return refuse('clean workspace', refusal)
         if (!onDataDir()) return true
-        return openFolder('clean workspace', { folder: cleanWorkspaceDir(dataDir()), background: false, asked })
+        return openFolder('clean workspace', { folder: cleanWorkspaceDir(dataDir()), windowStays: true, asked })
       })
     },
 
     /** Opens a workspace of the person's own; in the background only one that was opened before. */
-    open(id: string = DEFAULT_PROFILE, { background = false }: Background = {}): Promise<boolean> {
-      const asked = turn()
+    open(
+      id: string = DEFAULT_PROFILE,
+      { background = false, windowStays = background }: Manner = {},
+    ): Promise<boolean> {
+      const asked = background ? undefined : turn()
       return inTurn(async () => {
         const name = `profile ${id}`
         if (!PROFILE_ID.test(id)) return refuse(`profile ${shownId(id)}`, "not opened (not a profile's name)")
@@ -121,9 +129,12 @@ export function createCleanWorkspace({
         const folder = profileDir(dataDir(), id)
         if (background && !existsSync(folder))
           return refuse(name, 'not started in the background (it has no folder yet)')
-        return openFolder(name, { folder, background, asked })
+        return openFolder(name, { folder, windowStays, asked })
       })
     },
+
+    /** Off the clean workspace alone, behind the window. */
+    leaveClean: () => goBack(stranded, { background: true }),
 
     settled,
 
@@ -202,12 +213,12 @@ export function createCleanWorkspace({
     return true
   }
 
-  /** Each swap moves the window, so none begins for a place that the person has left since. */
-  async function askForSwap({ folder, background, asked, isNeeded = () => true }: Swap): Promise<SwapAnswer> {
+  /** None begins for a place that the person has left since. */
+  async function askForSwap({ folder, windowStays, asked, isNeeded = () => true }: Swap): Promise<SwapAnswer> {
     for (let attempt = 0; await isStillNeeded(isNeeded); attempt += 1) {
-      if (!background && turn() !== asked)
+      if (asked !== undefined && turn() !== asked)
         return { ok: false, error: 'busy, and another place was asked for meanwhile' }
-      const answer = await (background ? swap(folder, { background }) : swap(folder))
+      const answer = await (windowStays ? swap(folder, { background: true }) : swap(folder))
       const pause = BUSY_WAITS_MS[attempt]
       if (answer.error !== 'busy' || pause === undefined) return answer
       await wait(clock, pause)

@@ -44,7 +44,8 @@ function start(home: Home) {
         return true
       },
       profile: () => (facts.shown === 'local' ? clean.profile() : null),
-      showCloud: async () => show('cloud'),
+      leave: async () => show('screen'),
+      showCloud: () => show('cloud'),
     },
     showLocal: async () => show('local'),
     async showServer() {
@@ -259,7 +260,7 @@ test('a click waits while this computer’s own copy is held, but not for ever',
 
 test('a removed workspace goes to the Trash once the window and the server have left it', async () => {
   const roads: [Home, string[]][] = [
-    ['cloud', ['data', 'show cloud', 'trash work']],
+    ['cloud', ['show screen', 'data behind', 'show cloud', 'trash work']],
     ['server', ['show server', 'data behind', 'trash work']],
     ['local', ['data', 'trash work']],
   ]
@@ -276,7 +277,8 @@ test('a removed workspace goes to the Trash once the window and the server have 
 
 test('a removal takes the window home only from the workspace itself, and over no newer click', async () => {
   const cases: { home: Home; shown: string; clicks: boolean; road: string[] }[] = [
-    { home: 'cloud', shown: 'local', clicks: true, road: ['data', 'trash work'] },
+    { home: 'cloud', shown: 'local', clicks: true, road: ['show screen', 'data behind', 'trash work'] },
+    { home: 'cloud', shown: 'elsewhere', clicks: false, road: ['data behind', 'trash work'] },
     { home: 'local', shown: 'elsewhere', clicks: false, road: ['data behind', 'trash work', 'show local'] },
     { home: 'local', shown: 'elsewhere', clicks: true, road: ['data behind', 'trash work'] },
   ]

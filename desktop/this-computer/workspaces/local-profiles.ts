@@ -46,7 +46,9 @@ interface Needs {
     openProfile(id: string): Promise<boolean>
     /** The workspace that it shows. */
     profile(): string | null | undefined
-    showCloud(): Promise<unknown>
+    /** Takes a workspace's page off the screen, for My Cloud to open next. */
+    leave(): Promise<unknown>
+    showCloud(): unknown
   }
   /** Takes the window to this computer's own page. */
   readonly showLocal: () => Promise<unknown>
@@ -262,11 +264,14 @@ export function createLocalProfiles(needs: Needs) {
   async function moveOff(id: string, stays: () => boolean): Promise<boolean> {
     const atServer = home() === 'server'
     if (atServer && !(await backToServer())) return false
+    // The copy that stayed here when its bots moved is never shown.
+    const leadsToCloud = home() === 'cloud' && needs.onLocal()
+    if (leadsToCloud) await window.leave()
     // A window that shows something else stays there.
-    const background = atServer || !needs.onLocal()
-    if (!(await clean.leave({ from: id, background })) || clean.profile() === id) return false
-    if (home() === 'cloud' && stays()) await window.showCloud()
-    return true
+    const background = atServer || leadsToCloud || !needs.onLocal()
+    const hasLeft = (await clean.leave({ from: id, background })) && clean.profile() !== id
+    if (leadsToCloud && stays()) window.showCloud()
+    return hasLeft
   }
 
   async function backToServer(): Promise<boolean> {
