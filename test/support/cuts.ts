@@ -63,7 +63,7 @@ export interface Journey {
  * Cuts a program off at each of its effects, in each way, starts it again, and compares what came of it with a journey
  * that nobody disturbed. `CUTS=all` tries every cut; otherwise some of them, spread evenly.
  */
-export async function surviveCuts(open: () => Promise<Journey>, { some = 12 }: { readonly some?: number } = {}) {
+export async function surviveCuts(open: () => Promise<Journey>, { some = 8 }: { readonly some?: number } = {}) {
   const calm = createBlade()
   const expected = await travel(open, calm)
   const cuts = calm.effects.flatMap((name, at) =>

@@ -38,7 +38,8 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   const plan = planFiles({
     here,
     there: there.flatMap(({ files }) => files),
-    put: { get: (path) => record.get('files', path) },
+    put: ({ path, sha256 }) =>
+      record.get('files', path) === sha256 || record.get('unfinished', fileKey(path))?.includes(sha256) === true,
     label: pass.computer,
   })
   const sent = { sent: 0, kept: 0 }
@@ -61,21 +62,28 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
     try {
       const { to, beside } = await sendFile(pass, file, plan.targets(file))
       record.put('files', to, file.sha256)
+      record.put('unfinished', fileKey(to), undefined)
       sent.sent += 1
       if (beside) sent.kept += 1
     } catch (error) {
       const label = file.path.slice(file.path.lastIndexOf('/') + 1)
-      result.failed.push(failureOf({ key: `file:${file.path}`, kind: 'files', label }, error, NOT_TAKEN))
+      result.failed.push(failureOf({ key: fileKey(file.path), kind: 'files', label }, error, NOT_TAKEN))
     }
     pass.progress(at + 1, total)
   }
 }
 
+const fileKey = (path: string) => `file:${path}`
 const NOT_TAKEN = 'My Cloud could not take this file.'
 
 /** Sends what the Cloud's copy still lacks, part by part. Answers where the file landed. */
-async function sendFile({ source, session }: Pass, file: BotFile, targets: Generator<FileTarget>) {
-  const next = () => targets.next().value as FileTarget
+async function sendFile({ source, session, record }: Pass, file: BotFile, targets: Generator<FileTarget>) {
+  const next = () => {
+    const target = targets.next().value as FileTarget
+    // If the answer never comes, either of them may lie there, and both are the move's.
+    record.put('unfinished', fileKey(target.to), [target.replaces ?? [], file.sha256].flat())
+    return target
+  }
   let target = next()
   let offset = 0
   let most = -1
@@ -85,8 +93,10 @@ async function sendFile({ source, session }: Pass, file: BotFile, targets: Gener
     const answer = await session.upload(uploadRoute(file, target, offset), bytes, 'application/octet-stream')
     if (answer.status === 201) return target
     const said = answer.ok || answer.status === 409 ? uploaded(answer.body) : undefined
-    if (said?.conflict && answer.status === 409) target = next()
-    else if (said?.received !== undefined) offset = Math.min(said.received, file.size)
+    if (said?.conflict && answer.status === 409) {
+      record.put('unfinished', fileKey(target.to), undefined)
+      target = next()
+    } else if (said?.received !== undefined) offset = Math.min(said.received, file.size)
     else throw refusedOf(answer)
 
     still = offset > most ? 0 : still + 1

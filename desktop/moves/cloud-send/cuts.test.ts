@@ -6,27 +6,14 @@ import { bothEnds } from '../../../test/support/both-ends.ts'
 import { createBlade, type Journey, surviveCuts } from '../../../test/support/cuts.ts'
 import { changeHome, fillHome } from '../../../test/support/full-home.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
-import { ITEM_CARRIERS } from './carriers.ts'
-import { sendMemory } from './memory.ts'
-import type { Carriers } from './pass.ts'
-
-const none = async () => {}
-const carriers: Carriers = {
-  rows: ITEM_CARRIERS,
-  connections: async () => 'PC',
-  memory: sendMemory,
-  files: none,
-  chats: none,
-  conversationSettings: none,
-  chatsWaiting: async () => 0,
-}
+import { createCarriers } from './carriers.ts'
 
 /** A move from a home that has something of everything, each time on fresh copies of the same files. */
 async function moveFrom(t: TestContext, { moved }: { readonly moved: boolean }) {
   const folder = mkdtempSync(join(tmpdir(), 'cuts-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   const full = join(folder, 'full')
-  const first = await openTwoPlaces(full, carriers)
+  const first = await openTwoPlaces(full, createCarriers())
   await fillHome(first.here)
   await first.there.call('POST', '/api/bots', { id: 'theirs', name: ' scout ' })
   if (moved) {
@@ -39,13 +26,13 @@ async function moveFrom(t: TestContext, { moved }: { readonly moved: boolean }) 
   return async (): Promise<Journey> => {
     const home = join(folder, 'one')
     cpSync(full, home, { recursive: true })
-    const two = await openTwoPlaces(home, carriers)
+    const two = await openTwoPlaces(home, createCarriers())
     await two.clock.pass(2_000)
     return {
       run: (blade) => move(two, blade),
       async change() {
         await two.clock.pass(1_000)
-        await changeHome(two.here, 2)
+        await changeHome(two.here, moved ? 2 : 1)
       },
       ends: () => bothEnds(two.from.dataDir, two.to.dataDir),
       async close() {

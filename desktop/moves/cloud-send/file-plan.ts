@@ -19,8 +19,8 @@ export function planFiles({
 }: {
   here: readonly BotFile[]
   there: readonly FileThere[]
-  /** What the move put where, by its SHA-256. */
-  put: { get(path: string): string | undefined }
+  /** Whether the move put this file there. */
+  put: (file: FileThere) => boolean
   label: string | null
 }) {
   const arrived = arrivals(there)
@@ -36,7 +36,7 @@ export function planFiles({
         // A name that another file of this computer's has, or has just taken, is that one's.
         if (number && taken.has(to)) continue
         const held = hashes.get(to)
-        if (held !== undefined && held !== put.get(to)) continue
+        if (held !== undefined && !put({ path: to, sha256: held })) continue
         taken.add(to)
         yield { to, beside: number > 0, ...(held !== undefined && { replaces: held }) }
       }
