@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
-import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
-import { createSendPages } from '../moves/cloud-send/send-pages.ts'
+import type { SendPages } from '../moves/cloud-send/send-pages.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -29,19 +28,28 @@ export function wireOneHome({
 }) {
   const { hub, life, profiles } = shell
   const page = () => mainWindow.current()?.page
-  let sending: Promise<CloudSend> | undefined
+  function shown() {
+    const origin = URL.parse(page()?.url() ?? '')?.origin
+    if (origin === mainWindow.localOrigin()) return 'local'
+    return origin !== undefined && origin === account.myCloud() ? 'cloud' : undefined
+  }
 
-  /** None of this is needed before a page asks: the launch doesn't wait for it to load. */
   async function open() {
-    const [{ createCloudSend }, { createMyCloudTarget }, { createSendRecords }, { createCarriers }] = await Promise.all(
-      [
-        import('../moves/cloud-send/cloud-send.ts'),
-        import('../moves/cloud-send/my-cloud.ts'),
-        import('../moves/cloud-send/send-records.ts'),
-        import('../moves/cloud-send/carriers.ts'),
-      ],
-    )
-    return createCloudSend({
+    const [
+      { createCloudSend },
+      { createMyCloudTarget },
+      { createSendRecords },
+      { createCarriers },
+      { createSendPages },
+    ] = await Promise.all([
+      import('../moves/cloud-send/cloud-send.ts'),
+      import('../moves/cloud-send/my-cloud.ts'),
+      import('../moves/cloud-send/send-records.ts'),
+      import('../moves/cloud-send/carriers.ts'),
+      import('../moves/cloud-send/send-pages.ts'),
+    ])
+    const pages = createSendPages({ shown, page, send: () => send, lines: {} })
+    const send = createCloudSend({
       source: {
         ask: (route, { method, timeoutMs = LOCAL_MS }) =>
           localServer.request(route, { method, silenceMs: timeoutMs, wholeMs: timeoutMs }),
@@ -70,25 +78,27 @@ export function wireOneHome({
       onChange: pages.tell,
       t,
     })
-  }
-  const send = () => {
-    sending ??= open()
-    return sending
+    return { send, pages }
   }
 
-  const pages = createSendPages({
-    hub,
-    guard: senders.cloudPageSender,
-    shown() {
-      const origin = URL.parse(page()?.url() ?? '')?.origin
-      if (!origin) return undefined
-      if (origin === mainWindow.localOrigin()) return 'local'
-      return origin === account.myCloud() ? 'cloud' : undefined
-    },
-    page,
-    send,
-    lines: {},
-  })
+  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
+  let opened: ReturnType<typeof open> | undefined
+  const sending = () => {
+    opened ??= open()
+    return opened
+  }
 
-  return { send, publish: pages.publish }
+  const channels: Readonly<Record<string, (pages: SendPages, given: unknown) => unknown>> = {
+    'cloud-send:notice': (pages) => pages.notice(),
+    'cloud-send:dismiss': (pages, signature) => pages.dismiss(String(signature)),
+    'cloud-send:move-retry': (pages) => pages.retryMove(),
+  }
+  for (const [channel, answer] of Object.entries(channels)) {
+    hub.answer(
+      channel,
+      senders.cloudPageSender(channel, async (_, given) => answer((await sending()).pages, given)),
+    )
+  }
+
+  return { sending }
 }

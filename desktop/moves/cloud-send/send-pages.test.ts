@@ -1,15 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import type { CloudSend } from './cloud-send.ts'
 import type { CloudSendNotice } from './notice.ts'
 import { emptyResult } from './outcome.ts'
 import { createSendPages } from './send-pages.ts'
 import { snapshotOf } from './snapshot.ts'
 
 test('each move’s line stands on the pages that it concerns, until the person closes it', async () => {
-  const { shell, openPage, inside } = createMemoryShell()
-  const asking = inside(await openPage('https://cloud.test/'))
   let shown: 'local' | 'cloud' | undefined
   let dismissed = ''
   const snapshot = () => ({
@@ -27,36 +23,31 @@ test('each move’s line stands on the pages that it concerns, until the person 
     seen: () => void did.push(`${name} seen`),
     retry: async () => void did.push(`${name} retry`),
   })
-  const told: unknown[][] = []
+  const sent: unknown[] = []
   const pages = createSendPages({
-    hub: shell.hub,
-    guard: (_, run) => run,
     shown: () => shown,
-    page: () => ({ send: (...values) => void told.push(values) }),
-    send: async () => ({ snapshot, dismiss }) as unknown as CloudSend,
+    page: () => ({ send: (...values) => void sent.push(values[0]) }),
+    send: () => ({ snapshot, dismiss }),
     lines: { move: line('move'), teamMove: line('team'), botMove: line('bots') },
   })
-  const ask = async (verb: string, given?: unknown) => {
-    const notice = (await asking.call(`cloud-send:${verb}`, given)) as CloudSendNotice
-    return [...['move', 'teamMove', 'botMove'].filter((name) => name in notice), notice.last?.seen]
-  }
+  const told = (notice: CloudSendNotice) => [
+    ...['move', 'teamMove', 'botMove'].filter((name) => name in notice),
+    notice.last?.seen,
+  ]
 
-  assert.deepEqual(await ask('notice'), ['move', false])
-  await pages.publish()
-  assert.equal(told.length, 0)
+  assert.deepEqual(told(pages.notice()), ['move', false])
+  pages.tell()
+  assert.equal(sent.length, 0)
   shown = 'cloud'
-  assert.deepEqual(await ask('notice'), ['move', 'teamMove', false])
+  assert.deepEqual(told(pages.notice()), ['move', 'teamMove', false])
   shown = 'local'
-  assert.deepEqual(await ask('move-retry'), ['move', 'botMove', false])
-  assert.deepEqual(await ask('dismiss', 'elsewhere'), ['move', 'botMove', false])
-  assert.deepEqual(await ask('dismiss', 'bot-move'), ['move', false])
+  assert.deepEqual(told(await pages.retryMove()), ['move', 'botMove', false])
+  assert.deepEqual(told(pages.dismiss('elsewhere')), ['move', 'botMove', false])
+  assert.deepEqual(told(pages.dismiss('bot-move')), ['move', false])
   assert.equal(dismissed, 'elsewhere')
   // Its done line told how its last send ended, too.
-  assert.deepEqual(await ask('dismiss', ['one-home']), [true])
+  assert.deepEqual(told(pages.dismiss('one-home')), [true])
   assert.deepEqual(did, ['move retry', 'bots seen', 'move seen'])
-  await pages.publish()
-  assert.deepEqual(
-    told.map(([channel]) => channel),
-    ['cloud-send:notice-changed'],
-  )
+  pages.tell()
+  assert.deepEqual(sent, ['cloud-send:notice-changed'])
 })

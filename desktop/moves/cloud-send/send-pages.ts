@@ -1,6 +1,4 @@
-import type { Hub } from '../../../platform/hub.ts'
 import type { Page } from '../../../platform/pages.ts'
-import type { Guard } from '../../pages/senders/local-origin.ts'
 import type { CloudSend } from './cloud-send.ts'
 import { type CloudSendNotice, resultKey, sendNotice } from './notice.ts'
 import type { CloudSendSnapshot } from './snapshot.ts'
@@ -30,25 +28,20 @@ const LINES = {
   'bot-move': { name: 'botMove', on: 'local' },
 } as const satisfies Record<string, { readonly name: keyof MoveLines; readonly on?: Shown }>
 
-/** Tells this computer's page and My Cloud's how a send goes, and lets the person close what they have read. */
+/** What this computer's page and My Cloud's hear of a send, and what the person closes there once it is read. */
 export function createSendPages({
-  hub,
-  guard,
   shown,
   page,
   send,
   lines,
 }: {
-  readonly hub: Pick<Hub, 'answer'>
-  /** Lets only those two pages ask. */
-  readonly guard: Guard
-  /** Which of them is on screen, whichever asks. */
+  /** Which of the two is on screen, whichever asks. */
   readonly shown: () => Shown
   readonly page: () => Pick<Page, 'send'> | undefined
-  readonly send: () => Promise<CloudSend>
+  readonly send: () => Pick<CloudSend, 'snapshot' | 'dismiss'>
   readonly lines: MoveLines
 }) {
-  const notice = (snapshot: CloudSendSnapshot): CloudSendNotice => {
+  function notice(snapshot: CloudSendSnapshot = send().snapshot()): CloudSendNotice {
     const place = shown()
     const told = Object.values(LINES).flatMap((line) => {
       const view = 'on' in line && line.on !== place ? undefined : lines[line.name]?.()?.view()
@@ -57,39 +50,27 @@ export function createSendPages({
     return { ...sendNotice(snapshot), ...Object.fromEntries(told) }
   }
 
-  async function dismiss(given: unknown) {
-    const signature = String(given)
-    const { snapshot, dismiss } = await send()
-    if (!Object.hasOwn(LINES, signature)) return dismiss(signature)
-    const { name } = LINES[signature as keyof typeof LINES]
-    lines[name]?.()?.seen()
-    // The move's line told how its last send ended, too.
-    const { last } = snapshot()
-    return name === 'move' && last ? dismiss(resultKey(last)) : snapshot()
-  }
-
-  const channels: Readonly<Record<string, (given: unknown) => Promise<CloudSendSnapshot>>> = {
-    'cloud-send:notice': async () => (await send()).snapshot(),
-    'cloud-send:dismiss': dismiss,
-    async 'cloud-send:move-retry'() {
-      await lines.move?.()?.retry()
-      return (await send()).snapshot()
-    },
-  }
-  for (const [channel, run] of Object.entries(channels)) {
-    hub.answer(
-      channel,
-      guard(channel, async (_, given) => notice(await run(given))),
-    )
-  }
-
   /** A page that isn't there now asks when it comes. */
-  const tell = (snapshot: CloudSendSnapshot) => {
+  function tell(snapshot?: CloudSendSnapshot) {
     if (shown()) page()?.send('cloud-send:notice-changed', notice(snapshot))
   }
+
   return {
+    notice: () => notice(),
+    /** Closes a move's line, or else what the send itself says by this signature. */
+    dismiss(signature: string): CloudSendNotice {
+      if (!Object.hasOwn(LINES, signature)) return notice(send().dismiss(signature))
+      const { name } = LINES[signature as keyof typeof LINES]
+      lines[name]?.()?.seen()
+      // The move's line told how its last send ended, too.
+      const { last } = send().snapshot()
+      return notice(name === 'move' && last ? send().dismiss(resultKey(last)) : undefined)
+    },
+    async retryMove(): Promise<CloudSendNotice> {
+      await lines.move?.()?.retry()
+      return notice()
+    },
     tell,
-    /** Something changed in a move's line. */
-    publish: async () => tell((await send()).snapshot()),
   }
 }
+export type SendPages = ReturnType<typeof createSendPages>
