@@ -22,6 +22,7 @@ const chats = createChats({ side, main, place, first })
 document.getElementById('root').append(frame, offline)
 follows(async ([area, section, ...rest]) => {
   frame.dataset.shows = section ? 'detail' : 'list'
+  if (area === 'there') return chats.showInPlace(section, ...rest)
   if (area !== 'settings') return chats.show(section, ...rest)
   chats.leave()
   const { showSettings } = await import('./settings/settings.js')

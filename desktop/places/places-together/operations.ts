@@ -91,12 +91,16 @@ export function createOperations(needs: Needs) {
 
   const tried = (name: string, run: () => unknown) => runSteps([{ name, run }], log)
 
+  /** The person's own servers are listed without a My Cloud, too. */
+  const isInUse = () => scope !== undefined || servers.on()
+
   function look() {
     keepScope()
-    if (!scope) return
+    callOffLook = undefined
+    if (!isInUse()) return
     callOffLook = clock.after(LOOK_EVERY_MS, look)
     const place = shown()
-    if ((place === 'computer' || place === 'cloud') && focused()) void lists.refresh(otherHome(place))
+    if (scope && (place === 'computer' || place === 'cloud') && focused()) void lists.refresh(otherHome(place))
     if (place === 'computer') servers.look()
     sessions.reconcile()
   }
@@ -106,10 +110,8 @@ export function createOperations(needs: Needs) {
   }
 
   function state(asking: BotHome) {
-    if (choice.active()) {
-      callOffLook ??= clock.after(LOOK_EVERY_MS, look)
-      void lists.refresh(otherHome(asking))
-    }
+    if (isInUse()) callOffLook ??= clock.after(LOOK_EVERY_MS, look)
+    if (choice.active()) void lists.refresh(otherHome(asking))
     if (asking === 'computer') servers.look()
     return page.state(asking)
   }

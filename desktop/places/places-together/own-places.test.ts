@@ -194,3 +194,19 @@ test('commands between places are set from this computer’s page, at the place 
   together.setPlace('computer', KEY, false)
   await assert.rejects(together.setCommandsBetween('computer', 'cloud', KEY, true), refused)
 })
+
+test('servers are looked at for as long as the list is used, also by who has no My Cloud', async (t) => {
+  const facts = { on: true, looks: 0 }
+  const look = () => {
+    facts.looks += 1
+  }
+  const list = await withServer(t, { servers: () => ({ ...noServers, on: () => facts.on, look }) })
+  list.facts.origin = undefined
+  await list.told()
+  const first = facts.looks
+  await list.clock.pass(60_000)
+  assert.equal(facts.looks, first + 3)
+  facts.on = false
+  await list.clock.pass(60_000)
+  assert.deepEqual([facts.looks, list.clock.waits()], [first + 3, []])
+})

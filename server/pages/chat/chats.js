@@ -64,8 +64,9 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
 
   function entitle() {
     const bot = bots.find(({ id }) => id === open?.bot)
-    if (bot?.threadId === open?.thread) open?.conversation.entitle(bot.name, bot.title ?? 'Bot')
-    else open?.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', bot.name)
+    if (!bot) return
+    if (bot.threadId === open.thread) open.conversation.entitle(bot.name, bot.title ?? 'Bot')
+    else open.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', bot.name)
   }
 
   async function markRead() {
@@ -101,6 +102,23 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
       draw()
       conversation.sendAll()
       markRead()
+      conversation.focus()
+    },
+    /** A bot of another place, talked to from here. */
+    async showInPlace(place, id) {
+      if (!side.contains(list)) side.replaceChildren(...around)
+      leave()
+      const element = h('p', { class: 'welcome', role: 'status' }, 'Opening…')
+      const opening = { conversation: { element, close() {}, sendAll() {} } }
+      open = opening
+      main.replaceChildren(element)
+      draw()
+      const { openInPlace } = await import('./in-place.js')
+      const conversation = await openInPlace(place, id)
+      // The person has gone on meanwhile.
+      if (open !== opening) return conversation.close()
+      open = { conversation }
+      main.replaceChildren(conversation.element)
       conversation.focus()
     },
     /** A link to a conversation, wherever it comes from. */

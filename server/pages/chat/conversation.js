@@ -3,8 +3,8 @@ import { avatar } from './avatar.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
 
-/** One conversation with a bot, and the place to write. */
-export function createConversation({ bot, thread }) {
+/** One conversation with a bot, and the place to write. `at` is where another place's server is reached from here. */
+export function createConversation({ bot, thread, at = '' }) {
   const heading = own('')
   const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
@@ -24,6 +24,7 @@ export function createConversation({ bot, thread }) {
   const talk = createTalk({
     bot,
     thread,
+    at,
     welcome: welcome(bot, (text) => send(text)),
     answered(rows) {
       said.textContent = rows.map(({ text }) => `${bot.name}: ${text}`).join(' ')
@@ -39,7 +40,7 @@ export function createConversation({ bot, thread }) {
       back('/', 'All bots'),
       avatar(bot),
       h('div', { class: 'who' }, h('h2', {}, heading), h('p', { class: 'soft' }, line)),
-      h('a', { class: 'quiet', href: `/chats/${bot.id}/new` }, 'New task'),
+      !at && h('a', { class: 'quiet', href: `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
     said,
@@ -62,7 +63,7 @@ export function createConversation({ bot, thread }) {
   async function send(given) {
     const text = given.trim()
     if (!text) return
-    write({ bot: bot.id, thread, text })
+    write({ bot: bot.id, thread, at, text })
     input.value = draft(thread)
     input.focus()
     talk.drawComing()
@@ -73,7 +74,7 @@ export function createConversation({ bot, thread }) {
   /** Sends what waits, this message and earlier ones. */
   async function sendAll() {
     try {
-      await deliver()
+      await deliver(at)
       trouble.replaceChildren()
       await talk.refresh()
     } catch (error) {

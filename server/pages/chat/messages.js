@@ -4,9 +4,9 @@ const PAUSE_MS = 10 * 60_000
 const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
 
 /** One row of a conversation; the time stands above it where there was a pause before. */
-export function message({ kind, role, text, at, attachments = [] }, { before, bot }) {
-  const paused = !before || at - before.at > PAUSE_MS
-  const time = at && paused && h('time', { datetime: new Date(at).toISOString() }, moment(at))
+export function message({ kind, role, text, at: said, attachments = [] }, { before, bot, at }) {
+  const paused = !before || said - before.at > PAUSE_MS
+  const time = said && paused && h('time', { datetime: new Date(said).toISOString() }, moment(said))
   if (kind === 'activity') return h('div', { class: 'row' }, time, h('p', { class: 'activity' }, text))
   return h(
     'div',
@@ -14,7 +14,7 @@ export function message({ kind, role, text, at, attachments = [] }, { before, bo
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     h('p', { dir: 'auto' }, linked(text)),
-    attachments.map((path) => h('img', { src: `/api/${path}`, alt: 'A picture', loading: 'lazy' })),
+    attachments.map((path) => h('img', { src: `${at}/api/${path}`, alt: 'A picture', loading: 'lazy' })),
   )
 }
 

@@ -6,7 +6,7 @@ import { unsent } from './unsent.js'
 const PAGE = 50
 
 /** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
-export function createTalk({ bot, thread, welcome, answered }) {
+export function createTalk({ bot, thread, at, welcome, answered }) {
   let rows = []
   let busy = false
   let writing = ''
@@ -24,12 +24,13 @@ export function createTalk({ bot, thread, welcome, answered }) {
   })
 
   const read = (query) =>
-    ask(`GET /api/threads/${thread}/messages?count=${PAGE}${query}`).catch((error) => {
+    ask(`GET ${at}/api/threads/${thread}/messages?count=${PAGE}${query}`).catch((error) => {
       // One that nobody has written in isn't there yet.
       if (error.status === 404) return { messages: [] }
       throw error
     })
-  const drawn = (some, before) => some.map((row, at) => message(row, { before: some[at - 1] ?? before, bot: bot.name }))
+  const drawn = (some, before) =>
+    some.map((row, index) => message(row, { before: some[index - 1] ?? before, bot: bot.name, at }))
 
   function drawComing() {
     const waiting = unsent().filter((one) => one.thread === thread && !rows.some(({ id }) => id === one.id))

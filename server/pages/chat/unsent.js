@@ -14,9 +14,9 @@ export function keepDraft(thread, text) {
 }
 
 /** Keeps a message for the next `deliver`. */
-export function write({ bot, thread, text }) {
+export function write({ bot, thread, at, text }) {
   const id = Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('')
-  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, text, at: Date.now() }))
+  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, at: Date.now() }))
   keepDraft(thread, '')
 }
 
@@ -27,17 +27,26 @@ export const unsent = () =>
     .map((key) => JSON.parse(localStorage.getItem(key)))
     .sort((a, b) => a.at - b.at)
 
+/** Those of one place never wait for another's. */
+const deliveries = {}
+export function deliver(at) {
+  deliveries[at] ??= oneAtATime(() => deliverTo(at))
+  return deliveries[at]()
+}
+
 /** Sends them in their order. Fails at the first that doesn't get through; one that is refused becomes a draft again. */
-export const deliver = oneAtATime(async () => {
-  for (const { id, bot, thread, text } of unsent()) {
+async function deliverTo(at) {
+  for (const { id, bot, thread, text } of unsent().filter(({ place = '' }) => place === at)) {
     try {
-      await ask(`POST /api/bots/${bot}/messages`, { text, threadId: thread, sendId: id })
+      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, threadId: thread, sendId: id })
     } catch (error) {
-      if (!(error.status >= 400 && error.status < 500)) throw error
+      // Another place lets this computer in again.
+      const isAtTheDoor = at && [401, 409].includes(error.status)
+      if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
       keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
       localStorage.removeItem(UNSENT + id)
       throw error
     }
     localStorage.removeItem(UNSENT + id)
   }
-})
+}

@@ -16,7 +16,8 @@ export async function ask(route, body) {
   const response = await fetch(path, { method, ...sent }).catch(() => {
     throw new Error('The server can’t be reached.')
   })
-  if (response.status === 401 && path !== '/api/auth/pair') signIn()
+  // Another place's answer says nothing about who is signed in here.
+  if (response.status === 401 && path !== '/api/auth/pair' && !path.startsWith('/api/in-place/')) signIn()
   if (response.ok && path.startsWith('/api/')) repair = undefined
   const answer = await response.json().catch(() => ({}))
   if (!response.ok) throw new Refusal(answer.error ?? `The server answered ${response.status}.`, response.status)
@@ -36,25 +37,29 @@ async function signIn() {
   location.replace(next === '/' ? '/pair' : `/pair?next=${encodeURIComponent(next)}`)
 }
 
-/** Hears what changes on the server for as long as the page is open, and tells whether it is within reach. */
-export async function follow({ heard, connected }) {
+/**
+ * Hears what changes on the server, or on another place that it forwards to, until the signal: and tells whether it is
+ * within reach. `refused` puts right what keeps the page out.
+ */
+export async function follow({ at = '', heard, connected, refused = signIn, signal }) {
   let pause = 0
   const reached = () => {
     pause = 0
     connected(true)
   }
-  for (;;) {
-    const status = await listen({ heard, reached }).catch(() => 0)
+  while (!signal?.aborted) {
+    const status = await listen({ at, heard, reached, signal }).catch(() => 0)
+    if (signal?.aborted) return
     connected(false)
+    if (status === 401 || status === 409) await refused(status)
     pause = Math.min(pause * 2 || 500, 30_000)
     // A Cloud that sleeps would be woken by every further request, so only the person makes one.
     await (status === 503 ? personActs() : new Promise((done) => setTimeout(done, pause)))
   }
 }
 
-async function listen({ heard, reached }) {
-  const { ok, status, body } = await fetch('/api/events', { headers: { 'x-kiv-background': '1' } })
-  if (status === 401) signIn()
+async function listen({ at, heard, reached, signal }) {
+  const { ok, status, body } = await fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal })
   if (!ok) return status
   reached()
   let rest = ''

@@ -19,7 +19,8 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
           headers: { authorization: `Bearer ${session.token}`, 'content-type': 'application/json' },
           body: body.length > 0 ? new Uint8Array(body) : undefined,
           signal: gone,
-        })
+        }).catch(() => undefined)
+        if (!answer) return refused(502, 'that place doesn’t answer')
         const type = answer.headers.get('content-type') ?? 'application/json'
         return new Answer({
           status: answer.status,
