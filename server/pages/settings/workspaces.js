@@ -1,4 +1,4 @@
-import { group, operation } from '../shared/controls.js'
+import { group, operation, toggle } from '../shared/controls.js'
 import { chosen, color } from '../shared/swatches.js'
 
 export default async ({ fwb, again }) => {
@@ -11,8 +11,9 @@ export default async ({ fwb, again }) => {
       undefined,
       operation('Change', ({ color }) => fwb.workspaces.color(chosen(color)), { color: color(look.swatch) }),
     )
+  const together = await oneList(fwb.placesTogether)
   // Only this computer's page learns what other places there are.
-  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), paint]
+  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), together, paint]
 
   const { environments } = await fwb.environments.state()
   const saved = Object.fromEntries(
@@ -20,6 +21,7 @@ export default async ({ fwb, again }) => {
   )
   return [
     paint,
+    together,
     group(
       'Your places',
       undefined,
@@ -47,4 +49,23 @@ export default async ({ fwb, again }) => {
       operation('New folder', ({ name }) => fwb.environments.create(name), { name: 'Name' }),
     ),
   ]
+}
+
+/** The switch for all, and one for each place that the list holds. */
+async function oneList(list) {
+  const { available, on, places = [] } = (await list?.state().catch(() => undefined)) ?? {}
+  if (!available) return undefined
+  return group(
+    'One list of bots',
+    'Bots that live here and elsewhere stand side by side.',
+    toggle('This computer and My Cloud together', {
+      read: () => on,
+      change: async (now) => (await list.set(now)).on,
+    }),
+    ...places
+      .filter(({ here }) => !here)
+      .map(({ key, name, off }) =>
+        toggle(name ?? 'My Cloud', { read: () => !off, change: (now) => list.setPlace(key, now).then(() => now) }),
+      ),
+  )
 }

@@ -1,0 +1,96 @@
+import { h, own, unseen } from '../shared/elements.js'
+import { oneAtATime } from '../shared/server.js'
+import { avatar } from './avatar.js'
+
+const NAMES = { computer: 'This computer', cloud: 'My Cloud' }
+/** Why a place can't be used now. */
+const TROUBLES = {
+  loading: 'Being reached…',
+  reconnecting: 'Being reached…',
+  waking: 'Waking up…',
+  asleep: 'Asleep. It wakes when you open it.',
+  offline: 'Can’t be reached',
+  signin: 'Open it to sign in there',
+  'signed-out': 'Open it to sign in there',
+  outdated: 'Its version is too old for this list',
+}
+
+/** Shows the bots of the person's other places, as the desktop knows them, and opens each where it lives. */
+export function elsewhere(together) {
+  const element = h('div')
+  const refresh = oneAtATime(async () => {
+    const state = await together.state()
+    const colors = await colorsOf(state)
+    const focused = element.contains(document.activeElement) && document.activeElement.dataset.opens
+    element.replaceChildren(
+      ...[notice(state), ...placesIn(state).map((place) => section(place, colors))].filter(Boolean),
+    )
+    if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
+    if (state.notice && !state.on) await together.noticeShown()
+  })
+  // Pages of other people's places are told nothing.
+  const look = () => refresh().catch(() => {})
+  together.onChanged(look)
+  addEventListener('focus', look)
+  look()
+  return element
+
+  /** The person's own colour for each place, as its circle has it. */
+  async function colorsOf({ places = [] }) {
+    const circles = await Promise.all(places.map(({ key }) => together.placeOnRail(key)))
+    return Object.fromEntries(places.map(({ key }, at) => [key, circles[at]?.color ?? undefined]))
+  }
+
+  function section({ key, name, state, bots, off }, colors) {
+    const trouble = off ? 'Turned off in this list' : TROUBLES[state]
+    const title = name ?? NAMES[key]
+    const heading = h('h2', { class: colors[key] && 'colored' }, own(title))
+    heading.style.setProperty('--place', colors[key] ?? '')
+    return h(
+      'section',
+      { 'aria-label': title },
+      heading,
+      trouble && h('p', { class: 'soft' }, trouble),
+      h(
+        'ul',
+        {},
+        bots.map((bot) => entry(key, bot)),
+      ),
+    )
+  }
+
+  function entry(place, bot) {
+    const words = bot.waiting
+      ? 'Waits for you'
+      : bot.working
+        ? 'Writing…'
+        : (bot.preview ?? bot.title ?? bot.chat ?? '')
+    return h(
+      'li',
+      {},
+      h(
+        'button',
+        { 'data-opens': `${place}:${bot.id}`, onclick: () => together.open(bot.id, place) },
+        avatar(bot),
+        h('span', { class: 'who' }, h('b', {}, own(bot.name)), h('span', { class: 'soft' }, own(words))),
+        bot.unread && h('span', { class: 'marks' }, h('span', { class: 'unread' }, unseen('unread'))),
+      ),
+    )
+  }
+
+  function notice({ notice, profileHome }) {
+    if (!notice) return undefined
+    return h(
+      'section',
+      { class: 'notice', 'aria-label': 'News' },
+      h('p', {}, 'Your bots here and in My Cloud now stand in one list.'),
+      profileHome && h('p', { class: 'soft' }, 'This computer’s own workspace starts with the app.'),
+      h('button', { onclick: () => together.noticeDone() }, 'Got it'),
+      h('button', { class: 'quiet', onclick: () => together.set(false, 'notice') }, 'Turn off'),
+    )
+  }
+}
+
+/** All but the place whose page this is. An older desktop tells of one other place alone. */
+const placesIn = ({ places, other }) =>
+  places ? places.filter(({ here }) => !here) : other ? [{ ...other, key: other.home }] : []
