@@ -93,13 +93,14 @@ function markDone(pass: Pass, key: string, parts: readonly string[], { again }: 
   else if (went.length) pass.done(key, { parts: went, again: true })
 }
 
-/** Beside a bot of the same name, a moved one is called by this computer's as well. */
-async function arrivingName(pass: Pass, { id, name, defaultBot }: SourceBot): Promise<string> {
+/** Beside a bot of the Cloud's own with the same name, a moved one is called by this computer's as well. */
+async function arrivingName(pass: Pass, { name, defaultBot }: SourceBot): Promise<string> {
   if (pass.team) return pass.team.name
   if (!pass.move || !pass.computer) return name
   const plain = (text: string) => text.trim().toLocaleLowerCase()
+  const mine = await pass.bots()
   const isTaken = (await botsThere(pass)).some(
-    (other) => other.id !== id && plain(other.name) === plain(name) && !(defaultBot && other.defaultBot),
+    (other) => !mine.has(other.id) && plain(other.name) === plain(name) && !(defaultBot && other.defaultBot),
   )
   if (!isTaken) return name
   return `${name} (${pass.computer})`.slice(0, NAME_MAX).replace(/[\uD800-\uDBFF]$/, '')

@@ -88,7 +88,11 @@ test('a bot takes along its looks, and nothing that only this computer has', asy
   assert.deepEqual([approvalMode, cwd, modelSelection], [undefined, undefined, undefined])
   assert.notEqual(arrived.avatarUrl, picture)
   assert.equal(await (await there.fetch(arrived.avatarUrl)).text(), 'a picture')
+
+  // Only a bot of the Cloud's own makes it take another name.
+  await here.call('POST', '/api/bots', { id: 'twin', name: 'Scout' })
   assert.deepEqual((await send()).updatedBots, [])
+  assert.equal(kept(to, 'bot twin').name, 'Scout')
 })
 
 test('a part that is refused keeps no other back; it goes again if it may pass, or once it changes here', async (t) => {
