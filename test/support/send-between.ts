@@ -12,7 +12,12 @@ import { type Blade, createBlade } from './cuts.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
 
-type Given = Partial<Parameters<typeof createCloudSend>[0]>
+type Given = Partial<Parameters<typeof createCloudSend>[0]> & {
+  readonly open?: () => Promise<OwnerSession>
+  readonly asleep?: () => boolean
+  /** Ends the app at one of its requests or writes. */
+  readonly blade?: Blade
+}
 
 /** Two places in one process, and all that it takes to send from the first to the second, over and over. */
 export async function sendBetween(t: TestContext, carriers: Carriers) {
@@ -41,7 +46,7 @@ export async function openTwoPlaces(home: string, carriers: Carriers) {
     here: await ownerAt(world, from),
     there: await ownerAt(world, to),
     /** The app as it starts: it knows what its file says, and nothing else. */
-    start: (given: Given & { readonly blade?: Blade } = {}) => startSend({ world, from, to, carriers, file, ...given }),
+    start: (given: Given = {}) => startSend({ world, from, to, carriers, file, ...given }),
   }
 }
 
@@ -51,6 +56,7 @@ export async function startSend({
   to,
   file,
   open = () => ownerAt(world, to),
+  asleep = () => false,
   blade = createBlade(),
   ...given
 }: {
@@ -59,9 +65,6 @@ export async function startSend({
   readonly to: RunningPlace
   readonly file: string
   readonly carriers: Carriers
-  readonly open?: () => Promise<OwnerSession>
-  /** Ends the app at one of its requests or writes. */
-  readonly blade?: Blade
 } & Given) {
   const here = await ownerAt(world, from)
   const page = await ownerAt(world, to)
@@ -77,7 +80,7 @@ export async function startSend({
     },
     cloud: {
       origin: () => to.origin,
-      asleep: () => false,
+      asleep,
       read: (route) => page.call('GET', route),
       open: async () => cutSession(await open(), blade),
     },

@@ -4,7 +4,7 @@ import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { attentiveSession } from './attentive-session.ts'
 import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
-import { itemKey, type SendSummary } from './kinds.ts'
+import { itemKey } from './kinds.ts'
 import { letGo } from './let-go.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
 import type { Carriers, SendSource, TeamMove } from './pass.ts'
@@ -95,6 +95,7 @@ export function createCloudSend({
   let checking: CheckStep | null = null
   let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
   let turn: Promise<unknown> = Promise.resolve()
+  let sends = 0
 
   const known = () => {
     const origin = cloud.origin()
@@ -109,7 +110,12 @@ export function createCloudSend({
       const record = known()
       if (!record) compared = { place: 'none' }
       else if (cloud.asleep()) compared = { ...compared, place: 'asleep' }
-      else compared = await compare(record)
+      else {
+        const before = sends
+        const found = await lookAtBoth()
+        // What went meanwhile isn't in these lists, and must not count as removed there.
+        if (!running && sends === before) await compareBy(record, found)
+      }
       return publish()
     },
 
@@ -218,6 +224,9 @@ export function createCloudSend({
       return outcome
     }
     running = { reason }
+    sends += 1
+    // Nothing may be planned by what was there before.
+    compared = { ...compared, there: undefined }
     publish()
     try {
       const { result, here, there } = await carry(origin, { ...options, reason, keys, whole })
@@ -225,7 +234,7 @@ export function createCloudSend({
       record.set('arrived', addCounts(record.value('arrived'), sentCounts(result)))
       const outcome = keep({ at: now(), reason, result })
       // An older list would tell of all that just went as removed there.
-      compared = there ? await ready(record, here, there) : { place: 'unreachable', here }
+      await compareBy(record, { place: there ? 'ready' : 'unreachable', here, there })
       return outcome
     } catch (error) {
       const words = sentence(reasonOf(error)) ?? 'Nothing could be sent to My Cloud. Try again.'
@@ -305,7 +314,7 @@ export function createCloudSend({
     }
   }
 
-  async function compare(record: SendRecord): Promise<Compared> {
+  async function lookAtBoth(): Promise<Compared> {
     const source = createSource({ ask, secret })
     const [here, answer] = await Promise.all([
       source.json('/api/cloud-send').then(readSummary, () => undefined),
@@ -316,22 +325,22 @@ export function createCloudSend({
     if (answer.own && answer.status === 404) return { here, place: 'outdated' }
     if (answer.own && (answer.status === 401 || answer.status === 403)) return { here, place: 'signed-out' }
     const there = answer.ok ? readSummary(answer.body) : undefined
-    return there ? ready(record, here, there) : { here, place: 'unreachable' }
+    return { here, there, place: there ? 'ready' : 'unreachable' }
   }
 
-  async function ready(record: SendRecord, here: SendSummary, there: SendSummary): Promise<Compared> {
-    const plan = planByRecord({ record, here, there })
-    return { place: 'ready', here, there, plan, chats: there.chats ? await chatsLeft(record, there) : null }
-  }
-
-  async function chatsLeft(record: SendRecord, { items }: SendSummary) {
-    try {
-      const source = createSource({ ask, secret })
-      const sides = { source, record, botsThere: botsAmong(items), move: false, scoped: scopedTo(team) }
-      return { waiting: await carriers.chatsWaiting(sides) }
-    } catch {
-      return compared.chats ?? null
+  async function compareBy(record: SendRecord, found: Compared) {
+    const { place, here, there } = found
+    if (place !== 'ready' || !here || !there) {
+      compared = found
+      return
     }
+    const { chats = null } = compared
+    compared = { ...found, plan: planByRecord({ record, here, there }), chats: there.chats ? chats : null }
+    if (!there.chats) return
+    const source = createSource({ ask, secret })
+    const sides = { source, record, botsThere: botsAmong(there.items), move: false, scoped: scopedTo(team) }
+    const waiting = await carriers.chatsWaiting(sides).catch(() => undefined)
+    if (waiting !== undefined) compared = { ...compared, chats: { waiting } }
   }
 
   function publish(): CloudSendSnapshot {

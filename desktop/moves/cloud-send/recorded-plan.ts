@@ -26,31 +26,29 @@ export function planByRecord({ record, here, there, force = [], move, ownMove }:
     unfinished: record.all('unfinished'),
     force: new Set([...force, ...record.all('created').keys()]),
   })
-  for (const [key, pairs] of plan.inStep) settle(record, key, pairs)
-  for (const key of plan.back) record.put('off', key, undefined)
-  for (const key of plan.removed) {
-    record.put('off', key, 'removed')
-    record.put('sent', key, undefined)
-    record.put('created', key, undefined)
-  }
-  for (const { key, state } of plan.rows) {
-    if (state === 'on-both' || state === 'removed') record.put('unfinished', key, undefined)
-  }
-  if (!move) return plan
-
-  const rows = plan.rows.map((row) => (row.kind !== 'routine' ? row : ownMove ? mergedRoutine(row) : withRuns(row)))
-  for (const { key, differs = [] } of rows) {
-    if (!differs.length) continue
-    const [mine, theirs] = [here.items.get(key)?.parts, there.items.get(key)?.parts]
-    // The Cloud's own stays, and no check calls it missing.
-    settle(
-      record,
-      key,
-      differs.map((part) => [part, [mine?.get(part) ?? EMPTY, theirs?.get(part) ?? EMPTY]] as const),
-    )
-  }
+  const rows = move ? plan.rows.map((row) => moving(row, ownMove)) : plan.rows
+  record.atOnce(() => {
+    for (const [key, pairs] of plan.inStep) settle(record, key, pairs)
+    for (const key of plan.back) record.put('off', key, undefined)
+    for (const key of plan.removed) {
+      record.put('off', key, 'removed')
+      record.put('sent', key, undefined)
+      record.put('created', key, undefined)
+    }
+    for (const { key, state, differs = [] } of rows) {
+      if (state === 'on-both' || state === 'removed') record.put('unfinished', key, undefined)
+      if (!move || !differs.length) continue
+      // The Cloud's own stays, and no check calls it missing.
+      const [mine, theirs] = [here.items.get(key)?.parts, there.items.get(key)?.parts]
+      const pairs = differs.map((part) => [part, [mine?.get(part) ?? EMPTY, theirs?.get(part) ?? EMPTY]] as const)
+      settle(record, key, pairs)
+    }
+  })
   return { ...plan, rows }
 }
+
+const moving = (row: PlanRow, ownMove = false) =>
+  row.kind !== 'routine' ? row : ownMove ? mergedRoutine(row) : withRuns(row)
 
 /** Where both changed a routine, both go: its runs by their ids, and of its definitions the later one. */
 function mergedRoutine({ differs, parts = [], ...row }: PlanRow): PlanRow {

@@ -27,10 +27,11 @@ export function createRecording({
     marks: {
       begin: (key, parts = partsOf(key)) => record.put('unfinished', key, parts),
       making: (key) => record.put('creating', key, here.get(key)?.parts.get('name') ?? EMPTY),
-      made(key) {
-        adopt(record, key, EMPTY)
-        record.put('creating', key, undefined)
-      },
+      made: (key) =>
+        record.atOnce(() => {
+          adopt(record, key, EMPTY)
+          record.put('creating', key, undefined)
+        }),
       done: (key, how = {}) => void went.set(key, how),
     } satisfies Partial<Pass>,
 
@@ -40,12 +41,12 @@ export function createRecording({
       const refused = !went.has(key) && record.get('unfinished', key) !== undefined
       const now = keys.length || refused ? await askFor(key) : undefined
       if (!now) return
-      remember(now, keys)
+      record.atOnce(() => remember(now, keys))
       // It is as it was: what the Cloud does to it from now on counts again.
       if (refused && isSame(now.get(key), there.get(key))) record.put('unfinished', key, undefined)
     },
 
-    remember: (now: Items) => remember(now, went.keys()),
+    remember: (now: Items) => record.atOnce(() => remember(now, went.keys())),
   }
 
   function remember(now: Items, keys: Iterable<string>) {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { whole } from '../../cloud/clouds/forms.ts'
+import { listOf, whole } from '../../cloud/clouds/forms.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import { aboutKind, isSendKind } from './kinds.ts'
 import { emptyResult, type SendOutcome } from './outcome.ts'
@@ -100,11 +100,16 @@ const LIST_MAX = 200
 /** The first of the entries that fit. */
 const firstOf = <Entry extends v.GenericSchema>(entry: Entry) =>
   v.pipe(
-    v.fallback(v.array(v.unknown()), []),
-    v.transform((given) => given.filter((one): one is v.InferOutput<Entry> => v.is(entry, one)).slice(0, LIST_MAX)),
+    v.fallback(listOf(entry, Number.POSITIVE_INFINITY), []),
+    v.transform((entries) => entries.slice(0, LIST_MAX)),
   )
 const connection = v.pipe(v.string(), v.regex(/^(mcp:[a-z][a-z0-9_-]{0,31}|key:\w{1,40}|composio|highlevel)$/))
-const handedOver = v.looseObject({ id: v.string(), label: v.string(), digest: v.string() })
+const handedOver = v.looseObject({
+  id: v.string(),
+  label: v.fallback(v.string(), ''),
+  digest: v.string(),
+  unsure: v.exactOptional(v.literal(true)),
+})
 
 const values = v.object({
   environmentId: v.fallback(v.nullable(v.string()), null),

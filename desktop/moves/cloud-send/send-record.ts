@@ -78,4 +78,6 @@ export interface SendRecord {
   put<Name extends keyof RecordMaps>(name: Name, key: string, value: RecordMaps[Name] | undefined): void
   value<Name extends keyof RecordValues>(name: Name): RecordValues[Name]
   set<Name extends keyof RecordValues>(name: Name, value: RecordValues[Name]): void
+  /** Writes all that some work changes at one stroke. */
+  atOnce(work: () => void): void
 }

@@ -67,6 +67,8 @@ export function createSendRecords({
   /** Lines that could not be written yet. */
   let owed = ''
   const size = { file: 0, changes: 0 }
+  /** Changes that are written together; whether one of them must be flushed. */
+  let together: { flush: boolean } | undefined
 
   return {
     /** What is kept of the Cloud at an address. */
@@ -84,6 +86,17 @@ export function createSendRecords({
         set(name, value) {
           entry(origin).values[name] = value
           add([origin, name, null, value])
+        },
+        atOnce(work) {
+          if (together) return work()
+          const changes = { flush: false }
+          together = changes
+          try {
+            work()
+          } finally {
+            together = undefined
+            if (owed) save(changes.flush)
+          }
         },
       }
     },
@@ -125,6 +138,11 @@ export function createSendRecords({
     const line = `\n${JSON.stringify(change)}`
     owed += line
     size.changes += line.length
+    if (together) together.flush ||= flush
+    else save(flush)
+  }
+
+  function save(flush: boolean) {
     try {
       if (strange || whole) return fold()
       files.write(changes, begun ? owed : folds + owed, { anew: !begun, flush })
