@@ -5,6 +5,7 @@ import type { CloudAccountState } from '../clouds/account-state.ts'
 import { cloudMachine, myCloudOf } from '../clouds/cloud-places.ts'
 import type { CloudMachine } from '../clouds/machine.ts'
 import { otherOwnClouds, ownCloud } from '../clouds/own-clouds.ts'
+import { sameCloud } from '../clouds/same-cloud.ts'
 
 /** Where the person's bots live, and so what the main window opens. */
 export interface Home {
@@ -53,13 +54,6 @@ export interface OtherPlace {
 }
 
 type State = CloudAccountState | undefined
-
-/** The same Cloud, whatever its address is now. */
-function sameCloud(kept: KeptCloud, now: NonNullable<ReturnType<typeof myCloudOf>>): boolean {
-  if (kept.origin === now.origin || (kept.id !== undefined && kept.id === now.id)) return true
-  const differ = kept.id !== undefined && now.id !== undefined
-  return !differ && kept.origin !== undefined && now.formerOrigins.includes(kept.origin)
-}
 
 function followed(kept: KeptCloud, state: State): KeptCloud {
   const now = state && myCloudOf(state)

@@ -42,6 +42,14 @@ const manifest = v.object({
   /** Missing where a server was asked to leave them out. */
   files: lenient(listOf(file, Number.POSITIVE_INFINITY)),
   runs: list(v.object({ id: v.string(), routine: v.string() })),
+  automations: list(
+    v.object({
+      key: v.string(),
+      on: v.boolean(),
+      /** It runs there with fewer rights. */
+      confined: v.fallback(v.optional(v.boolean(), false), false),
+    }),
+  ),
   attachments: texts,
 })
 
