@@ -1,6 +1,6 @@
 import { BOTS, createChats } from './chat/chats.js'
 import { showLook, standBesideRail } from './shared/beside-rail.js'
-import { h } from './shared/elements.js'
+import { h, own } from './shared/elements.js'
 import { follows, go } from './shared/route.js'
 import { ask, follow } from './shared/server.js'
 
@@ -9,7 +9,8 @@ const { fwb } = globalThis
 const side = h('aside')
 const main = h('main')
 const frame = h('div', { class: 'frame' }, side, main)
-const offline = h('p', { class: 'offline', role: 'status' })
+const offline = h('p', { class: 'notice', role: 'status' })
+const opening = h('p', { class: 'notice', role: 'status' })
 
 const [session, { label }, first] = await Promise.all([
   ask('GET /api/auth/session'),
@@ -19,7 +20,7 @@ const [session, { label }, first] = await Promise.all([
 const place = { label, atHome: session.kind === 'loopback', owner: session.own !== false }
 const chats = createChats({ side, main, place, first })
 
-document.getElementById('root').append(frame, offline)
+document.getElementById('root').append(frame, offline, opening)
 follows(async ([area, section, ...rest]) => {
   frame.dataset.shows = section ? 'detail' : 'list'
   if (area === 'there') return chats.showInPlace(section, ...rest)
@@ -44,6 +45,10 @@ fwb?.onOpenAppSettings(openSettings)
 fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
 fwb?.onChatLink?.(chats.openThread)
 fwb?.placesTogether?.onNewBot(chats.newBot)
+// This page stays on screen while a Cloud wakes.
+fwb?.home?.onState(({ screen, name = 'My Cloud' }) => {
+  opening.replaceChildren(...(screen === 'waking' ? ['Waking ', own(name), '…'] : []))
+})
 fwb?.desktopNotifications?.onOpen(({ botId, threadId }) => go(`/chats/${botId}/${threadId}`))
 
 // The native parts of the window follow the page's colours.
