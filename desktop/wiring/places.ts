@@ -265,14 +265,15 @@ export function wirePlaces(needs: Needs) {
   async function openFirst() {
     const personChose = () => clicks.turn() > 0
     try {
-      if (doubted.avoid()) homePlaces.remember(undefined)
+      const avoided = doubted.avoid()
+      if (avoided) homePlaces.remember(undefined)
       await openStartPlace({
         home: {
           refresh: home.first,
           // Nothing else of the launch waits for a Cloud.
           async show() {
             mainWindow.ensure()
-            void home.show()
+            void (avoided && avoided.origin === home.cloudOrigin() ? home.holdBack() : home.show())
           },
           opensNow: home.opensNow,
         },

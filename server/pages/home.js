@@ -33,11 +33,11 @@ const screens = {
       ? `It should be back at ${time(operation.expectedAt)}. Nothing is lost.`
       : 'It comes back by itself. Nothing is lost.',
   }),
-  offline: (name, { reason, cause, host, retryAt }) => ({
+  offline: (name, { reason, cause, host, held, retryAt }) => ({
     title: [name, ' doesn’t answer'],
     line: [
       host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
-      retryAt ? `The next try is at ${time(retryAt)}.` : 'The app keeps trying.',
+      retryAt ? `The next try is at ${time(retryAt)}.` : !held && 'The app keeps trying.',
     ]
       .filter(Boolean)
       .join(' '),

@@ -25,6 +25,8 @@ export interface HomeView {
   readonly cause?: 'host' | 'no_answer' | 'network' | undefined
   readonly reason?: string | undefined
   readonly host?: string | undefined
+  /** It opens only when the person tries again. */
+  readonly held?: true | undefined
   /** When the service lets this app ask again. */
   readonly retryAt?: number | undefined
   /** Another account is signed in. */
@@ -60,7 +62,8 @@ const NAME_RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000]
 const WORKING_MS = 15_000
 
 /** When the window looks again by itself after so many looks; nothing where only news or the person ends the screen. */
-export function lookAgainAfter({ screen, step }: HomeView, tries: number): number | undefined {
+export function lookAgainAfter({ screen, step, held }: HomeView, tries: number): number | undefined {
+  if (held) return undefined
   const at = (waits: readonly number[]) => waits[Math.min(tries, waits.length - 1)]
   if (screen === 'setup') return step === 'checking' ? at(NAME_RETRY_MS) : undefined
   if (screen === 'working') return Math.min(at(RETRY_MS) ?? WORKING_MS, WORKING_MS)

@@ -296,6 +296,17 @@ test('a page that never loads gives way to the screen; one that the person left 
   assert.deepEqual(full.window.view(), { screen: 'offline', reason: 'The disk is full.' })
 })
 
+test('a place that hung until the app ended waits for the person, whatever the account says', async () => {
+  const { window, clock, now, went } = made()
+  await window.holdBack()
+  now.state = connected({ clouds: [] })
+  await Promise.all([window.look(), window.retry()])
+  await clock.pass(600_000)
+  assert.deepEqual([went, window.view().held], [['/home'], true])
+  await window.retry({ pressed: true })
+  assert.deepEqual(went, ['/home', `${cloud}/pair`])
+})
+
 test('where nothing moved the window stays as it was, and My Cloud opens only for whoever asks', async () => {
   const { window, now, went } = made()
   now.moved = undefined

@@ -69,6 +69,8 @@ export function createHomeWindow(needs: Needs) {
   let refused: { readonly origin: string; readonly route: string | undefined } | undefined
   /** Why this computer's screen is up. */
   let screen: HomeView | undefined
+  /** The place that the screen is about opens only once the person asks for it. */
+  let isHeld = false
   let status: { readonly screen: 'opening' | 'waking'; readonly name: string | undefined } | undefined
   /** The window shows a Cloud of an account that has left. */
   let mustLeave = false
@@ -167,7 +169,7 @@ export function createHomeWindow(needs: Needs) {
     const wanted = wish
     await refresh()
     // Whoever asked meanwhile settles it.
-    if (wish !== wanted) return
+    if (wish !== wanted || (isHeld && !asked)) return
     const workspace = workspaceIn(wish)
     if (workspace !== undefined && home.kind !== 'cloud') {
       log(`home: profile ${workspace} not opened (My Cloud is ${asked ? 'not' : 'no longer'} home: ${inWords(home)})`)
@@ -338,6 +340,7 @@ export function createHomeWindow(needs: Needs) {
   function startOver() {
     stopOpening()
     screen = undefined
+    isHeld = false
   }
 
   function clear() {
@@ -383,6 +386,15 @@ export function createHomeWindow(needs: Needs) {
     showWorkspace,
     /** Whether the place on screen has yet to be signed in to anew. */
     isRefused: () => refused !== undefined,
+    /** As `show`, for a place whose page hung until the app ended: it waits for the person, who may have other plans. */
+    async holdBack(): Promise<void> {
+      await refresh()
+      const next = plan()
+      if (next.to !== 'open') return show()
+      window.ensure()
+      isHeld = true
+      showScreen({ screen: 'offline', reason: t('native.cloud.hung'), held: true }, next.place)
+    },
     /** Looks again for a window that nothing else takes off this computer's screen. */
     async resume() {
       if (opening || screen) return
@@ -405,7 +417,10 @@ export function createHomeWindow(needs: Needs) {
       await show('cloud', open)
     },
     async retry({ pressed = false } = {}): Promise<HomeView> {
-      if (pressed) waits.pressed()
+      if (pressed) {
+        waits.pressed()
+        isHeld = false
+      }
       const fresh = pressed ? account()?.freshen() : undefined
       fresh?.then(look, () => {})
       await succeeds(look())

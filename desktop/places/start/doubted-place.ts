@@ -4,7 +4,7 @@ import { webOrigin } from '../../app/main-window/navigation-fences.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
-import { activeRemote } from '../../ground/saved-places/environments.ts'
+import { activeRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
@@ -32,13 +32,13 @@ export function createDoubtedPlace({
   let proveNow = () => {}
 
   return {
-    /** Before a start opens a place. True when that would have been the one in doubt. */
-    avoid(): boolean {
+    /** Before a start opens a place. Answers that place when it is the one in doubt. */
+    avoid(): RemoteEntry | undefined {
       const place = activeRemote(places.current())
-      if (!place || place.id !== read()) return false
-      log(`start: the page of ${place.name} did not stand last time; this computer instead`)
+      if (!place || place.id !== read()) return undefined
+      log(`start: the page of ${place.name} did not stand last time; it doesn't open by itself`)
       places.stayHere()
-      return true
+      return place
     },
     watch({ page }: AppWindow) {
       let callOff = () => {}
