@@ -451,7 +451,12 @@ test('a workspace opens beside My Cloud, stays whatever the account says, and ru
   assert.equal(await window.showWorkspace('default'), true)
   await window.look()
   await window.retry()
-  assert.deepEqual([went.splice(0), window.workspace()], [['server on default', 'computer, leaving'], 'default'])
+  // The window was closed, and is wanted again.
+  await window.show()
+  assert.deepEqual(
+    [went.splice(0), window.workspace()],
+    [['server on default', 'computer, leaving', 'computer'], 'default'],
+  )
   await window.show('cloud')
   assert.equal(await window.showWorkspace('default'), true)
   assert.deepEqual(went.splice(0), [cloud, 'computer, leaving'])

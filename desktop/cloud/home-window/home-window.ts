@@ -139,12 +139,19 @@ export function createHomeWindow(needs: Needs) {
     return home
   }
 
-  /** The person, a link or the launch wants to see a place; nothing for the one that is remembered. */
-  function show(place?: Wish['place'], open?: 'phone'): Promise<void> {
+  /**
+   * The person, a link or the launch wants to see a place; nothing for the one that is remembered, or the workspace that
+   * was on screen.
+   */
+  function show(place: Wish['place'] = workspaceWish(), open?: 'phone'): Promise<void> {
     startOver()
     wish = withoutMissing({ place, open }) as Wish
     elsewhere = false
     return settle(true)
+  }
+
+  function workspaceWish(): Wish['place'] {
+    return workspaceIn(wish) === undefined ? undefined : wish.place
   }
 
   /** Shows a workspace of this computer's own beside My Cloud. Answers whether that is the place on screen. */
