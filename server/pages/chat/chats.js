@@ -18,11 +18,13 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     const { newBot } = await import('./new-bot.js')
     newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
   }
-  const { accountSheet, placesTogether } = globalThis.fwb ?? {}
+  const { accountSheet, placesTogether, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true, onclick: () => accountSheet.open() }, 'Places')
   accountSheet?.offered().then((offered) => {
     toPlaces.hidden = !offered
   })
+  const told = h('div')
+  if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   if (placesTogether) import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(placesTogether)))
   const around = [
@@ -31,6 +33,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
       {},
       h('h1', {}, atHome ? 'Your team is at home' : ['Your team at ', own(label)]),
       h('p', { class: 'soft' }, `Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`),
+      told,
     ),
     h('div', { class: 'lists' }, list, others),
     h(
