@@ -26,7 +26,12 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   const told = h('div')
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
-  if (placesTogether) import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(placesTogether)))
+  const markOpen = () => {
+    for (const link of others.querySelectorAll('a'))
+      link.ariaCurrent = link.getAttribute('href') === location.pathname ? 'page' : null
+  }
+  if (placesTogether)
+    import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(globalThis.fwb, { drawn: markOpen })))
   const around = [
     h(
       'header',
@@ -62,6 +67,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
       draw()
     }
     list.replaceChildren(team({ bots, open, allTasks, showAll }))
+    markOpen()
     if (focused) list.querySelector(`[href="${focused}"]`)?.focus()
     entitle()
     globalThis.fwb?.setUnreadCount(allOf().filter(({ unread }) => unread).length)

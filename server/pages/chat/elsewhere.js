@@ -15,8 +15,11 @@ const TROUBLES = {
   outdated: 'Its version is too old for this list',
 }
 
-/** Shows the bots of the person's other places, as the desktop knows them, and opens each where it lives. */
-export function elsewhere(together) {
+/**
+ * Shows the bots of the person's other places, as the desktop knows them. This computer's own page talks to them itself;
+ * any other has the window go to where the bot lives.
+ */
+export function elsewhere({ placesTogether: together, app }, { drawn }) {
   const element = h('div')
   const refresh = oneAtATime(async () => {
     const state = await together.state()
@@ -25,6 +28,7 @@ export function elsewhere(together) {
     element.replaceChildren(
       ...[notice(state), ...placesIn(state).map((place) => section(place, colors))].filter(Boolean),
     )
+    drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
     if (state.notice && !state.on) await together.noticeShown()
   })
@@ -69,8 +73,11 @@ export function elsewhere(together) {
       'li',
       {},
       h(
-        'button',
-        { 'data-opens': `${place}:${bot.id}`, onclick: () => together.open(bot.id, place) },
+        app.ownPage ? 'a' : 'button',
+        {
+          'data-opens': `${place}:${bot.id}`,
+          ...(app.ownPage ? { href: `/there/${place}/${bot.id}` } : { onclick: () => together.open(bot.id, place) }),
+        },
         avatar(bot),
         h('span', { class: 'who' }, h('b', {}, own(bot.name)), h('span', { class: 'soft' }, own(words))),
         bot.unread && h('span', { class: 'marks' }, h('span', { class: 'unread' }, unseen('unread'))),
