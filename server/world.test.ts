@@ -118,6 +118,45 @@ test('two places run the same routine at each due time, and one that breaks off 
   assert.deepEqual(due(attic), [[10, 20, 30, 40, 50, 60], 5])
 })
 
+test('a place that stopped for a move runs nothing, also after a restart, until it may go on', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const office = await world.server({ name: 'Office' })
+  const { ask } = await signedIn(world, office)
+  const [bot] = (await ask('GET /api/bots')).body.bots
+  await ask('POST /api/routines', { id: 'r1', botId: bot.id, title: 'News', prompt: 'wait 4', every: 10_000 })
+  const due = () => world.runs().flatMap(({ due }) => due ?? [])
+  const freeze = { cloud: 'https://ana.test' }
+
+  await clock.pass(11_000)
+  const { status, body } = await ask('POST /api/move/freeze', freeze)
+  assert.deepEqual([status, body.busy, body.what], [409, bot.name, 'bot'])
+  assert.equal((await ask('POST /api/move/forget')).status, 409, 'nothing is deleted where the bots live')
+  await clock.pass(8_000)
+  assert.equal((await ask('POST /api/move/freeze', freeze)).status, 200)
+  await office.stop()
+  await office.start()
+  await ask('PATCH /api/routines/r1', { enabled: true })
+  await clock.pass(30_000)
+  assert.equal((await ask(`POST /api/bots/${bot.id}/messages`, { text: 'Hello' })).status, 409)
+  assert.deepEqual((await ask('GET /api/move/freeze')).body, { frozen: true, ...freeze, busy: null })
+  assert.deepEqual(due(), [10_000])
+
+  await ask('DELETE /api/move/freeze')
+  await clock.pass(12_000)
+  const atWork = due()
+  assert.ok(atWork.length > 1, 'the routine goes on')
+  await ask('POST /api/move/freeze', freeze)
+  await ask('DELETE /api/move/freeze', { automations: 'off' })
+  await clock.pass(30_000)
+  assert.deepEqual(due(), atWork)
+
+  await ask('POST /api/move/freeze', freeze)
+  assert.equal((await ask('POST /api/move/forget')).status, 200)
+  assert.deepEqual((await ask('GET /api/bots')).body.bots, [])
+  await ask('DELETE /api/move/freeze')
+  assert.equal((await ask('GET /api/bots')).body.bots.length, 1, 'somebody is there again')
+})
+
 test('a Cloud that sleeps is woken by whatever reaches it, and on its way there it turns the background away', async (t) => {
   const { world, clock } = await madeUpWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud' })

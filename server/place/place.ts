@@ -11,6 +11,7 @@ import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
 import type { SessionsElsewhere } from './sessions-elsewhere.ts'
+import { createStop } from './stop.ts'
 import { createTurns } from './turns.ts'
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
@@ -45,7 +46,7 @@ export interface PlaceNeeds {
 /** Opens a data folder and all that lives in it. Nothing runs there before `begin`. */
 export async function openPlace(needs: PlaceNeeds) {
   const place = furnish(needs)
-  const { sessions, turns, automations, workspace } = place
+  const { sessions, workspace, begin, rest } = place
   const rows = await rowsIn(new URL('rows/', import.meta.url), place)
   const power = createPower({ ...needs, slept: rest, woke: begin })
 
@@ -53,22 +54,11 @@ export async function openPlace(needs: PlaceNeeds) {
     ...place,
     power,
     handle: createHandler({ ...needs, rows, power, identify }),
-    begin,
     /** Stops where it is, as a killed server does. The next one on this folder goes on from there. */
     close() {
       rest()
       workspace.close()
     },
-  }
-
-  function begin() {
-    turns.begin()
-    automations.begin()
-  }
-
-  function rest() {
-    turns.rest()
-    automations.rest()
   }
 
   function identify({ headers }: Incoming): Caller {
@@ -112,7 +102,6 @@ function furnish(needs: PlaceNeeds) {
   const { dataDir, clock, random, control, runsFile, environment, name = hostname() } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
   const workspace = openWorkspace({ dataDir, ...own })
-  if (!workspace.bots.all().length) welcome(workspace)
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })
   const turns = createTurns({
@@ -124,7 +113,28 @@ function furnish(needs: PlaceNeeds) {
     },
   })
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
-  return { ...needs, name, identity, workspace, sessions, turns, automations }
+  const stop = createStop(dataDir)
+  return {
+    ...needs,
+    name,
+    identity,
+    workspace,
+    sessions,
+    turns,
+    automations,
+    stop,
+    /** Everything runs from now on, unless the bots live elsewhere. */
+    begin() {
+      if (stop.on()) return
+      if (!workspace.bots.all().length) welcome(workspace)
+      turns.begin()
+      automations.begin()
+    },
+    rest() {
+      turns.rest()
+      automations.rest()
+    },
+  }
 
   function start({ id, botId, title, prompt }: Automation, run: Run) {
     // One conversation for all its runs: a year of them is one more line in the list, not thousands.

@@ -43,6 +43,7 @@ export function createAutomations({
   const automations = store.records<Automation>('automation')
   const runs = (id: string) => store.line<Run>(`runs:${id}`)
   let callOff = () => {}
+  let running = false
 
   const automation = {
     get: automations.get,
@@ -79,6 +80,11 @@ export function createAutomations({
       for (const run of ran) runs(given.id).add(run)
       plan()
     },
+    turnAllOff: () =>
+      store.atOnce(() => {
+        for (const { id, enabled, nextRunAt } of automations.all())
+          if (enabled || nextRunAt !== undefined) automation.turn(id, false)
+      }),
     remove(id: string) {
       const removed = automations.remove(id)
       plan()
@@ -89,13 +95,20 @@ export function createAutomations({
       if (run && !run.endedAt) runs(id).replace({ ...run, endedAt: clock.now(), outcome })
     },
     /** Runs what is due, now and from now on. What fell due while nobody was here runs once. */
-    begin: () => plan(),
-    rest: () => callOff(),
+    begin() {
+      running = true
+      plan()
+    },
+    rest() {
+      running = false
+      callOff()
+    },
   }
   return automation
 
   function plan() {
     callOff()
+    if (!running) return
     const due = automations.all().flatMap(({ nextRunAt }) => nextRunAt ?? [])
     if (due.length) callOff = clock.after(Math.max(0, Math.min(...due) - clock.now()), runDue)
   }

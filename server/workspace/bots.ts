@@ -13,6 +13,7 @@ export interface Bot {
 }
 
 export const MOST_BOTS = 50
+export const BOTS_FILE = 'bots.json'
 
 export function createBots({
   store,
@@ -28,7 +29,7 @@ export function createBots({
   const bots = store.records<Bot>('bot')
   /** For the desktop, which looks into the folder while no server runs on it. */
   const listed = <Changed extends Bot | undefined>(changed: Changed): Changed => {
-    replaceFile(join(dataDir, 'bots.json'), JSON.stringify(bots.all()))
+    replaceFile(join(dataDir, BOTS_FILE), JSON.stringify(bots.all()))
     return changed
   }
 

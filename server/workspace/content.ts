@@ -2,10 +2,8 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { STORE_FILE } from './workspace.ts'
+import { FOLDERS, STORE_FILE } from './workspace.ts'
 
-/** The folders whose files belong to the person: what they attached, and what their bots work on. */
-const FOLDERS = ['attachments', 'workspaces', 'task-workspaces']
 /** Who is signed in where is a place's own, not the person's. */
 const OWN_KINDS = ['session', 'pairing']
 

@@ -146,6 +146,14 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         throw error
       }
     },
+    /** Everything else is deleted. */
+    keepOnly(kept: readonly string[]) {
+      store.atOnce(() => {
+        sql(`delete from records where kind not in (select value from json_each(?))`).run(JSON.stringify(kept))
+        sql('delete from lines').run()
+      })
+      kinds.clear()
+    },
     close: () => db.close(),
   }
   return store

@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
-import { createBots } from './bots.ts'
+import { BOTS_FILE, createBots } from './bots.ts'
 import { createChatTravel, type Room } from './chat-travel.ts'
 import { createChats } from './chats.ts'
 import { createConnections } from './connections.ts'
@@ -10,6 +10,10 @@ import { createSettings } from './settings.ts'
 import { type Named, openStore } from './store.ts'
 
 export const STORE_FILE = 'workspace.db'
+/** The folders whose files belong to the person: what they attached, and what their bots work on. */
+export const FOLDERS = ['attachments', 'workspaces', 'task-workspaces']
+/** Whatever happens to the bots, a place keeps who is signed in there and every key. */
+export const KEPT_KINDS = ['session', 'pairing', 'login', 'secret', '1password', 'connection']
 
 export interface Skill {
   /** The name by which the bot knows it. */
@@ -92,6 +96,11 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     onChange(hear: (change: Change) => void) {
       hearers.add(hear)
       return () => void hearers.delete(hear)
+    },
+    /** All but the keys goes. */
+    forget() {
+      store.keepOnly(KEPT_KINDS)
+      for (const name of [...FOLDERS, BOTS_FILE]) rmSync(join(dataDir, name), { recursive: true, force: true })
     },
     close: store.close,
   }

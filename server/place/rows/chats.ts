@@ -14,7 +14,7 @@ const message = v.object({
 })
 const TITLE_LENGTH = 60
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, random }) => {
+export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, stop, random }) => {
   /** A message is kept together with the answer that it waits for. */
   const say = (threadId: string, write: () => Row | undefined) =>
     store.atOnce(() => {
@@ -24,6 +24,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       return { message, threadId }
     })
   const noBot = () => refused(404, 'there is no such bot')
+  const noAnswers = () => refused(409, 'the bots here have moved')
 
   return [
     row({
@@ -31,6 +32,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       who: ['owner', 'member'],
       body: message,
       answer({ path, body: { text, attachments, sendId, threadId } }) {
+        if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const thread = chats.open({
@@ -48,6 +50,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       who: ['owner', 'member'],
       body: message,
       answer({ path, body: { text, sendId, threadId } }) {
+        if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const thread = threadId ?? bot.threadId
@@ -72,6 +75,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       who: ['owner', 'member'],
       body: message,
       answer({ path, body: { text, attachments, sendId } }) {
+        if (stop.on()) return noAnswers()
         const room = rooms.get(path.id ?? '')
         if (!room) return refused(404, 'there is no such room')
         const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
