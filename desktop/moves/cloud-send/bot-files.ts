@@ -5,9 +5,11 @@ import { cleaner, lenient } from '../../ground/forms.ts'
 import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import { type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesThere, readFiles } from './bot-file.ts'
 import { type FileTarget, planFiles } from './file-plan.ts'
+import type { FileThere } from './kept-both.ts'
 import { CloudSendError, failureOf, refusal } from './outcome.ts'
 import type { Pass } from './pass.ts'
 import { type CloudRoom, makeRoom } from './room.ts'
+import type { SendRecord } from './send-record.ts'
 
 /** The most that one request carries. */
 const PART_BYTES = 8 * 1024 ** 2
@@ -35,11 +37,13 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   for (const [bot, size] of pass.team ? asked.slice(0, 1) : asked) there.push(await filesThere(pass, bot, size))
 
   const space = there.findLast((one) => one.space)?.space
+  for (const file of there.flatMap(({ files }) => files)) {
+    if (record.get('unfinished', fileKey(file.path))?.includes(file.sha256)) recordFile(record, file)
+  }
   const plan = planFiles({
     here,
     there: there.flatMap(({ files }) => files),
-    put: ({ path, sha256 }) =>
-      record.get('files', path) === sha256 || record.get('unfinished', fileKey(path))?.includes(sha256) === true,
+    put: { get: (path) => record.get('files', path) },
     label: pass.computer,
   })
   const sent = { sent: 0, kept: 0 }
@@ -61,8 +65,7 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   for (const [at, file] of plan.files.entries()) {
     try {
       const { to, beside } = await sendFile(pass, file, plan.targets(file))
-      record.put('files', to, file.sha256)
-      record.put('unfinished', fileKey(to), undefined)
+      recordFile(record, { path: to, sha256: file.sha256 })
       sent.sent += 1
       if (beside) sent.kept += 1
     } catch (error) {
@@ -73,6 +76,11 @@ export async function sendFiles(pass: Pass, { room, clock = realClock }: { room?
   }
 }
 
+/** It lies there, and is the move's. */
+function recordFile(record: SendRecord, { path, sha256 }: FileThere) {
+  record.put('files', path, sha256)
+  record.put('unfinished', fileKey(path), undefined)
+}
 const fileKey = (path: string) => `file:${path}`
 const NOT_TAKEN = 'My Cloud could not take this file.'
 

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -34,7 +34,12 @@ async function moveFrom(t: TestContext, { moved }: { readonly moved: boolean }) 
         await two.clock.pass(1_000)
         await changeHome(two.here, moved ? 2 : 1)
       },
-      ends: () => bothEnds(two.from.dataDir, two.to.dataDir),
+      ends() {
+        const { creating, created, unfinished } = Object(
+          Object.values(JSON.parse(readFileSync(two.file, 'utf8')).clouds)[0],
+        )
+        return [...bothEnds(two.from.dataDir, two.to.dataDir), { creating, created, unfinished }]
+      },
       async close() {
         await two.world.close()
         rmSync(home, { recursive: true, force: true })

@@ -19,8 +19,8 @@ export function planFiles({
 }: {
   here: readonly BotFile[]
   there: readonly FileThere[]
-  /** Whether the move put this file there. */
-  put: (file: FileThere) => boolean
+  /** What the move put where, by its SHA-256. */
+  put: { get(path: string): string | undefined }
   label: string | null
 }) {
   const arrived = arrivals(there)
@@ -36,7 +36,7 @@ export function planFiles({
         // A name that another file of this computer's has, or has just taken, is that one's.
         if (number && taken.has(to)) continue
         const held = hashes.get(to)
-        if (held !== undefined && !put({ path: to, sha256: held })) continue
+        if (held !== undefined && held !== put.get(to)) continue
         taken.add(to)
         yield { to, beside: number > 0, ...(held !== undefined && { replaces: held }) }
       }

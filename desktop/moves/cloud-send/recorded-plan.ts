@@ -35,8 +35,7 @@ export function planByRecord({ record, here, there, force = [], move, ownMove }:
       record.put('sent', key, undefined)
       record.put('created', key, undefined)
     }
-    for (const { key, state, differs = [] } of rows) {
-      if (state === 'on-both' || state === 'removed') record.put('unfinished', key, undefined)
+    for (const { key, differs = [] } of rows) {
       if (!move || !differs.length) continue
       // The Cloud's own stays, and no check calls it missing.
       const [mine, theirs] = [here.items.get(key)?.parts, there.items.get(key)?.parts]

@@ -1,4 +1,4 @@
-import { EMPTY, type SendItem } from './kinds.ts'
+import { EMPTY, type PlanRow, type SendItem } from './kinds.ts'
 import type { Pass } from './pass.ts'
 import type { SendRecord, SentPair } from './send-record.ts'
 
@@ -91,6 +91,15 @@ export function settleNewBots(record: SendRecord, there: Items) {
     const name = there.get(key)?.parts.get('name')
     const [mine, theirs] = record.get('sent', key)?.get('name') ?? []
     if (name !== undefined && mine !== undefined && theirs === EMPTY) settle(record, key, [['name', [mine, name]]])
+  }
+}
+
+/** What turns out to be there in all its parts has nothing left to send, whatever cut it off. */
+export function settleArrived(record: SendRecord, rows: readonly PlanRow[]) {
+  for (const { key, state } of rows) {
+    if (state !== 'on-both' && state !== 'removed') continue
+    record.put('unfinished', key, undefined)
+    record.put('created', key, undefined)
   }
 }
 

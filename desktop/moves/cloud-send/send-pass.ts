@@ -4,11 +4,12 @@ import { cleaner } from '../../ground/forms.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { aboutKind, itemKey, type PlanRow, type SendSummary } from './kinds.ts'
+import { oncePerPass } from './once-per-pass.ts'
 import { CloudSendError, failureOf, type SendFailure, type SendResult, unusable } from './outcome.ts'
 import type { Carriers, Pass, SendSource, SourceBot, TeamMove } from './pass.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
-import { createRecording, settleNewBots } from './recording.ts'
+import { createRecording, settleArrived, settleNewBots } from './recording.ts'
 import type { SendRecord } from './send-record.ts'
 import { noAnswerHere, scopedTo, withQuery } from './source.ts'
 import { botsAmong, readSummary } from './summary.ts'
@@ -64,6 +65,7 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
     : (team?.label ?? null)
   settleNewBots(record, there.items)
   const { rows } = planByRecord({ record, here, there, force: needs.force, move, ownMove })
+  settleArrived(record, rows)
   const going = waitingRows(rows).filter(
     ({ key, kind, bot }) =>
       (!keys || keys.includes(key) || (bot !== undefined && keys.includes(itemKey.bot(bot)))) &&
@@ -81,7 +83,6 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
     },
   })
   const botsThere = botsAmong(there.items)
-  const bots = once(() => readBots(source))
   const pass: Pass = {
     ...before,
     ...recording.marks,
@@ -98,9 +99,9 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
     there: there.items,
     planned: new Map(rows.map((row) => [row.key, row])),
     botsThere,
-    bots,
+    bots: () => botsHere(pass),
     movedBots: async () =>
-      [...(await bots()).values()].filter(({ id }) => botsThere.has(id) && here.items.has(itemKey.bot(id))),
+      [...(await botsHere(pass)).values()].filter(({ id }) => botsThere.has(id) && here.items.has(itemKey.bot(id))),
     scoped,
   }
 
@@ -167,21 +168,9 @@ const outdated = (move: boolean) =>
       : 'My Cloud needs an update before it can receive bots from this computer. It updates by itself; try again later.',
   )
 
-async function readBots(source: SendSource): Promise<ReadonlyMap<string, SourceBot>> {
+const botList = cleaner(v.object({ bots: listOf(v.looseObject({ id: v.string(), name: v.string() }), 10_000) }))
+const botsHere = oncePerPass(async ({ source }) => {
   const read = botList(await source.json('/api/bots?messages=0'))
   if (!read) throw noAnswerHere()
-  return new Map(read.bots.map((bot) => [bot.id, bot]))
-}
-const botList = cleaner(v.object({ bots: listOf(v.looseObject({ id: v.string(), name: v.string() }), 10_000) }))
-
-/** Read when first needed, and then known. A failure is tried again. */
-function once<Value>(read: () => Promise<Value>): () => Promise<Value> {
-  let value: Promise<Value> | undefined
-  return () => {
-    value ??= read().catch((error) => {
-      value = undefined
-      throw error
-    })
-    return value
-  }
-}
+  return new Map<string, SourceBot>(read.bots.map((bot) => [bot.id, bot]))
+})
