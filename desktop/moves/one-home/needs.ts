@@ -3,7 +3,7 @@ import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
 import type { SendOutcome } from '../cloud-send/outcome.ts'
 import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
 import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { CallOptions, CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
 /** The person's home to be, as the hosted service tells of it now; nothing while nobody is signed in. */
 export interface OneHomeCloud {
@@ -45,7 +45,7 @@ export interface FreezeMarker {
 
 /** This computer's own copy of the workspace. Every request fails while another folder's server answers. */
 export interface HomeHere {
-  call(method: string, route: string, body?: unknown): Promise<CloudAnswer>
+  call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
   /** Fails unless it is answered well. */
   json(route: string): Promise<unknown>
   freeze(origin: string): Promise<{ readonly frozen: true } | BusyHere>

@@ -1,9 +1,10 @@
+import type { Sending } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { readEnvironmentId, readFreezeMarker } from './own-copy-files.ts'
 
 /** Asks this computer's server. */
-export type ServerRequest = (route: string, options?: RequestInit) => Promise<Response>
+export type ServerRequest = (route: string, options?: Partial<Sending>) => Promise<Response>
 
 /** The code of a request that was refused because another folder's server runs. */
 export const NOT_OWN_COPY = 'clean-workspace'

@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto'
+import { hostname } from 'node:os'
+import * as v from 'valibot'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import { DESCRIPTOR } from '../../ground/server-identity.ts'
+import type { HomeHere, ThisComputer } from './needs.ts'
+
+/** Must never change: the hosted service and every Cloud know this computer by what comes of it. */
+const PREFIX = 'marlzelk-installation:'
+const HOST_NAME_MAX = 120
+
+const description = cleaner(v.object({ environmentId: v.pipe(v.string(), v.nonEmpty()), label: lenient(v.string()) }))
+const connections = cleaner(v.object({ computer: v.object({ label: v.string() }) }))
+
+/** The same across all sign-ins. Its server's own id never leaves this computer. */
+export const installationOf = (environmentId: string) =>
+  createHash('sha256')
+    .update(PREFIX + environmentId)
+    .digest('base64url')
+
+/** Who this computer is; nothing while its server hasn't said so. */
+export function createThisComputer({
+  local,
+  host = hostname,
+}: {
+  readonly local: Pick<HomeHere, 'json'>
+  readonly host?: () => string
+}) {
+  let known: string | undefined
+  const ask = (route: string) => local.json(route).catch(() => null)
+
+  async function describe() {
+    const told = description(await ask(DESCRIPTOR))
+    if (told) known ??= installationOf(told.environmentId)
+    return told
+  }
+
+  return {
+    async installation(): Promise<string | null> {
+      if (known === undefined) await describe()
+      return known ?? null
+    },
+    async me(): Promise<ThisComputer | null> {
+      const told = await describe()
+      if (!told || known === undefined) return null
+      const lentAs = connections(await ask('/api/cloud-connections'))?.computer.label
+      const names = [host().slice(0, HOST_NAME_MAX), lentAs, told.label].filter((name) => name !== undefined)
+      return { holder: known, environmentId: told.environmentId, names: names.filter(Boolean) }
+    },
+  }
+}
