@@ -47,8 +47,14 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
     environments.map(({ name }: { name: string }) => name),
     ['Acme'],
   )
+  // Nor the copy that the bots left here.
+  await second.pages.showing('Your bots live on in your Cloud.')
   await run(`fwb.accounts.signOut('${view.active.id}')`)
-  await second.pages.showing('Signed in as its owner')
+  const back = await second.pages.showing('Signed in as its owner')
+  void back.run('fwb.workspaces.thisComputer()').catch(() => {})
+  await second.pages.showing('Your team is at home')
+  const shownHere = home.record().filter(({ url }) => url === '/')
+  assert.equal(shownHere.length, 1, 'only before the bots moved')
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.doesNotMatch(home.log(), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)

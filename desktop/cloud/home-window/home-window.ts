@@ -143,14 +143,14 @@ export function createHomeWindow(needs: Needs) {
    * The person, a link or the launch wants to see a place; nothing for the one that is remembered, or the workspace that
    * was on screen.
    */
-  function show(place: Wish['place'] = workspaceWish(), open?: 'phone'): Promise<void> {
+  function show(place: HomeAsk = workspaceWish(), open?: 'phone'): Promise<void> {
     startOver()
     wish = withoutMissing({ place, open }) as Wish
     elsewhere = false
     return settle(true)
   }
 
-  function workspaceWish(): Wish['place'] {
+  function workspaceWish(): HomeAsk {
     return workspaceIn(wish) === undefined ? undefined : wish.place
   }
 

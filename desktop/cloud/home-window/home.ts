@@ -36,8 +36,11 @@ export interface KeptCloud {
   readonly id?: string | undefined
 }
 
-/** What somebody asks the window to open; nothing for the place remembered from last time. */
-export type HomeAsk = 'cloud' | TeamOrOwnCloud | undefined
+/**
+ * What somebody asks the window to open: a Cloud, or a workspace of this computer's own beside My Cloud; nothing for the
+ * place remembered from last time.
+ */
+export type HomeAsk = 'cloud' | TeamOrOwnCloud | { readonly profile: string } | undefined
 
 export type HomePlace =
   /** My Cloud. `left` names a team that the person is no longer in, to say so once. */

@@ -10,8 +10,7 @@ import { cloudScreen, type HomeView } from './home-view.ts'
 
 /** What somebody wants to see. Only a click, a link or the launch says so. */
 export interface Wish {
-  /** A Cloud, or a workspace of this computer's own beside My Cloud. */
-  readonly place: HomeAsk | { readonly profile: string }
+  readonly place: HomeAsk
   /** To open My Cloud's settings where a phone is paired. */
   readonly open?: 'phone' | undefined
 }
@@ -68,11 +67,11 @@ export function planOf({
   operationAt: (origin: string | undefined) => CloudOperation | undefined
 }): Plan {
   const workspace = workspaceIn(wish)
-  if (workspace !== undefined && home.kind === 'cloud') return { to: 'workspace', id: workspace }
+  if (workspace !== undefined) return { to: 'workspace', id: workspace }
   // Nobody can say whose the remembered place is: it waits until somebody signs in.
   const isSignedOut = !state?.account || ['signed-out', 'connecting'].includes(state.status)
   if (home.clean && isSignedOut) return planHere(home)
-  const place = placeOf(workspace === undefined ? (wish.place as HomeAsk) : undefined, remembered, state)
+  const place = placeOf(wish.place, remembered, state)
   if (place.kind !== 'cloud') return planOther(place, state, operationAt)
   const plan = planMyCloud(home, wish, state, operationAt)
   return withoutMissing({ ...(plan.to === 'computer' ? planHere(home) : plan), left: place.left }) as Plan

@@ -4,7 +4,7 @@ import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { withActive, withoutEnvironment } from '../environments/edits.ts'
-import { createServerReopening } from './reopen-server.ts'
+import { createServerReopening, createWayBack } from './reopen-server.ts'
 
 const origin = 'https://studio.example'
 const description = `${origin}/.well-known/marlzelk/environment`
@@ -33,7 +33,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
   }
   const window = shell.windows.make({ title: '', box: { width: 1, height: 1 }, bridge: { script: '' } })
   let current: typeof window | undefined
-  const open = createServerReopening({
+  const needs: Omit<Parameters<typeof createServerReopening>[0], 'ownEnvironmentId' | 'personChose'> = {
     places: {
       current: () => state,
       persistEnvironments,
@@ -53,12 +53,16 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
       },
     },
     fetch: shell.profiles.get().fetch,
+  }
+  const open = createServerReopening({
+    ...needs,
     ownEnvironmentId: ownId,
     personChose: () => chose,
     timeLimit: () => limit.signal,
   })
   return {
     open,
+    goBack: createWayBack({ ...needs, remember: () => did.push('forget') }),
     did,
     web,
     cookies: shell.profiles.get().cookies,
@@ -144,4 +148,22 @@ test('a server that was removed during the look, or left for another place, does
     assert.equal(await opened, answer)
     assert.deepEqual(start.did, [])
   }
+})
+
+test('the way back to the server that has the bots leads there also without a sign-in, but not once it is left', async () => {
+  const { goBack, did, web, remove } = saved()
+  const going = new AbortController()
+  web.reply(description, json({}, 503))
+  assert.equal(await goBack({ origin }, going.signal), false)
+  web.reply(description, json({}))
+  web.reply(session, json({}, 401))
+  assert.equal(await goBack({ origin }, going.signal), true)
+  assert.deepEqual(did.splice(0), ['forget', 'on s', origin])
+
+  const late = goBack({ origin }, going.signal)
+  going.abort()
+  assert.equal(await late, false)
+  remove()
+  assert.equal(await goBack({ origin }, new AbortController().signal), false)
+  assert.deepEqual(did, [])
 })
