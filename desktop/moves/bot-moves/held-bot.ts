@@ -1,0 +1,48 @@
+import * as v from 'valibot'
+import { listOf } from '../../cloud/clouds/forms.ts'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { MoveSides } from './move-engine.ts'
+import type { BotMove } from './move-record.ts'
+
+const said = cleaner(
+  v.object({
+    busy: lenient(v.string()),
+    error: lenient(v.string()),
+    movedTo: lenient(v.object({ held: lenient(listOf(v.string(), 10_000)) })),
+  }),
+)
+
+/** The bot at the place that it leaves: held while it goes, then a line that leads to where it lives. */
+export function heldBot(
+  { bot, team }: BotMove,
+  session: () => Promise<Pick<OwnerSession, 'call'>>,
+): Pick<MoveSides, 'hold' | 'letGo' | 'leaveLine'> {
+  const ask = async (method: string, state?: 'moving' | 'moved') =>
+    (await session()).call(
+      method,
+      `/api/bot-moves/${bot.id}`,
+      state && { v: 1, state, team: { id: team.id, name: team.name } },
+    )
+  const refuse = ({ body, status }: CloudAnswer, fallback: string) =>
+    Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })
+
+  return {
+    async hold() {
+      const answer = await ask('POST', 'moving')
+      const { busy, movedTo } = said(answer.body) ?? {}
+      if (answer.status === 409 && busy !== undefined) return { busy }
+      if (!answer.ok || !movedTo) throw refuse(answer, 'My Cloud could not hold the bot.')
+      return { held: movedTo.held ?? [] }
+    },
+    async letGo() {
+      const answer = await ask('DELETE')
+      if (!answer.ok) throw refuse(answer, `status ${answer.status}`)
+    },
+    async leaveLine() {
+      const answer = await ask('POST', 'moved')
+      if (!answer.ok) throw refuse(answer, "My Cloud did not keep the bot's line.")
+    },
+  }
+}

@@ -1,0 +1,385 @@
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import { type BotMove, lineOf, MOVES_MAX, type MoveLine, type MovePhase, readMoves, routinesOn } from './move-record.ts'
+
+const MINUTE = 60_000
+const CHECK_PASSES = 3
+const BUSY_POLL_MS = 5_000
+const SWITCH_RETRY_MS = 2 * MINUTE
+const RETRY_MS = [2, 5, 15, 30, 60].map((minutes) => minutes * MINUTE)
+const RETRY_MAX_MS = 60 * MINUTE
+/** More than any move needs from its beginning to its end. */
+const STEPS_MAX = 12
+const WAIT_MS = { least: 250, most: 6 * 60 * MINUTE }
+
+/** Both places and what goes between them, for one run of one move. Whatever can't be done fails with one sentence. */
+export interface MoveSides {
+  /** Looks the bot up before anything goes. What it answers is kept with the move. */
+  prepare?(): Promise<Partial<BotMove>>
+  /** The other place takes it in, or has it already. */
+  begin(): Promise<{ readonly name?: string; readonly done?: true }>
+  /** One pass of all that belongs to it. */
+  carry(how: { readonly final: boolean }): Promise<unknown>
+  arrived(): Promise<boolean>
+  /** It starts nothing more here. Asked twice, it is held once. */
+  hold(): Promise<{ readonly held: readonly string[] } | { readonly busy: string }>
+  /** It goes on here as it was. */
+  letGo(): Promise<unknown>
+  switchOn(routines: readonly string[]): Promise<unknown>
+  /** Here, a line that leads to it stays. */
+  leaveLine(): Promise<unknown>
+  close(): Promise<unknown>
+}
+
+/** Whether a move may go on now. */
+export type Verdict = 'go' | { readonly wait: number } | { readonly stop: string }
+
+/** A failure of the sides that says more than its words. */
+export interface MoveError extends Error {
+  /** No other try would help: the move stops until the person asks. */
+  readonly final?: boolean
+  /** At the switch, before the other place had the bot: it is let go of. */
+  readonly restart?: boolean
+}
+
+export interface MoveEngineNeeds {
+  readonly journal: JsonFile
+  /** Opens nothing by itself: a side is signed in when it is first asked. */
+  readonly sides: (move: BotMove) => MoveSides
+  /** Asked before each run. Before the switch, a stop lets go of the bot. */
+  readonly verdict: (move: BotMove) => Verdict
+  /** The person called it off. */
+  readonly cancelled?: (move: BotMove) => boolean
+  /** What makes room for another move when as many as can be are kept. */
+  readonly makeRoom?: (moves: readonly BotMove[]) => readonly BotMove[]
+  readonly onChange?: (line: MoveLine | null) => void
+  /** How the log calls these moves. */
+  readonly called: string
+  readonly now?: () => number
+  readonly clock?: Clock
+  readonly log: Log
+}
+
+/** What a step of a move leads to: the next step, a later run, or nothing before somebody asks. */
+type Next = 'go on' | 'later'
+
+/**
+ * Takes bots from one place to another. Each is alive in exactly one of them: until the switch a failure gives it back to
+ * where it was, and from there on the move only goes forward. Each step is on disk before the next begins.
+ */
+export function createMoveEngine({
+  journal,
+  sides: sidesOf,
+  verdict,
+  cancelled = () => false,
+  makeRoom = dropOldestDone,
+  onChange = () => {},
+  called,
+  now = Date.now,
+  clock = realClock,
+  log,
+}: MoveEngineNeeds) {
+  let closed = false
+  let running: Promise<void> | undefined
+  let again = false
+  let timer: { readonly at: number; readonly off: () => void } | undefined
+
+  const read = () => readMoves(journal.read())
+  const write = (moves: readonly BotMove[]) => {
+    journal.write({ v: 1, moves })
+    publish()
+  }
+  const find = (botId: string) => read().find(({ bot }) => bot.id === botId)
+
+  /** What each phase asks of the two places, and what follows. */
+  const steps: Record<Exclude<MovePhase, 'done'>, (move: BotMove, sides: MoveSides) => Promise<Next>> = {
+    async copy(move, sides) {
+      let name: string | undefined
+      try {
+        if (sides.prepare) change(move, await sides.prepare())
+        const there = await sides.begin()
+        name = there.name ?? move.name
+        if (there.done) return change(move, { phase: 'switch', teamDone: true, name })
+      } catch (error) {
+        if (!(error as MoveError).final) throw error
+        change(move, { failing: true, stopped: true, error: sentence(reasonOf(error)), retryAt: undefined })
+        return 'later'
+      }
+      change(move, { name })
+      await sides.carry({ final: false })
+      return change(move, { phase: 'freeze' })
+    },
+    async freeze(move, sides) {
+      const answer = await sides.hold()
+      if ('busy' in answer) return later(BUSY_POLL_MS)
+      return change(move, { phase: 'final', held: [...answer.held], frozenAt: now() })
+    },
+    async final(move, sides) {
+      await sides.carry({ final: true })
+      return change(move, { phase: 'check', passes: 1 })
+    },
+    async check(move, sides) {
+      let passes = move.passes ?? 1
+      while (!(await sides.arrived())) {
+        if (passes >= CHECK_PASSES) throw new Error(`Some of ${move.bot.name} did not reach ${move.team.name}.`)
+        await sides.carry({ final: true })
+        passes += 1
+        change(move, { passes })
+      }
+      return change(move, { phase: 'switch', passes, checkedAt: now() })
+    },
+    async switch(move, sides) {
+      if (!move.teamDone) {
+        await sides.switchOn(routinesOn(move.held))
+        change(move, { teamDone: true })
+      }
+      await sides.leaveLine()
+      const over = { error: undefined, failing: undefined, retryAt: undefined, tries: undefined, told: undefined }
+      return change(move, { phase: 'done', doneAt: now(), ...over })
+    },
+  }
+
+  return {
+    kick,
+    /** Nothing while the journal can't be read. */
+    view: line,
+    /** The bot's move, while it is on its way. */
+    moving: (botId: string) => read().find(({ bot, phase }) => bot.id === botId && phase !== 'done'),
+    moves: read,
+
+    /** Begins a move, or goes on with the same one. */
+    async start({ bot, team, ...own }: Pick<BotMove, 'bot' | 'team'> & Readonly<Record<string, unknown>>) {
+      const known = find(bot.id)
+      if (known && known.phase !== 'done' && !known.stopped) {
+        if (known.team.id !== team.id) throw new MovingElsewhere(known)
+        return kick()
+      }
+      const others = read().filter((move) => move.bot.id !== bot.id)
+      const kept = others.map((move) => (move.phase === 'done' ? { ...move, told: true as const } : move))
+      const fitting = kept.length < MOVES_MAX ? kept : makeRoom(kept)
+      if (fitting.length >= MOVES_MAX) throw new Error('Too many bots are moving. Try again once some have arrived.')
+      write([...fitting, { ...own, bot, team, phase: 'copy', startedAt: now() } as BotMove])
+      return kick()
+    },
+    /** The person asks for another try now. */
+    retry() {
+      write(read().map((move) => (move.phase === 'done' ? move : without(move, 'retryAt', 'stopped'))))
+      return kick()
+    },
+    /** The person closed the line. */
+    seen() {
+      write(read().map((move) => (move.phase === 'done' || move.failing ? { ...move, told: true as const } : move)))
+      return line()
+    },
+    close() {
+      closed = true
+      timer?.off()
+    },
+  }
+
+  /** Goes on with every move from where it stands. */
+  function kick(): Promise<void> {
+    again = true
+    running ??= sweepAll().finally(() => {
+      running = undefined
+      publish()
+    })
+    return running
+  }
+
+  async function sweepAll() {
+    while (again && !closed) {
+      again = false
+      try {
+        await sweep()
+      } catch (error) {
+        log(`${called}: ${reasonOf(error)}`)
+        later(MINUTE)
+      }
+    }
+  }
+
+  async function sweep() {
+    for (const { bot } of read()) {
+      const move = find(bot.id)
+      if (!move || move.phase === 'done' || closed) continue
+      if (move.phase !== 'switch' && cancelled(move)) {
+        await cancel(move)
+        continue
+      }
+      const may = verdict(move)
+      if (move.phase !== 'switch' && typeof may === 'object' && 'stop' in may) {
+        if (!move.stopped || move.thaw) await stop(move, may.stop)
+        continue
+      }
+      if (move.stopped) continue
+      const wait = Math.max(dueIn(move), typeof may === 'object' && 'wait' in may ? may.wait : 0)
+      if (wait > 0) {
+        later(wait)
+        continue
+      }
+      await run(move)
+      const after = find(bot.id)
+      if (after && after.phase !== 'switch' && cancelled(after)) await cancel(after)
+      else if (after && dueIn(after) > 0) later(dueIn(after))
+    }
+  }
+
+  async function run(first: BotMove) {
+    const sides = sidesOf(first)
+    try {
+      if (first.thaw) {
+        if (!(await letGo(first, sides))) return
+        change(first, { thaw: undefined })
+      }
+      for (let step = 0; step < STEPS_MAX; step += 1) {
+        const move = find(first.bot.id)
+        if (!move || move.phase === 'done' || move.stopped || closed) return
+        if (move.phase !== 'switch' && cancelled(move)) return
+        if ((await take(move, sides)) === 'later') return
+      }
+    } finally {
+      await sides.close().catch(() => {})
+    }
+  }
+
+  async function take(move: BotMove, sides: MoveSides): Promise<Next> {
+    const { phase, bot } = move
+    if (phase === 'done') return 'later'
+    try {
+      return await steps[phase](move, sides)
+    } catch (error) {
+      if (closed) return 'later'
+      if (phase !== 'switch') return fail(move, sides, error)
+      if ((error as MoveError).restart && !find(bot.id)?.teamDone) return fail(move, sides, error)
+      log(`${called}: switching ${bot.id} over goes on later (${reasonOf(error)})`)
+      change(move, { error: sentence(reasonOf(error)), retryAt: now() + SWITCH_RETRY_MS })
+      return later(SWITCH_RETRY_MS)
+    }
+  }
+
+  /** Gives the bot back to where it was. The move begins again from its copy. */
+  async function fail(move: BotMove, sides: MoveSides, error: unknown): Promise<Next> {
+    const { bot, phase } = move
+    if (phase !== 'switch' && cancelled(move)) return 'later'
+    const reason = sentence(reasonOf(error)) ?? 'The team did not answer.'
+    log(`${called}: ${bot.id}: ${phase} failed (${reason})`)
+    const free = phase === 'copy' || (await letGo(move, sides))
+    const tries = (move.tries ?? 0) + 1
+    const wait = RETRY_MS[Math.min(tries, RETRY_MS.length) - 1] ?? RETRY_MAX_MS
+    change(move, {
+      phase: 'copy',
+      passes: 0,
+      tries,
+      error: reason,
+      failing: true,
+      retryAt: now() + wait,
+      thaw: free ? undefined : true,
+    })
+    return 'later'
+  }
+
+  async function stop(move: BotMove, reason: string) {
+    if ((isHeld(move) || move.thaw) && !(await letGoAlone(move))) return
+    const gone = { thaw: undefined, retryAt: undefined }
+    change(move, { phase: 'copy', failing: true, stopped: true, error: sentence(reason), ...gone })
+  }
+
+  async function cancel(move: BotMove) {
+    if (!(await letGoAlone(move))) return
+    write(read().filter(({ bot }) => bot.id !== move.bot.id))
+  }
+
+  async function letGoAlone(move: BotMove): Promise<boolean> {
+    const sides = sidesOf(move)
+    try {
+      return await letGo(move, sides)
+    } finally {
+      await sides.close().catch(() => {})
+    }
+  }
+
+  /** Whether the bot works where it was. Otherwise it is let go of in a minute. */
+  async function letGo({ bot }: BotMove, sides: MoveSides): Promise<boolean> {
+    try {
+      await sides.letGo()
+      return true
+    } catch (error) {
+      log(`${called}: ${bot.id} is let go of later (${reasonOf(error)})`)
+      later(MINUTE)
+      return false
+    }
+  }
+
+  /** Writes down a step. Others write between two steps, so the journal is read anew. */
+  function change({ bot, startedAt }: BotMove, fields: Partial<BotMove>): Next {
+    const moves = read()
+    const at = moves.findIndex((move) => move.bot.id === bot.id && move.startedAt === startedAt)
+    if (at < 0) return 'later'
+    write(moves.with(at, defined({ ...moves[at], ...fields } as BotMove)))
+    return 'go on'
+  }
+
+  /** A time further ahead than any wait comes from a wrong clock. */
+  function dueIn({ retryAt = 0 }: BotMove): number {
+    const ms = retryAt - now()
+    return ms > 0 && ms <= RETRY_MAX_MS ? ms : 0
+  }
+
+  /** The soonest wait wins: a held bot isn't kept waiting for another one's hour. */
+  function later(ms: number): Next {
+    const wait = Math.min(Math.max(ms, WAIT_MS.least), WAIT_MS.most)
+    const at = clock.now() + wait
+    if (closed || (timer && timer.at <= at)) return 'later'
+    timer?.off()
+    const off = clock.after(wait, () => {
+      timer = undefined
+      void kick()
+    })
+    timer = { at, off }
+    return 'later'
+  }
+
+  function line(): MoveLine | null {
+    try {
+      return lineOf(read())
+    } catch {
+      return null
+    }
+  }
+
+  function publish() {
+    try {
+      onChange(line())
+    } catch {
+      // Whoever shows it can't keep a bot from moving.
+    }
+  }
+}
+export type MoveEngine = ReturnType<typeof createMoveEngine>
+
+/** The bot is on its way to another place already. */
+export class MovingElsewhere extends Error {
+  readonly move: BotMove
+
+  constructor(move: BotMove) {
+    super(`${move.bot.name} is moving to ${move.team.name}.`)
+    this.move = move
+  }
+}
+
+const isHeld = ({ phase }: BotMove) => phase === 'freeze' || phase === 'final' || phase === 'check'
+
+function dropOldestDone(moves: readonly BotMove[]): readonly BotMove[] {
+  const oldest = moves.findIndex(({ phase }) => phase === 'done')
+  return oldest < 0 ? moves : moves.toSpliced(oldest, 1)
+}
+
+const defined = (move: BotMove): BotMove =>
+  Object.fromEntries(Object.entries(move).filter(([, value]) => value !== undefined)) as BotMove
+
+const without = (move: BotMove, ...names: (keyof BotMove)[]): BotMove =>
+  Object.fromEntries(Object.entries(move).filter(([name]) => !names.includes(name))) as BotMove
