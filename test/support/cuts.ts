@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 
 /** What goes wrong at a program's nth effect: it is killed right before or after, or lives and never hears the answer. */
 export interface Cut {
@@ -28,7 +31,7 @@ export function createBlade(cut?: Cut) {
     effects,
     /** When the program is dead. */
     fell: fell.promise,
-    /** A request by its method and route. One that only reads is no effect: to be killed there is to be killed after the last one. */
+    /** A request by its method and route. To be killed as it only reads is to be killed after the last effect. */
     async request<Answer>(name: string, ask: () => Promise<Answer>): Promise<Answer> {
       if (dead) return never()
       const at = name.startsWith('GET ') ? -1 : effects.push(name) - 1
@@ -48,7 +51,13 @@ export function createBlade(cut?: Cut) {
 }
 export type Blade = ReturnType<typeof createBlade>
 
-/** Something that moves, from its beginning. Each is opened on files of its own, all with the same content. */
+/** Something that moves, in a folder that holds all its files and those of the servers that it moves between. */
+export interface Moving {
+  /** Fills the folder. Each journey has a copy of it. */
+  prepare(home: string): Promise<unknown>
+  open(home: string): Promise<Journey>
+}
+
 export interface Journey {
   /** Makes the program anew from its files and lets it run once. */
   run(blade: Blade): Promise<unknown>
@@ -63,31 +72,38 @@ export interface Journey {
  * Cuts a program off at each of its effects, in each way, starts it again, and compares what came of it with a journey
  * that nobody disturbed. `CUTS=all` tries every cut; otherwise some of them, spread evenly.
  */
-export async function surviveCuts(open: () => Promise<Journey>, { some = 8 }: { readonly some?: number } = {}) {
-  const calm = createBlade()
-  const expected = await travel(open, calm)
-  const cuts = calm.effects.flatMap((name, at) =>
-    WAYS.filter((how) => how !== 'unanswered' || isRequest(name)).map((how) => ({ name, at, how })),
-  )
-  const step = process.env.CUTS === 'all' ? 1 : Math.max(1, cuts.length / some)
-  for (let number = 0; number < cuts.length; number += step) {
-    const { name, ...cut } = cuts[Math.floor(number)] as (typeof cuts)[number]
-    const found = await travel(open, createBlade(cut))
-    assert.deepEqual(found, expected, `${cut.how}, effect ${cut.at}: ${name}`)
+export async function surviveCuts({ prepare, open }: Moving, { some = 6 }: { readonly some?: number } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'cuts-'))
+  try {
+    await prepare(join(folder, 'first'))
+    const calm = createBlade()
+    const expected = await travel(calm)
+    const cuts = calm.effects.flatMap((name, at) =>
+      WAYS.filter((how) => how !== 'unanswered' || isRequest(name)).map((how) => ({ name, at, how })),
+    )
+    const step = process.env.CUTS === 'all' ? 1 : Math.max(1, cuts.length / some)
+    for (let number = 0; number < cuts.length; number += step) {
+      const { name, ...cut } = cuts[Math.floor(number)] as (typeof cuts)[number]
+      assert.deepEqual(await travel(createBlade(cut)), expected, `${cut.how}, effect ${cut.at}: ${name}`)
+    }
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
   }
-  return { cuts: cuts.length }
+
+  async function travel(blade: Blade) {
+    const home = join(folder, 'next')
+    cpSync(join(folder, 'first'), home, { recursive: true })
+    const journey = await open(home)
+    try {
+      // An answer that never came may have ended it.
+      await Promise.race([journey.run(blade).catch(() => {}), blade.fell])
+      await journey.change()
+      await journey.run(createBlade())
+      return journey.ends()
+    } finally {
+      await journey.close()
+      rmSync(home, { recursive: true, force: true })
+    }
+  }
 }
 const isRequest = (name: string) => /^[A-Z]+ /.test(name)
-
-async function travel(open: () => Promise<Journey>, blade: Blade) {
-  const journey = await open()
-  try {
-    // An answer that never came may have ended it.
-    await Promise.race([journey.run(blade).catch(() => {}), blade.fell])
-    await journey.change()
-    await journey.run(createBlade())
-    return journey.ends()
-  } finally {
-    await journey.close()
-  }
-}

@@ -1,63 +1,52 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { type TestContext, test } from 'node:test'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
 import { bothEnds } from '../../../test/support/both-ends.ts'
-import { createBlade, type Journey, surviveCuts } from '../../../test/support/cuts.ts'
+import { createBlade, type Moving, surviveCuts } from '../../../test/support/cuts.ts'
 import { changeHome, fillHome } from '../../../test/support/full-home.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
 import { createCarriers } from './carriers.ts'
 
-/** A move from a home that has something of everything, each time on fresh copies of the same files. */
-async function moveFrom(t: TestContext, { moved }: { readonly moved: boolean }) {
-  const folder = mkdtempSync(join(tmpdir(), 'cuts-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
-  const full = join(folder, 'full')
-  const first = await openTwoPlaces(full, createCarriers())
-  await fillHome(first.here)
-  await first.there.call('POST', '/api/bots', { id: 'theirs', name: ' scout ' })
-  if (moved) {
-    await move(first)
-    await first.clock.pass(1_000)
-    await changeHome(first.here, 1)
-  }
-  await first.world.close()
+type Two = Awaited<ReturnType<typeof openTwoPlaces>>
 
-  return async (): Promise<Journey> => {
-    const home = join(folder, 'one')
-    cpSync(full, home, { recursive: true })
-    const two = await openTwoPlaces(home, createCarriers())
-    await two.clock.pass(2_000)
-    return {
-      run: (blade) => move(two, blade),
-      async change() {
-        await two.clock.pass(1_000)
-        await changeHome(two.here, moved ? 2 : 1)
-      },
-      ends() {
-        const { creating, created, unfinished } = Object(
-          Object.values(JSON.parse(readFileSync(two.file, 'utf8')).clouds)[0],
-        )
-        return [...bothEnds(two.from.dataDir, two.to.dataDir), { creating, created, unfinished }]
-      },
-      async close() {
-        await two.world.close()
-        rmSync(home, { recursive: true, force: true })
-      },
-    }
-  }
-}
-
-async function move({ start }: Awaited<ReturnType<typeof openTwoPlaces>>, blade = createBlade()) {
+async function move({ start }: Two, blade = createBlade()) {
   const { send } = await start({ blade })
   await send({ reason: 'move' })
   await send({ reason: 'move', final: true })
 }
+async function changeLater({ clock, here }: Two, time: number) {
+  await clock.pass(1_000)
+  await changeHome(here, time)
+}
 
-test('a move that is cut off at any moment arrives whole in the end, and nothing twice', async (t) => {
-  await surviveCuts(await moveFrom(t, { moved: false }))
+/** A move from a home that has something of everything, the first one or one after it. */
+const moving = ({ before }: { readonly before: number }): Moving => ({
+  async prepare(home) {
+    const two = await openTwoPlaces(home, createCarriers())
+    await fillHome(two.here)
+    await two.there.call('POST', '/api/bots', { id: 'theirs', name: ' scout ' })
+    for (let time = 1; time <= before; time += 1) {
+      await move(two)
+      await changeLater(two, time)
+    }
+    await two.world.close()
+  },
+  async open(home) {
+    const two = await openTwoPlaces(home, createCarriers())
+    await two.clock.pass(2_000)
+    return {
+      run: (blade) => move(two, blade),
+      change: () => changeLater(two, before + 1),
+      ends() {
+        const [kept] = Object.values(JSON.parse(readFileSync(two.file, 'utf8')).clouds)
+        const { creating, created, unfinished, on } = Object(kept)
+        return [...bothEnds(two.from.dataDir, two.to.dataDir), { creating, created, unfinished, on }]
+      },
+      close: two.world.close,
+    }
+  },
 })
 
-test('so does one that brings what changed since the last', async (t) => {
-  await surviveCuts(await moveFrom(t, { moved: true }))
-})
+test('a move that is cut off at any moment arrives whole in the end, and nothing twice', () =>
+  surviveCuts(moving({ before: 0 })))
+
+test('so does one that brings what changed since the last', () => surviveCuts(moving({ before: 1 })))
