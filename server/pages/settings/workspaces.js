@@ -11,9 +11,8 @@ export default async ({ fwb, again }) => {
       undefined,
       operation('Change', ({ color }) => fwb.workspaces.color(chosen(color)), { color: color(look.swatch) }),
     )
-  const together = await oneList(fwb.placesTogether)
   // Only this computer's page learns what other places there are.
-  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), together, paint]
+  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), await oneList(fwb.placesTogether), paint]
 
   const { environments } = await fwb.environments.state()
   const saved = Object.fromEntries(
@@ -21,7 +20,7 @@ export default async ({ fwb, again }) => {
   )
   return [
     paint,
-    together,
+    await oneList(fwb.placesTogether, { servers: environments.some(({ origin }) => origin) }),
     group(
       'Your places',
       undefined,
@@ -52,13 +51,13 @@ export default async ({ fwb, again }) => {
 }
 
 /** The switch for all, and one for each place that the list holds. */
-async function oneList(list) {
+async function oneList(list, { servers = false } = {}) {
   const { available, on, places = [] } = (await list?.state().catch(() => undefined)) ?? {}
-  if (!available) return undefined
+  if (!available && !servers) return undefined
   return group(
     'One list of bots',
     'Bots that live here and elsewhere stand side by side.',
-    toggle('This computer and My Cloud together', {
+    toggle(available ? 'This computer and My Cloud together' : 'This computer and your servers together', {
       read: () => on,
       change: async (now) => (await list.set(now)).on,
     }),
