@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { serverKey } from '../desktop/places/places-together/listed-bots.ts'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+test('a bot at a server of the person’s own answers on this computer’s page, over one session that outlives no app', async (t) => {
+  const { world, home, file, start, approve } = await startWorld(t)
+  const office = await world.server({ name: 'Office' })
+  const key = serverKey(office.identity())
+  const first = await start()
+  await first.becomes('signed-out')
+  await first.account('begin')
+  await approve('ana@example.com')
+  await first.becomes('connected')
+  const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
+  // The page gives way to the server's, which signs the window in.
+  await first.page.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
+  const there = await first.pages.showing('Signed in as its owner')
+  const { bots } = (await there.run(`fetch('/api/bots').then((answer) => answer.json())`)) as {
+    bots: { id: string; threadId: string; name: string }[]
+  }
+  await there.run('fwb.workspaces.thisComputer()').catch(() => {})
+  await first.pages.showing('Your team is at home')
+  first.app.kill('SIGTERM')
+  await first.app.ended
+
+  // As an earlier launch left it, so that this one needn't wait until it may ask the server.
+  const { environments } = JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
+  const seen = { name: 'Office', kind: 'own-server', lastSeenAt: 1, bots: bots.map((bot) => ({ ...bot, look: {} })) }
+  writeFileSync(file('places-together.json'), '{"v":1,"on":true}')
+  writeFileSync(
+    file('places-seen.json'),
+    JSON.stringify({
+      v: 1,
+      pins: { [environments[0].id]: office.identity() },
+      seen: { [account.id]: { [key]: seen } },
+    }),
+  )
+
+  const sessions = []
+  for (const words of ['Before the end', 'After it']) {
+    const { app, page } = await start()
+    const click = `document.querySelector('[href="/there/${key}/${bots[0]?.id}"]')`
+    await until('the bot in the list', () => page.run(`Boolean(${click})`))
+    await page.run(`${click}.click()`)
+    await until('its conversation', () =>
+      page.run(`Boolean(document.querySelector('main header')?.innerText.includes('Office'))`),
+    )
+    const composer = `document.querySelector('.composer')`
+    await page.run(`${composer}.querySelector('textarea').value = '${words}'; ${composer}.requestSubmit()`)
+    const answer = `[...document.querySelectorAll('.row.bot p')].at(-1)?.innerText`
+    await until('its answer', async () => (await page.run(answer)) === words)
+    const devices = `fetch('/api/in-place/${key}/api/auth/sessions').then((answer) => answer.json())`
+    const listed = (await page.run(devices)) as { sessions: { id: string; label: string }[] }
+    sessions.push(listed.sessions.filter(({ label }) => label === "This computer's window").map(({ id }) => id))
+    app.kill('SIGKILL')
+    await app.ended
+  }
+  assert.deepEqual(
+    sessions.map((ids) => ids.length),
+    [1, 1],
+  )
+  assert.notDeepEqual(sessions[0], sessions[1])
+
+  const files = readdirSync(home.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const holding = files.filter((entry) =>
+    /kiv_session_[\w-]{43}/.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')),
+  )
+  assert.deepEqual(
+    holding.map(({ name }) => name),
+    [],
+  )
+})
