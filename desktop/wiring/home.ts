@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { surelyAwake } from '../cloud/clouds/power-gate.ts'
 import { isSignInPage } from '../cloud/home-window/home.ts'
 import { installHomeChannels } from '../cloud/home-window/home-channels.ts'
 import type { HomeView } from '../cloud/home-window/home-view.ts'
@@ -148,8 +149,12 @@ export function wireHome({
   })
   const newer = createNewerPage({
     isShown: (origin) => home.shown()?.origin === origin,
-    isAsleep: (origin) =>
-      home.shown()?.kind === 'cloud' ? account.gate.asleep() : account.client()?.powerOf(origin)?.state === 'asleep',
+    isAwake(origin) {
+      const client = account.client()
+      const isHeld = home.shown()?.kind === 'cloud' && account.gate.asleep()
+      const said = { verifiedAt: client?.state().verifiedAt, now: dayClock.now() }
+      return !isHeld && surelyAwake(client?.powerOf(origin), said)
+    },
     page: {
       reload: () => mainWindow.current()?.page.reload(),
       onInput: (run) => mainWindow.current()?.page.on('input', run) ?? (() => {}),

@@ -3,6 +3,8 @@ import type { CloudPower } from './machine.ts'
 
 /** Longer than a Cloud that is about to sleep says so: a sleep that never comes holds nobody back for good. */
 export const ASLEEP_HOLD_MS = 150_000
+/** A Cloud says for two minutes that it is going to sleep: the service's word that it is awake is good for less. */
+const AWAKE_WORD_MS = 90_000
 const SIGNED_IN_MS = 5_000
 /** A machine that was stopped takes some 20 s to answer. */
 const WAKING_SIGNED_IN_MS = 30_000
@@ -19,6 +21,15 @@ export class CloudAsleepError extends Error {
 /** A Cloud's own word that it is going to sleep. Any other refusal is an ordinary failure. */
 export const asleepAnswer = (answer: Pick<Response, 'status' | 'headers'> | undefined): boolean =>
   answer?.status === 503 && answer.headers?.get('x-kiv-cloud-power') === 'asleep'
+
+/** Whether a question can't wake a Cloud, by the service's last word. One that never sleeps has no power there. */
+export function surelyAwake(
+  power: Pick<CloudPower, 'state'> | undefined,
+  { verifiedAt, now }: { verifiedAt: number | undefined; now: number },
+): boolean {
+  if (verifiedAt === undefined) return false
+  return !power || (power.state === 'awake' && now - verifiedAt < AWAKE_WORD_MS)
+}
 
 export type CloudPowerGate = ReturnType<typeof createCloudPowerGate>
 

@@ -41,7 +41,6 @@ function made(state = connected()) {
     loads: true,
     fullDisk: false,
     code: undefined as Error | undefined,
-    known: true,
     /** The folder that this computer's server runs on, and one on which it doesn't start. */
     folder: 'data',
     broken: '',
@@ -126,7 +125,7 @@ function made(state = connected()) {
       leaveClean: () => serve('data'),
     },
     hosts: {
-      resolves: async () => now.known,
+      resolves: async () => true,
       async forget() {},
     },
     async fetch(url, { method = '' }) {
@@ -348,6 +347,18 @@ test('a page whose session ended is signed in anew, once, and is back where it w
   }
   assert.ok(codes() >= 5 && codes() <= 9, String(codes()))
   assert.equal(now.page, `${cloud}/chats/b1?view=2`)
+})
+
+test('a place that sends its page to sign in although a code is on its way is tried again, back at its route', async () => {
+  const { window, clock, now, went } = made()
+  now.loads = false
+  void window.show()
+  await clock.pass(10)
+  now.page = `${cloud}/pair?next=%2Fchats%2Fb1`
+  now.loads = true
+  window.sentAway()
+  await clock.pass(5_000)
+  assert.deepEqual(went, [`${cloud}/pair`, '/home', `${cloud}/pair?next=%2Fchats%2Fb1`])
 })
 
 test('a click wins over a page that is signed in anew, and one that leads back to it loses nothing', async () => {

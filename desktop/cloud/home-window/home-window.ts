@@ -1,4 +1,3 @@
-import { wait } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { reasonOf, succeeds } from '../../ground/steps.ts'
 import type { HomePlaces } from '../../places/start/home-places.ts'
@@ -10,6 +9,7 @@ import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts
 import { createCodeWaits } from './code-waits.ts'
 import { type Home, type HomeAsk, homeOf, type Moved, orClean, routeOf, splashText } from './home.ts'
 import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
+import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
 import { nameNotFound } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
@@ -20,9 +20,6 @@ import { createSignInCodes, nameOf } from './sign-in-codes.ts'
 
 /** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
 const HANDOFF_MS = 6_000
-const RESOLVE_MS = 5_000
-/** So long a brand-new Cloud's name may be unknown before the Cloud counts as not answering. */
-const NAME_WAIT_MS = 600_000
 
 interface Needs
   extends Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
@@ -30,6 +27,7 @@ interface Needs
   /** Where this computer's bots moved; nothing while they are here. */
   readonly moved: () => Promise<Moved | undefined>
   readonly readyClock: ReadyClock
+  readonly hosts: NameWaitNeeds['hosts']
   readonly places: Pick<HomePlaces, 'remembered' | 'remember' | 'drop' | 'left'>
   readonly workspaces: RightServerNeeds['workspaces']
   readonly window: RightServerNeeds['window'] & {
@@ -43,7 +41,6 @@ interface Needs
     /** Makes the place the active one and loads the address. Settles once a page of the place itself is ready. */
     toPlace(address: string, place: PlaceToOpen, signal: AbortSignal): Promise<void>
   }
-  readonly hosts: { resolves(host: string): Promise<boolean>; forget(): Promise<unknown> }
   /** The startup screen's line. */
   readonly say: (line: string) => void
   readonly publish: (view: HomeView) => void
@@ -56,9 +53,10 @@ export type HomeWindow = ReturnType<typeof createHomeWindow>
  * the plan, worked out from it and from what the account says; and at most one opening, which follows the plan.
  */
 export function createHomeWindow(needs: Needs) {
-  const { account, moved, readyClock, places, window, hosts, say, publish, clock, t, log } = needs
+  const { account, moved, readyClock, places, window, say, publish, clock, t, log } = needs
   const waits = createCodeWaits(clock)
   const outages = createOperationOutages(clock)
+  const naming = createNameWait(needs)
   const rightServer = createRightServer(needs)
   let wish: Wish = { place: undefined }
   let home: Home = { kind: 'computer' }
@@ -81,7 +79,6 @@ export function createHomeWindow(needs: Needs) {
   let done: Plan | undefined
   let again = () => {}
   let tries = 0
-  let naming: { readonly since: number; tries: number } | undefined
   let waitsFor: string | undefined
   let steady: CloudAccountState | undefined
 
@@ -98,7 +95,7 @@ export function createHomeWindow(needs: Needs) {
     waits,
     codeFor,
     opened: renewal.opened,
-    nameMissing,
+    nameMissing: naming.missing,
     load(address, place, signal) {
       shown = place
       refused = undefined
@@ -265,7 +262,7 @@ export function createHomeWindow(needs: Needs) {
       if (!address && status && !signal.aborted) window.toScreen()
     })
     try {
-      if (naming) await hosts.forget().catch(() => {})
+      await naming.lookAnew()
       const way = { open, route: back?.route, refused: back && shown ? address : undefined, signal }
       const result = await openPlace(place, way)
       if (signal.aborted) return
@@ -298,7 +295,8 @@ export function createHomeWindow(needs: Needs) {
     done = plan()
     outages.clear(origin)
     waits.loaded(origin)
-    screen = status = naming = refused = undefined
+    screen = status = refused = undefined
+    naming.end()
     tries = 0
     again()
     publish(view())
@@ -316,25 +314,38 @@ export function createHomeWindow(needs: Needs) {
     publish(view())
     window.toScreen()
     again()
-    const after = lookAgainAfter(why, why.step === 'checking' && naming ? naming.tries++ : tries++)
+    const after = lookAgainAfter(why, (why.step === 'checking' ? naming.nextTry() : undefined) ?? tries++)
     if (after === undefined) return
     const held = place && waits.until(place.origin)
     const ms = held === undefined ? after : Math.min(after, Math.max(0, held - clock.now()))
     again = clock.after(ms, () => void look())
   }
 
-  /** A brand-new Cloud isn't called unreachable while its name is on its way. */
-  async function nameMissing({ kind, origin }: PlaceToOpen, isMissing?: boolean): Promise<HomeView | undefined> {
-    if (kind !== 'cloud' || !(naming || readyClock.fresh(origin))) return undefined
-    const known = isMissing === undefined ? await isKnown(new URL(origin).hostname) : !isMissing
-    naming ??= known ? undefined : { since: clock.now(), tries: 0 }
-    if (known || !naming || clock.now() - naming.since >= NAME_WAIT_MS) return undefined
-    log(`home: My Cloud's name isn't found yet; trying again (${naming.tries + 1})`)
-    return { screen: 'setup', step: 'checking' }
+  /** The place on screen refused its own page as signed out: it comes back to where it is, with a new session. */
+  async function repair(): Promise<void> {
+    if (!shown) return
+    noteRefusal()
+    await renewal.catchUp()
+    if (!opening) done = undefined
+    await look()
   }
 
-  const isKnown = (host: string) =>
-    Promise.race([hosts.resolves(host).catch(() => false), wait(clock, RESOLVE_MS).then(() => false)])
+  function noteRefusal() {
+    if (shown) refused ??= { origin: shown.origin, route: routeOf(window.address(), shown.origin) }
+  }
+
+  /** The page of the place on screen didn't load. */
+  function failed(code = 0) {
+    const place = shown
+    if (!place || (opening && originOf(opening.plan) !== place.origin)) return
+    waits.failed(place.origin, { page: true })
+    waits.failedLoad(place.origin, code)
+    stopOpening()
+    const why = naming.missing(place, nameNotFound(code))
+    void why.then((missing) => {
+      if (shown === place) showScreen(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
+    })
+  }
 
   function stopOpening() {
     again()
@@ -442,28 +453,16 @@ export function createHomeWindow(needs: Needs) {
       if (!opening) showScreen(botsAreOn(server))
       return true
     },
-    /** The place on screen refused its own page as signed out: it comes back to where it is, with a new session. */
-    async repair(): Promise<void> {
-      if (!shown) return
-      refused ??= { origin: shown.origin, route: routeOf(window.address(), shown.origin) }
-      await renewal.catchUp()
-      if (!opening) done = undefined
-      await look()
+    repair,
+    /** The place on screen sent its page to sign in. While it opens, its code is lost by that: the page didn't load. */
+    sentAway() {
+      const isLoading = opening && !refused
+      noteRefusal()
+      return isLoading ? failed() : repair()
     },
     /** The computer was asleep. */
     awoke: renewal.catchUp,
-    /** The page of the place on screen didn't load. */
-    failed(code = 0) {
-      const place = shown
-      if (!place || (opening && originOf(opening.plan) !== place.origin)) return
-      waits.failed(place.origin, { page: true })
-      waits.failedLoad(place.origin, code)
-      stopOpening()
-      const why = nameMissing(place, nameNotFound(code))
-      void why.then((missing) => {
-        if (shown === place) showScreen(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
-      })
-    },
+    failed,
     /** The window goes to a place that isn't this one's to keep. */
     cancel() {
       clear()
@@ -485,7 +484,8 @@ export function createHomeWindow(needs: Needs) {
       mustLeave = shown !== undefined
       clear()
       waits.clear()
-      naming = done = undefined
+      naming.end()
+      done = undefined
       wish = { place: undefined }
     },
     close() {

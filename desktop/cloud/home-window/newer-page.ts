@@ -18,14 +18,14 @@ const readDescriptor = cleaner(v.object({ version: v.string() }))
 /** Loads a place's page anew once the place has a newer one, at a moment when the person leaves it alone. */
 export function createNewerPage({
   isShown,
-  isAsleep,
+  isAwake,
   page,
   fetch,
   clock,
 }: {
   isShown: (origin: string) => boolean
-  /** Any question would wake it. */
-  isAsleep: (origin: string) => boolean
+  /** For sure: any question wakes one that sleeps. */
+  isAwake: (origin: string) => boolean
   page: { reload(): void; onInput(run: () => void): Off }
   /** With the window's cookies. */
   fetch: Fetch
@@ -51,7 +51,7 @@ export function createNewerPage({
     let unhear = () => {}
     while (!isOver()) {
       await wait(clock, EVERY_MS)
-      if (isOver() || isAsleep(origin)) continue
+      if (isOver() || !isAwake(origin)) continue
       const now = await versionAt(origin)
       if (now === undefined) continue
       own ??= now

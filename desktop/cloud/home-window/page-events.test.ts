@@ -19,6 +19,7 @@ test('each event of the place on screen has what follows it, and those of any ot
     home: {
       shown: () => ({ kind: 'cloud', origin: cloud }),
       repair: note('repair'),
+      sentAway: note('sentAway'),
       failed: (code) => void did.push(`failed ${code}`),
     },
     newer: { loaded: note('loaded') },
@@ -33,7 +34,7 @@ test('each event of the place on screen has what follows it, and those of any ot
     [`${cloud}/pair`, { what: 'answered', url: `${cloud}/api/bots`, status: 401 }, []],
     [chats, { what: 'navigated', url: chats }, ['loaded']],
     [chats, { what: 'navigated', url: 'https://b.example/pair' }, []],
-    [`${cloud}/pair`, { what: 'navigated', url: `${cloud}/pair?next=%2Fcode=1` }, ['repair']],
+    [`${cloud}/pair`, { what: 'navigated', url: `${cloud}/pair?next=%2Fcode=1` }, ['sentAway']],
     [chats, { what: 'failed', url: chats, code: -102 }, ['failed -102']],
   ]
   for (const [at, event, expected] of cases) {
@@ -62,10 +63,10 @@ test('a newer page waits until the person leaves the old one alone, and never wa
   const world = await openWorld({ home, clock, sockets: false })
   t.after(world.close)
   const place = await world.cloud({ name: 'My Cloud' })
-  const now = { asleep: false, reloads: 0, touch: () => {} }
+  const now = { awake: true, reloads: 0, touch: () => {} }
   const newer = createNewerPage({
     isShown: (origin) => origin === place.origin,
-    isAsleep: () => now.asleep,
+    isAwake: () => now.awake,
     page: {
       reload() {
         now.reloads += 1
@@ -84,12 +85,12 @@ test('a newer page waits until the person leaves the old one alone, and never wa
   await clock.pass(180_000)
   assert.deepEqual([now.reloads, newer.isUpdate()], [0, false])
 
-  now.asleep = true
+  now.awake = false
   place.wish({ version: '2' })
   const before = place.asked().length
   await clock.pass(600_000)
   assert.deepEqual([place.asked().length, now.reloads], [before, 0])
-  now.asleep = false
+  now.awake = true
   await clock.pass(60_000)
   for (let minute = 0; minute < 3; minute += 1) {
     await clock.pass(31_000)

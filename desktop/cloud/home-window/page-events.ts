@@ -21,7 +21,7 @@ export function createPageEvents({
   address,
   clock,
 }: {
-  home: Pick<HomeWindow, 'shown' | 'repair' | 'failed'>
+  home: Pick<HomeWindow, 'shown' | 'repair' | 'sentAway' | 'failed'>
   newer: Pick<ReturnType<typeof createNewerPage>, 'loaded'>
   /** The page's. */
   address: () => string
@@ -39,9 +39,9 @@ export function createPageEvents({
       // A sign-in page is refused until it has given its code.
       what: 'answered',
       when: ({ status }) => status === 401 && !isSignInPage(address()),
-      run: () => home.repair(),
+      run: home.repair,
     },
-    { what: 'navigated', when: ({ url }) => isSignInPage(url) && !hasCode(url), run: () => home.repair() },
+    { what: 'navigated', when: ({ url }) => isSignInPage(url) && !hasCode(url), run: home.sentAway },
     { what: 'navigated', when: ({ url }) => isSignInPage(url), run: awaitSignIn },
     { what: 'navigated', run: ({ url }) => newer.loaded(new URL(url).origin) },
     { what: 'failed', run: ({ code }) => home.failed(code) },
