@@ -34,7 +34,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await second.pages.showing('Acme doesn’t answer')
   assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
   acme.wish({ wishes: [] })
-  const team = await second.pages.showing('Your team at Acme')
+  const team = await second.pages.showing('Signed in as its member')
   assert.deepEqual([...new Set(asked(acme, '/api/health').map(({ headers }) => headers['x-kiv-background']))], ['1'])
 
   // Another account finds neither that Cloud nor the way back to it, until the first one has its turn again.
