@@ -12,6 +12,7 @@ import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
 import type { SessionsElsewhere } from './sessions-elsewhere.ts'
 import { createStop } from './stop.ts'
+import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
@@ -122,6 +123,7 @@ function furnish(needs: PlaceNeeds) {
     sessions,
     turns,
     automations,
+    travellers: createTravellers({ workspace, turns, automations }),
     stop,
     /** Everything runs from now on, unless the bots live elsewhere. */
     begin() {

@@ -85,6 +85,12 @@ export function createAutomations({
         for (const { id, enabled, nextRunAt } of automations.all())
           if (enabled || nextRunAt !== undefined) automation.turn(id, false)
       }),
+    /** Switches off all that one bot does by itself. Answers what was on. */
+    turnOff(botId: string): readonly string[] {
+      const on = automations.all().filter((one) => one.botId === botId && one.enabled)
+      for (const { id } of on) automation.turn(id, false)
+      return on.map(({ id }) => id)
+    },
     remove(id: string) {
       const removed = automations.remove(id)
       plan()

@@ -15,10 +15,15 @@ const routine = v.object({
 })
 const SHOWN_RUNS = 20
 
-export const rows: Rows<Place> = ({ automations, workspace: { bots } }) => {
+export const rows: Rows<Place> = ({ automations, travellers, workspace: { bots } }) => {
   const all = (kind: AutomationKind) => automations.all().filter(({ id }) => id.startsWith(`${kind}:`))
-  const turned = (kind: AutomationKind, id = '', enabled = true) =>
-    automations.turn(`${kind}:${id}`, enabled) ?? refused(404, 'there is no such automation')
+  const isAway = (botId?: string) => travellers.movedTo(botId) !== undefined
+  const away = () => refused(409, 'the bot has left, or is on its way')
+  function turned(kind: AutomationKind, id = '', enabled = true) {
+    const key = `${kind}:${id}`
+    if (enabled && isAway(automations.get(key)?.botId)) return away()
+    return automations.turn(key, enabled) ?? refused(404, 'there is no such automation')
+  }
   const enabled = v.object({ enabled: v.boolean() })
 
   return [
@@ -33,8 +38,10 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots } }) => {
       at: 'POST /api/routines',
       who: ['owner'],
       body: routine,
-      answer: ({ body }) =>
-        bots.get(body.botId) ? automations.add('routine', body) : refused(404, 'there is no such bot'),
+      answer({ body }) {
+        if (!bots.get(body.botId)) return refused(404, 'there is no such bot')
+        return isAway(body.botId) ? away() : automations.add('routine', body)
+      },
     }),
     row({
       at: 'PATCH /api/routines/:id',

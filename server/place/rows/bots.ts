@@ -6,8 +6,9 @@ import { hasModel } from './identity.ts'
 
 const model = v.looseObject({ instanceId: v.string(), model: v.optional(v.string()) })
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
-/** What only this request says; all else is the bot's. */
+/** What only this request says; all else is the bot's. Where it went is no page's to say. */
 const asked = {
+  movedTo: v.optional(v.never()),
   useDefaults: v.optional(v.boolean()),
   requireAvailableModel: v.optional(v.boolean()),
   modelSelection: v.nullish(model),

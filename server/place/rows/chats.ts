@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import type { Bot } from '../../workspace/bots.ts'
 import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 
@@ -14,7 +15,7 @@ const message = v.object({
 })
 const TITLE_LENGTH = 60
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, stop, random }) => {
+export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, travellers, stop, random }) => {
   /** A message is kept together with the answer that it waits for. */
   const say = (threadId: string, write: () => Row | undefined) =>
     store.atOnce(() => {
@@ -25,6 +26,10 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
     })
   const noBot = () => refused(404, 'there is no such bot')
   const noAnswers = () => refused(409, 'the bots here have moved')
+  const left = ({ id, name }: Bot) => {
+    const to = travellers.movedTo(id)?.team.name
+    return to && refused(409, `${name} moves to ${to}`)
+  }
 
   return [
     row({
@@ -35,6 +40,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
         if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
+        const gone = left(bot)
+        if (gone) return gone
         const thread = chats.open({
           threadId: threadId ?? bot.threadId,
           title: text.slice(0, TITLE_LENGTH),
@@ -53,6 +60,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
         if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
+        const gone = left(bot)
+        if (gone) return gone
         const thread = threadId ?? bot.threadId
         if (chats.get(thread)?.bot !== bot.id) return refused(404, 'the bot has no such conversation')
         const said = { id: sendId, kind: 'text', role: 'user', text } as const

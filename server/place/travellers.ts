@@ -1,0 +1,64 @@
+import type { Automations } from '../workspace/automations.ts'
+import type { Bot } from '../workspace/bots.ts'
+import type { Workspace } from '../workspace/workspace.ts'
+import type { Turns } from './turns.ts'
+
+/** The other end of a bot's way, as this place names it. */
+export interface OtherEnd {
+  readonly id: string
+  readonly name: string
+}
+
+/** What keeps a bot from working here: it is on its way, or what is left of it is a line that leads to where it lives. */
+export interface MovedTo {
+  readonly state: 'moving' | 'moved'
+  readonly team: OtherEnd
+  /** The automations that were on. */
+  readonly held: readonly string[]
+}
+
+type Held = { readonly movedTo: MovedTo } | { readonly busy: string } | { readonly elsewhere: MovedTo }
+
+/** Bots that leave for another place. One that is held starts nothing and runs nothing by itself. */
+export function createTravellers({
+  workspace: { bots, chats, store },
+  turns,
+  automations,
+}: {
+  workspace: Workspace
+  turns: Turns
+  automations: Automations
+}) {
+  const movedTo = (id = '') => bots.get(id)?.movedTo as MovedTo | undefined
+  const isAnswering = ({ id }: Bot) => chats.all().some((chat) => chat.bot === id && turns.isBusy(chat.id))
+
+  return {
+    movedTo,
+    /** Holds a bot, or leaves its line. Asked twice, it is the same. */
+    hold(bot: Bot, { state, team }: Pick<MovedTo, 'state' | 'team'>): Held {
+      const known = movedTo(bot.id)
+      if (known && (known.team.id !== team.id || (known.state === 'moved' && state === 'moving')))
+        return { elsewhere: known }
+      if (known?.state === state) return { movedTo: known }
+      if (!known && isAnswering(bot)) return { busy: bot.name }
+      return store.atOnce(() => {
+        const held = known?.held ?? automations.turnOff(bot.id)
+        const next: MovedTo = { state, team, held }
+        bots.change(bot.id, { movedTo: next })
+        return { movedTo: next }
+      })
+    },
+    /** It goes on here as it was. False once it lives elsewhere. */
+    letGo(id: string): boolean {
+      const known = movedTo(id)
+      if (known?.state === 'moved') return false
+      if (known)
+        store.atOnce(() => {
+          bots.change(id, { movedTo: null })
+          for (const key of known.held) automations.turn(key, true)
+        })
+      return true
+    },
+  }
+}
+export type Travellers = ReturnType<typeof createTravellers>
