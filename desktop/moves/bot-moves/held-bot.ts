@@ -38,7 +38,9 @@ export function heldBot(
     },
     async letGo() {
       const answer = await ask('DELETE')
-      if (!answer.ok) throw refuse(answer, `status ${answer.status}`)
+      // A bot that was deleted there is held by nobody.
+      const isDeleted = answer.own && answer.status === 404
+      if (!answer.ok && !isDeleted) throw refuse(answer, `status ${answer.status}`)
     },
     async leaveLine() {
       const answer = await ask('POST', 'moved')

@@ -94,7 +94,10 @@ test('before the switch a failure gives the bot back, and from there on the move
     return undefined as never
   }
   const { start, clock, asked, move, take } = madeUp({
-    letGo: () => fail('let go')(),
+    letGo() {
+      assert.equal(move().phase, 'copy', 'an end now must not go on with a bot that works again')
+      return fail('let go')()
+    },
     switchOn: () => fail('on')(),
     leaveLine: () => fail('line')(),
     carry: ({ final }) => fail(final ? 'final' : 'copy')(),
@@ -105,14 +108,31 @@ test('before the switch a failure gives the bot back, and from there on the move
   assert.deepEqual(take(), ['begin', 'copy', 'hold', 'final', 'let go'])
   assert.equal(engine.view()?.phase, 'failed')
   await clock.pass(MINUTE)
-  assert.deepEqual(take(), [], 'it still waits')
+  assert.deepEqual(take(), ['let go'], 'a bot isn’t held for as long as its move waits')
   await clock.pass(MINUTE)
-  assert.deepEqual(take(), ['let go', 'begin', 'copy', 'hold', 'final', 'check', 'on'])
+  assert.deepEqual(take(), ['begin', 'copy', 'hold', 'final', 'check', 'on'])
   assert.equal(move().phase, 'switch')
   await clock.pass(2 * MINUTE)
   assert.deepEqual(take(), ['on', 'line'])
   await clock.pass(2 * MINUTE)
   assert.deepEqual([take(), move().phase, move().error], [['line'], 'done', undefined])
+})
+
+test('a bot that can no longer be switched on there lives on where it was', async () => {
+  let verdict: ReturnType<MoveEngineNeeds['verdict']> = 'go'
+  const { start, take, move } = madeUp(
+    {
+      async switchOn() {
+        verdict = { stop: "You're no longer in Acme." }
+        throw Object.assign(new Error('gone'), { restart: true })
+      },
+    },
+    { verdict: () => verdict },
+  )
+  await start().start(scout)
+  assert.deepEqual(take().slice(-2), ['check', 'let go'])
+  const { phase, stopped, thaw, error } = move()
+  assert.deepEqual([phase, stopped, thaw, error], ['copy', true, undefined, "You're no longer in Acme."])
 })
 
 test('a check that never succeeds ends after three, and a busy bot is asked again soon', async () => {
@@ -159,6 +179,18 @@ test('a move stops when its person may no longer go there, waits while nobody kn
   holding.reject(new Error('called off'))
   await clock.pass(1)
   assert.deepEqual([take().at(-1), journal.read()], ['let go', { v: 1, moves: [] }])
+})
+
+test('a stopped move isn’t taken up again while its bot goes elsewhere', async () => {
+  let other: { name: string; to: string } | undefined
+  const gone = async () => Promise.reject(Object.assign(new Error('gone'), { final: true }))
+  const { start, move } = madeUp({ prepare: gone }, { elsewhere: () => other })
+  const engine = start()
+  await engine.start(scout)
+  other = { name: 'Scout', to: 'Mac mini' }
+  await engine.retry()
+  assert.equal(move().stopped, true)
+  await assert.rejects(engine.start(scout), /Scout is moving to Mac mini\./)
 })
 
 test('a bot on its way goes nowhere else, and the fifty-first move takes the place of one that is over', async () => {

@@ -4,6 +4,7 @@ import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { type BotMove, lineOf, MOVES_MAX, type MoveLine, type MovePhase, readMoves, routinesOn } from './move-record.ts'
+import type { Traveller } from './move-table.ts'
 
 const MINUTE = 60_000
 const CHECK_PASSES = 3
@@ -53,6 +54,8 @@ export interface MoveEngineNeeds {
   readonly verdict: (move: BotMove) => Verdict
   /** The person called it off. */
   readonly cancelled?: (move: BotMove) => boolean
+  /** The same bot on its way by another kind of move. */
+  readonly elsewhere?: (botId: string) => Pick<Traveller, 'name' | 'to'> | undefined
   /** What makes room for another move when as many as can be are kept. */
   readonly makeRoom?: (moves: readonly BotMove[]) => readonly BotMove[]
   readonly onChange?: (line: MoveLine | null) => void
@@ -75,6 +78,7 @@ export function createMoveEngine({
   sides: sidesOf,
   verdict,
   cancelled = () => false,
+  elsewhere = () => undefined,
   makeRoom = dropOldestDone,
   onChange = () => {},
   called,
@@ -154,9 +158,11 @@ export function createMoveEngine({
     async start({ bot, team, ...own }: Pick<BotMove, 'bot' | 'team'> & Readonly<Record<string, unknown>>) {
       const known = find(bot.id)
       if (known && known.phase !== 'done' && !known.stopped) {
-        if (known.team.id !== team.id) throw new MovingElsewhere(known)
+        if (known.team.id !== team.id) throw new MovingElsewhere({ name: known.bot.name, to: known.team.name })
         return kick()
       }
+      const other = elsewhere(bot.id)
+      if (other) throw new MovingElsewhere(other)
       const others = read().filter((move) => move.bot.id !== bot.id)
       const kept = others.map((move) => (move.phase === 'done' ? { ...move, told: true as const } : move))
       const fitting = kept.length < MOVES_MAX ? kept : makeRoom(kept)
@@ -166,7 +172,8 @@ export function createMoveEngine({
     },
     /** The person asks for another try now. */
     retry() {
-      write(read().map((move) => (move.phase === 'done' ? move : without(move, 'retryAt', 'stopped'))))
+      const stays = ({ phase, stopped, bot }: BotMove) => phase === 'done' || (stopped && elsewhere(bot.id))
+      write(read().map((move) => (stays(move) ? move : without(move, 'retryAt', 'stopped'))))
       return kick()
     },
     /** The person closed the line. */
@@ -205,36 +212,40 @@ export function createMoveEngine({
   async function sweep() {
     for (const { bot } of read()) {
       const move = find(bot.id)
-      if (!move || move.phase === 'done' || closed) continue
-      if (move.phase !== 'switch' && cancelled(move)) {
-        await cancel(move)
-        continue
-      }
+      if (!move || move.phase === 'done' || closed || (await isOver(move))) continue
+      if (move.stopped && !move.thaw) continue
       const may = verdict(move)
-      if (move.phase !== 'switch' && typeof may === 'object' && 'stop' in may) {
-        if (!move.stopped || move.thaw) await stop(move, may.stop)
+      if (typeof may === 'object' && 'wait' in may) {
+        later(may.wait)
         continue
       }
-      if (move.stopped) continue
-      const wait = Math.max(dueIn(move), typeof may === 'object' && 'wait' in may ? may.wait : 0)
-      if (wait > 0) {
-        later(wait)
-        continue
+      // Nobody can talk to a bot that is held, so that comes before any wait.
+      if (move.thaw) {
+        if (!(await letGoAlone(move))) continue
+        change(move, { thaw: undefined })
       }
-      await run(move)
+      if (dueIn(move) === 0 && !move.stopped) await run(move)
       const after = find(bot.id)
-      if (after && after.phase !== 'switch' && cancelled(after)) await cancel(after)
-      else if (after && dueIn(after) > 0) later(dueIn(after))
+      if (after && !(await isOver(after)) && dueIn(after) > 0) later(dueIn(after))
     }
+  }
+
+  /** Ends a move that was called off, or that may no longer go there. From the switch on it only goes forward. */
+  async function isOver(move: BotMove): Promise<boolean> {
+    if (move.phase === 'switch' || move.phase === 'done') return false
+    if (cancelled(move)) {
+      await cancel(move)
+      return true
+    }
+    const may = verdict(move)
+    if (typeof may !== 'object' || !('stop' in may)) return false
+    if (!move.stopped || move.thaw) await stop(move, may.stop)
+    return true
   }
 
   async function run(first: BotMove) {
     const sides = sidesOf(first)
     try {
-      if (first.thaw) {
-        if (!(await letGo(first, sides))) return
-        change(first, { thaw: undefined })
-      }
       for (let step = 0; step < STEPS_MAX; step += 1) {
         const move = find(first.bot.id)
         if (!move || move.phase === 'done' || move.stopped || closed) return
@@ -267,25 +278,25 @@ export function createMoveEngine({
     if (phase !== 'switch' && cancelled(move)) return 'later'
     const reason = sentence(reasonOf(error)) ?? 'The team did not answer.'
     log(`${called}: ${bot.id}: ${phase} failed (${reason})`)
-    const free = phase === 'copy' || (await letGo(move, sides))
     const tries = (move.tries ?? 0) + 1
     const wait = RETRY_MS[Math.min(tries, RETRY_MS.length) - 1] ?? RETRY_MAX_MS
-    change(move, {
-      phase: 'copy',
-      passes: 0,
-      tries,
-      error: reason,
-      failing: true,
-      retryAt: now() + wait,
-      thaw: free ? undefined : true,
-    })
+    const again = { tries, error: reason, failing: true, retryAt: now() + wait } as const
+    await giveBack(move, again, () => letGo(move, sides))
     return 'later'
   }
 
   async function stop(move: BotMove, reason: string) {
-    if ((isHeld(move) || move.thaw) && !(await letGoAlone(move))) return
-    const gone = { thaw: undefined, retryAt: undefined }
-    change(move, { phase: 'copy', failing: true, stopped: true, error: sentence(reason), ...gone })
+    await giveBack(move, { failing: true, stopped: true, error: sentence(reason), retryAt: undefined })
+  }
+
+  /**
+   * Back to the copy. That is on disk before the bot is let go of: a move that the app's end cut off in between would go on
+   * as if it were still held.
+   */
+  async function giveBack(move: BotMove, fields: Partial<BotMove>, free = () => letGoAlone(move)) {
+    const thaw = isHeld(move) || move.thaw || undefined
+    change(move, { ...fields, phase: 'copy', passes: 0, thaw })
+    if (thaw && (await free())) change(move, { thaw: undefined })
   }
 
   async function cancel(move: BotMove) {
@@ -363,15 +374,18 @@ export type MoveEngine = ReturnType<typeof createMoveEngine>
 
 /** The bot is on its way to another place already. */
 export class MovingElsewhere extends Error {
-  readonly move: BotMove
+  readonly bot: string
+  readonly team: string
 
-  constructor(move: BotMove) {
-    super(`${move.bot.name} is moving to ${move.team.name}.`)
-    this.move = move
+  constructor({ name, to }: Pick<Traveller, 'name' | 'to'>) {
+    super(`${name} is moving to ${to}.`)
+    this.bot = name
+    this.team = to
   }
 }
 
-const isHeld = ({ phase }: BotMove) => phase === 'freeze' || phase === 'final' || phase === 'check'
+/** Whether the place that it leaves may hold the bot. */
+const isHeld = ({ phase }: BotMove) => phase !== 'copy' && phase !== 'done'
 
 function dropOldestDone(moves: readonly BotMove[]): readonly BotMove[] {
   const oldest = moves.findIndex(({ phase }) => phase === 'done')

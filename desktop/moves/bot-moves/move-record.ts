@@ -41,7 +41,7 @@ const record = v.looseObject({
   error: text,
   doneAt: time,
   /** The bots that go together. */
-  bots: lenient(v.array(v.unknown())),
+  bots: lenient(listOf(v.looseObject({ id, name: v.string() }), 10_000)),
 })
 
 /** One bot on its way, or several that go together under the first one's name. Fields of the mover's own stay as they are. */
