@@ -15,10 +15,15 @@ export async function sendMovedItem(pass: Pass, row: PlanRow) {
 
   // Noted first: if no answer comes, this computer still has to let go of what the Cloud may collect by now.
   if (kind === 'app-event') record.put('handedEvents', key, true)
+  // So is whether it was on: an automation that arrived unheard stays off otherwise when the move switches.
+  const wasOn = record.get('on', key)
+  if (aboutKind(kind).automation && isRecord(mine.record)) record.put('on', key, isOn(kind, mine.record))
   pass.begin(key, row.parts)
   const answer = await session.call('PUT', COPIES_ROUTE, { v: 1, key, dataDir, record: sent, runs })
-  if (!answer.ok) throw refusedError('refused', answer, 'My Cloud could not take it.', { final: isFinal(answer) })
-  if (aboutKind(kind).automation && isRecord(mine.record)) record.put('on', key, isOn(kind, mine.record))
+  if (!answer.ok) {
+    record.put('on', key, wasOn)
+    throw refusedError('refused', answer, 'My Cloud could not take it.', { final: isFinal(answer) })
+  }
   result.moved = (result.moved ?? 0) + 1
   pass.done(key)
 }
