@@ -30,7 +30,7 @@ export function createRenewal({
   clock: Clock
 }) {
   let next: { readonly place: PlaceToOpen; readonly dueAt: number; readonly off: () => void } | undefined
-  let underWay: Promise<void> | undefined
+  let underWay: { readonly origin: string; readonly done: Promise<void> } | undefined
 
   function plan(place: PlaceToOpen, dueAt: number, tryAt = dueAt) {
     next?.off()
@@ -38,9 +38,12 @@ export function createRenewal({
   }
 
   function begin(place: PlaceToOpen, dueAt: number) {
-    underWay ??= renew(place, dueAt).finally(() => {
-      underWay = undefined
-    })
+    if (underWay?.origin === place.origin) return
+    const own = { origin: place.origin, done: renew(place, dueAt).finally(over) }
+    underWay = own
+    function over() {
+      if (underWay === own) underWay = undefined
+    }
   }
 
   async function renew(place: PlaceToOpen, dueAt: number) {
@@ -48,28 +51,31 @@ export function createRenewal({
     const grant = await codeFor(place)
     if (!isShown(place)) return
     if (grant === 'gone') return void gone(place)
-    if (grant && (await redeemCode({ ...grant, label: 'Marlzelk app', fetch }))) {
-      waits.loaded(place.origin)
-      if (isShown(place)) plan(place, clock.now() + RENEW_MS)
-    } else if (isShown(place)) plan(place, dueAt, clock.now() + AGAIN_MS)
+    const isTaken = grant && (await redeemCode({ ...grant, label: 'Marlzelk app', fetch }))
+    if (isTaken) waits.loaded(place.origin)
+    else if (grant) waits.failed(place.origin, { page: true })
+    if (!isShown(place)) return
+    if (isTaken) plan(place, clock.now() + RENEW_MS)
+    else plan(place, dueAt, clock.now() + AGAIN_MS)
+  }
+
+  function stop() {
+    next?.off()
+    next = undefined
   }
 
   return {
     /** A place opened, on a session that ends then. Only a team's is renewed: all others last. */
     opened(place: PlaceToOpen, endsAt = Number.POSITIVE_INFINITY) {
-      next?.off()
-      next = undefined
+      stop()
       if (place.kind === 'team') plan(place, Math.min(clock.now() + RENEW_MS, endsAt - EARLY_MS))
     },
     /** Timers stand still while the computer sleeps: what fell due meanwhile is done now. Settles once it is. */
     async catchUp() {
       if (next && next.dueAt <= clock.now()) begin(next.place, next.dueAt)
       else if (next) plan(next.place, next.dueAt)
-      await underWay
+      await underWay?.done
     },
-    stop() {
-      next?.off()
-      next = undefined
-    },
+    stop,
   }
 }
