@@ -7,12 +7,12 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type Home, type HomeAsk, homeOf, type Moved, orClean, routeOf, splashText } from './home.ts'
+import { type Home, type HomeAsk, homeOf, inWords, type Moved, orClean, routeOf, splashText } from './home.ts'
 import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
 import { nameNotFound } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
-import { type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
+import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import type { ReadyClock } from './ready-clock.ts'
 import { createRenewal } from './renewal.ts'
 import { createRightServer, type RightServerNeeds } from './right-server.ts'
@@ -220,23 +220,13 @@ export function createHomeWindow(needs: Needs) {
   }
 
   async function arrive(next: Plan, isThere = true): Promise<void> {
-    if (next.to === 'server') {
-      if (!isThere) return showScreen(botsAreOn(next.server))
-      return clear()
-    }
-    if (next.to === 'workspace' && !isThere) {
+    if (next.to === 'server') return isThere ? clear() : showScreen(botsAreOn(next.server))
+    if (next.to === 'computer') return showHere()
+    if (next.to === 'workspace') {
+      if (isThere) return showHere(needs.workspaces.folder())
       if (next.id === undefined) return showScreen(withoutMissing({ screen: 'signin' as const, other: next.other }))
+      // The window stays where it is.
       done = undefined
-      return
-    }
-    if (next.to === 'computer' || next.to === 'workspace') {
-      const folder = next.to === 'workspace' ? needs.workspaces.folder() : undefined
-      const isOnPage = pageOf === folder && (folder === undefined || window.here())
-      const leaving = !isOnPage || mustLeave || shown !== undefined || screen !== undefined
-      mustLeave = false
-      pageOf = folder
-      clear()
-      await window.toComputer(leaving)
       return
     }
     window.ensure()
@@ -246,6 +236,16 @@ export function createHomeWindow(needs: Needs) {
     const stop = new AbortController()
     opening = { plan: next, stop, done: follow(next, stop.signal) }
     await opening.done
+  }
+
+  /** This computer's page, or that of the workspace in this folder. */
+  async function showHere(folder?: string): Promise<void> {
+    const isOnPage = pageOf === folder && (folder === undefined || window.here())
+    const leaving = !isOnPage || mustLeave || shown !== undefined || screen !== undefined
+    mustLeave = false
+    pageOf = folder
+    clear()
+    await window.toComputer(leaving)
   }
 
   /** At once, so that a retry and the next launch ask for the same place. */
@@ -494,10 +494,3 @@ export function createHomeWindow(needs: Needs) {
     },
   }
 }
-
-const askFor = ({ kind, id = '', name = '' }: PlaceToOpen): HomeAsk =>
-  kind === 'cloud' ? kind : kind === 'team' ? { team: id, name } : { cloud: id, name }
-const originOf = (plan: Plan) => (plan.to === 'open' ? plan.place.origin : undefined)
-const inWords = ({ kind, clean, other }: Home) =>
-  `${kind}${clean ? ', clean workspace' : ''}${other ? ', another account' : ''}`
-const isSame = (one: Plan | undefined, other: Plan) => JSON.stringify(one) === JSON.stringify(other)

@@ -106,6 +106,10 @@ export function orClean(home: Home, state: State): Home {
   return isStranded ? withoutMissing({ kind: 'computer' as const, clean: true as const, other }) : home
 }
 
+/** For a line of the log. */
+export const inWords = ({ kind, clean, other }: Home) =>
+  `${kind}${clean ? ', clean workspace' : ''}${other ? ', another account' : ''}`
+
 /** Which place is meant. Only one that the account lists counts, or one that was saved while it can't be asked. */
 export function placeOf(ask: HomeAsk, remembered: RememberedPlace | undefined, state: State): HomePlace {
   const wanted = ask ?? remembered

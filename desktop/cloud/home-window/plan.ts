@@ -48,6 +48,11 @@ export type Plan =
       readonly left?: string | undefined
     }
 
+export const isSame = (one: Plan | undefined, other: Plan) => JSON.stringify(one) === JSON.stringify(other)
+export const originOf = (plan: Plan) => (plan.to === 'open' ? plan.place.origin : undefined)
+export const askFor = ({ kind, id = '', name = '' }: PlaceToOpen): HomeAsk =>
+  kind === 'cloud' ? kind : kind === 'team' ? { team: id, name } : { cloud: id, name }
+
 const TROUBLED = ['stopped', 'payment-problem', 'failed']
 const CLOSED = ['ended', 'checkout', 'payment']
 const closed = (view: HomeView | undefined) => (view && CLOSED.includes(view.screen) ? view : undefined)
