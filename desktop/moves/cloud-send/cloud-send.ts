@@ -18,6 +18,7 @@ import type { SendRecords } from './send-records.ts'
 import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf } from './snapshot.ts'
 import { type AskSource, createSource, noAnswerHere, scopedTo } from './source.ts'
 import { botsAmong, readSummary } from './summary.ts'
+import { takeBack } from './take-back.ts'
 import { askWhetherItTakesMoves } from './takes-move.ts'
 
 /** Those that carry the conversations as well, unless only some items are asked for. */
@@ -163,17 +164,10 @@ export function createCloudSend({
      * Lets go here of what only one place may hold and the Cloud has taken, once a move switches. Answers whether nothing
      * is left; otherwise it can be called again.
      */
-    async letGo(): Promise<boolean> {
-      const origin = cloud.origin()
-      if (origin === null) throw noCloud()
-      const session = await open(true)
-      try {
-        return await letGo({ source: createSource({ ask, secret }), session, record: records.cloud(origin) })
-      } finally {
-        records.fold()
-        await session.close().catch(() => {})
-      }
-    },
+    letGo: () => handedOver((session, record) => letGo({ source: createSource({ ask, secret }), session, record })),
+
+    /** The move is given up: the Cloud stops using that instead. Answers the same. */
+    takeBack: () => handedOver((session, record) => takeBack({ session, record })),
 
     /** Bots that went there, or were found to be there as their own. */
     known: (): readonly string[] =>
@@ -210,6 +204,20 @@ export function createCloudSend({
         total: rows.length,
       }
     },
+  }
+
+  /** What only one place may hold, and the Cloud has taken. With nothing of it there is nobody to ask. */
+  async function handedOver(settle: (session: OwnerSession, record: SendRecord) => Promise<boolean>) {
+    const record = known()
+    if (!record) throw noCloud()
+    if (!record.all('handedEvents').size && !record.value('release').length) return true
+    const session = await open(true)
+    try {
+      return await settle(session, record)
+    } finally {
+      records.fold()
+      await session.close().catch(() => {})
+    }
   }
 
   async function sendNow(options: SendOptions): Promise<SendOutcome> {

@@ -102,6 +102,8 @@ const fields = {
   /** The sign-in under which the service heard of the move. */
   reported: text,
   lent: yes,
+  /** Nothing is here any more that only one place may hold. */
+  letGo: yes,
   /** The copy that stayed here is deleted. */
   forgot: yes,
 

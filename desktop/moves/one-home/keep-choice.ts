@@ -6,13 +6,22 @@ const form = cleaner(v.object({ v: v.literal(1), on: v.boolean(), auto: lenient(
 
 /** The switch that keeps this computer's bots on this computer. Can't be read while its file can't. */
 export function createKeepChoice({ file, now = Date.now }: { readonly file: JsonFile; readonly now?: () => number }) {
+  let stored: { readonly choice: ReturnType<typeof form> } | undefined
+  const read = () => {
+    stored ??= { choice: form(file.read()) }
+    return stored.choice
+  }
   return {
-    on: () => form(file.read())?.on ?? false,
+    on: () => read()?.on ?? false,
     /** Somebody turned it once, either way. */
-    chosen: () => form(file.read()) !== undefined,
+    chosen: () => read() !== undefined,
+    /** The app turned it by itself. */
+    auto: () => read()?.auto ?? false,
     /** `auto` when the app does it by itself. */
     turn(on: boolean, { auto = false }: { readonly auto?: boolean } = {}) {
-      file.write({ v: 1, on, ...(on && { ...(auto && { auto }), at: now() }) })
+      const choice = { v: 1, on, ...(on && { ...(auto && { auto }), at: now() }) }
+      file.write(choice)
+      stored = { choice: form(choice) }
     },
   }
 }

@@ -72,6 +72,8 @@ export interface ThisComputer {
 
 /** All that the one move to a home touches. What is optional doesn't happen for every home. */
 export interface OneHomeNeeds {
+  /** The saved sign-in is restored, or there is none. Until then nobody seems signed in, and nothing may follow from that. */
+  signInKnown(): boolean
   cloud(): OneHomeCloud | null
   readonly send: {
     move(options: Pick<SendOptions, 'final' | 'files' | 'scope'>): Promise<SendOutcome>
@@ -79,8 +81,10 @@ export interface OneHomeNeeds {
     switches(): ReadonlyMap<string, boolean>
     snapshot(): CloudSendSnapshot
     known(): readonly string[]
-    /** App events and sign-ins that the Cloud has taken are let go of here. Can be called again. */
-    letGo(session: OwnerSession): Promise<void>
+    /** App events and sign-ins that the Cloud has taken are let go of here. Answers whether nothing is left. */
+    letGo(): Promise<boolean>
+    /** The Cloud stops using them instead: the move is given up. Answers whether nothing is left. */
+    takeBack(): Promise<boolean>
   }
   readonly local: HomeHere
   /** Whether this computer's own copy is what answers. */

@@ -1,0 +1,101 @@
+import type { MoveCheck } from '../cloud-send/check/check.ts'
+import { type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts'
+import { arrivedCounts } from './arrived.ts'
+import { MoveError } from './failure.ts'
+import type { OneHomeJournal } from './journal.ts'
+import { gapKey, gapSummary, gapsForLog } from './missing.ts'
+import type { Move } from './move.ts'
+import { type NotCarried, whatStayed } from './what-stayed.ts'
+
+const PASSES_MAX = 3
+const MANIFEST = '/api/cloud-send/manifest?attachments=0&files=0'
+
+/** The last changes go. */
+export async function final(move: Move): Promise<boolean> {
+  const { needs, journal } = move
+  // It is this computer's turn since the freeze. After a restart it has to say so again, and waits for nobody.
+  await needs.lease?.take().catch(() => {})
+  try {
+    await needs.send.move({ final: true })
+  } catch (error) {
+    return move.failed(error)
+  }
+  journal.change({ phase: 'check', passes: 1 })
+  return true
+}
+
+/** What arrived is compared with what is here, and what is missing goes again. */
+export async function check(move: Move, before: OneHomeJournal): Promise<boolean> {
+  const { journal, clock } = move
+  try {
+    const stuck = await sendUntilWhole(move, before)
+    const both = await bothManifests(move)
+    if (both) refuseEmptied(move, both)
+    const counts = both && arrivedCounts(both.here, both.there)
+    journal.change({ phase: 'switch', checkedAt: clock.now(), counts, stuck })
+    return true
+  } catch (error) {
+    return move.failed(error)
+  }
+}
+
+/** Answers what can't go, if two tries in a row ended with the same missing. */
+async function sendUntilWhole(move: Move, before: OneHomeJournal): Promise<NotCarried[] | undefined> {
+  const { needs, journal, keep, log, t } = move
+  const look = () => needs.send.check({ stopped: () => move.closed || keep.on() })
+  let passes = before.passes ?? 1
+  let first: string | undefined
+  for (let report = await look(); !report.ok; report = await look()) {
+    log(`one home: the check found ${gapsForLog(report)} missing`)
+    const key = gapKey(report)
+    first ??= key
+    if (passes >= PASSES_MAX) {
+      const stuck = key === first && endedTheSameWay(before, key) ? whatStayed(report, t) : []
+      if (stuck.length === 0) throw incomplete(move, report)
+      log(`one home: moving on without what never arrived (${gapSummary(report)})`)
+      return stuck
+    }
+    await needs.send.move({ final: true })
+    passes += 1
+    journal.change({ passes })
+  }
+  return undefined
+}
+
+/** Earlier versions kept no key of what was missing. */
+const endedTheSameWay = ({ failure, gapKey }: OneHomeJournal, key: string) =>
+  failure?.code === 'incomplete' && (gapKey === undefined || gapKey === key)
+
+const incomplete = ({ t }: Move, report: MoveCheck) =>
+  new MoveError(t('native.cloud.incomplete'), {
+    code: 'incomplete',
+    gapKey: gapKey(report),
+    gaps: gapSummary(report),
+  })
+
+type Both = { readonly here: MoveManifest; readonly there: MoveManifest }
+
+/** Nothing when either can't be read: then the person sees no counts. */
+async function bothManifests({ needs }: Move): Promise<Both | undefined> {
+  try {
+    const here = readManifest(await needs.local.json(MANIFEST))
+    const session = await needs.session()
+    const answer = await session.call('GET', MANIFEST).finally(() => session.close())
+    const there = answer.ok ? readManifest(answer.body) : undefined
+    return here && there && { here, there }
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * What My Cloud lost between two passes counts as removed there by the person, also when it lost everything. The only
+ * copy of the bots would then be the one that is deleted here some day.
+ */
+function refuseEmptied({ t }: Move, { here, there }: Both) {
+  const bots = ({ items }: MoveManifest) => items.filter(({ kind }) => kind === 'bot').map(({ key }) => key)
+  const held = new Set(bots(there))
+  const mine = bots(here)
+  if (mine.length === 0 || mine.some((key) => held.has(key))) return
+  throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${mine.length} items` })
+}

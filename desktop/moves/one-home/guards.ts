@@ -1,0 +1,193 @@
+import { settle, steady } from './done.ts'
+import { MoveError } from './failure.ts'
+import { leftFor } from './following.ts'
+import { awayIn, type OneHomeJournal } from './journal.ts'
+import type { Look, Move } from './move.ts'
+import { aboutPhase } from './phases.ts'
+
+const MINUTE = 60_000
+
+/** What can end a look at the move before any of its steps runs, by what then holds. The first that says so ends it. */
+export interface Guard {
+  readonly name: string
+  ends(move: Move, look: Look): boolean | Promise<boolean>
+}
+
+/** The order decides: whoever adds a guard, think of a computer that stands still. */
+export const GUARDS: readonly Guard[] = [
+  { name: 'the app opens again', ends: ({ restarting }) => restarting },
+  { name: 'another workspace runs here', ends: ownCopyWaits },
+  { name: 'this computer could not go on yet', ends: thawWaits },
+  { name: 'another account is signed in', ends: anotherAccount },
+  { name: 'the home is gone', ends: homeGone },
+  { name: 'automations go on here', ends: switchingBack },
+  { name: 'the person keeps the bots here', ends: keptHere },
+  { name: 'no move may begin', ends: mayNotBegin },
+  { name: 'the move is done', ends: isDone },
+  { name: 'the home ended', ends: homeEnded },
+  {
+    name: 'the switch waits',
+    ends: ({ journal, later }, { waits }) => phaseOf(journal.read()) === 'switch' && waitFor(later, waits),
+  },
+  { name: 'the move may not go on', ends: mayNotGoOn },
+]
+
+const phaseOf = (journal: OneHomeJournal | null) => journal?.phase
+/** Before the switch, the bots' home is here. */
+const isBeforeSwitch = (journal: OneHomeJournal | null): journal is OneHomeJournal =>
+  journal !== null && aboutPhase(journal.phase).moving === true && !awayIn(journal)
+const isOthers = (journal: OneHomeJournal | null, { said }: Look): journal is OneHomeJournal =>
+  journal !== null && said !== null && said.account !== journal.cloud.account
+
+function waitFor(later: Move['later'], ms: number) {
+  if (ms > 0) later(ms)
+  return ms > 0
+}
+
+/** All that a move asks of this computer would fail, and letting it go on would take the person's window away. */
+function ownCopyWaits(move: Move, look: Look) {
+  const journal = move.journal.read()
+  if (!journal || move.needs.ownCopy()) return false
+  const { moving, frozen } = aboutPhase(journal.phase)
+  if (!journal.thaw && !frozen && (!moving || isOthers(journal, look))) return false
+  return waitForOwnCopy(move)
+}
+
+function waitForOwnCopy(move: Move): true {
+  if (move.noted !== 'local_unavailable' && !move.heldOff) {
+    move.log("one home: the move waits until this computer's own copy runs")
+  }
+  move.heldOff = true
+  move.noted = 'local_unavailable'
+  move.later(MINUTE)
+  return true
+}
+
+/** Whoever is signed in: nobody's bots may stand still for a move that failed. */
+async function thawWaits(move: Move) {
+  return move.journal.read()?.thaw === true && !(await move.thaw())
+}
+
+/** A move belongs to the account that it began with. */
+async function anotherAccount(move: Move, look: Look) {
+  const journal = move.journal.read()
+  if (!isOthers(journal, look)) return false
+  if (aboutPhase(journal.phase).frozen) await move.failed(otherAccount(move))
+  await move.needs.release()
+  return true
+}
+
+export const otherAccount = ({ t }: Move) => new MoveError(t('native.cloud.otherAccount'), { code: 'other_account' })
+
+/** The service is asked only about a Cloud that isn't My Cloud any more. */
+async function homeGone(move: Move, { said }: Look) {
+  const { ways, needs } = move
+  if (!ways.gone || !needs.gone) return false
+  const left = await leftFor(move, said)
+  const word = left && (await needs.gone(left.cloud.origin).catch(() => null))
+  if (!word) return false
+  await ways.gone(move, left, word)
+  return true
+}
+
+async function switchingBack(move: Move) {
+  const journal = move.journal.read()
+  return journal?.phase === 'back' && journal.switchBack !== undefined && ((await move.ways.switchBack?.(move)) ?? true)
+}
+
+async function keptHere(move: Move, look: Look) {
+  const { ways, keep, journal } = move
+  await ways.byThemselves?.(move, look)
+  const now = journal.read()
+  // Whoever has no home any more comes home in any case.
+  if (now?.phase === 'home-again' || (awayIn(now) && look.cloud?.ended)) return false
+  if (now?.phase !== 'keeping' && !keep.on()) return false
+  if (isBeforeSwitch(now)) await giveUp(move, look, now)
+  else if (now) await ways.keepHere?.(move, look)
+  return true
+}
+
+/** My Cloud may have taken what only one place can use: this computer goes on with it, and My Cloud stops. */
+async function giveUp(move: Move, { cloud }: Look, before: OneHomeJournal) {
+  const { journal, needs, later } = move
+  if (!(await move.goOnHere(before))) return
+  journal.change({ phase: 'copy', paused: true })
+  if (!cloud?.ended) {
+    // It is tried again when My Cloud comes back.
+    if (!cloud?.ready) return
+    if (!(await needs.send.takeBack().catch(() => false))) return later(15 * MINUTE)
+  }
+  journal.drop()
+}
+
+async function mayNotBegin(move: Move, { cloud }: Look) {
+  const { needs, journal, log, clock } = move
+  const before = journal.read()
+  if (before && before.phase !== 'back') return false
+  if (!cloud?.ready || !cloud.moves || cloud.ended || !cloud.origin) return true
+  if (!needs.ownCopy()) return waitForOwnCopy(move)
+  const frozen = await needs.local.frozen().catch(() => null)
+  if (frozen !== false) {
+    move.noted = frozen ? 'frozen_without_move' : 'local_unavailable'
+    log(
+      frozen
+        ? 'one home: this computer is frozen with no move under way'
+        : "one home: this computer's server did not say whether it is frozen",
+    )
+    return true
+  }
+  move.heldOff = false
+  const choosing = (await needs.choosing?.().catch(() => false)) ?? false
+  if (choosing !== move.choosing) {
+    move.choosing = choosing
+    move.publish()
+  }
+  if (choosing) return true
+  const { origin, account, machine, id, name } = cloud
+  journal.begin({
+    phase: 'copy',
+    cloud: { origin, account, machine, ...(id !== undefined && { id }), ...(name !== undefined && { name }) },
+    startedAt: clock.now(),
+  })
+  return false
+}
+
+async function isDone(move: Move, look: Look) {
+  if (phaseOf(move.journal.read()) !== 'done') return false
+  // Also when the home ended: only computers that are known to have moved are named to come home.
+  await settle(move)
+  if (look.cloud?.ended) return false
+  await steady(move, look)
+  return true
+}
+
+async function homeEnded(move: Move, look: Look) {
+  const journal = move.journal.read()
+  const isOver = journal?.phase === 'home-again' || (awayIn(journal) && look.cloud?.ended === true)
+  if (!isOver) return false
+  if (journal?.phase === 'home-again' && waitFor(move.later, look.waits)) return true
+  await move.ways.ended?.(move, look)
+  return true
+}
+
+async function mayNotGoOn(move: Move, { said, cloud, waits }: Look) {
+  const { journal, later } = move
+  const before = journal.read()
+  if (!isBeforeSwitch(before)) return false
+  // Without its word of now, nobody knows whether the service lets this account move.
+  const isOff = said?.verified === true && !said.moves
+  if (cloud?.ended || isOff) {
+    if (!(await move.goOnHere(before))) return true
+    if (cloud?.ended) journal.drop()
+    else if (!before.paused) journal.change({ phase: 'copy', paused: true })
+    return true
+  }
+  if (!cloud?.ready) {
+    if (aboutPhase(before.phase).frozen) {
+      await move.failed(new MoveError('My Cloud is not ready.', { code: 'not_ready' }))
+    }
+    return true
+  }
+  if (before.paused) journal.change({ paused: undefined })
+  return before.phase === 'copy' && waitFor(later, waits)
+}
