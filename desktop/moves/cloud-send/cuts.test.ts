@@ -1,10 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import * as v from 'valibot'
 import { bothEnds } from '../../../test/support/both-ends.ts'
 import { createBlade, type Moving, surviveCuts } from '../../../test/support/cuts.ts'
 import { changeHome, fillHome } from '../../../test/support/full-home.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
 import { createCarriers } from './carriers.ts'
+
+const sentPair = v.strictTuple([v.string(), v.string()])
 
 type Two = Awaited<ReturnType<typeof openTwoPlaces>>
 
@@ -12,10 +15,6 @@ async function move({ start }: Two, blade = createBlade()) {
   const { send } = await start({ blade })
   await send({ reason: 'move' })
   await send({ reason: 'move', final: true })
-}
-async function changeLater({ clock, here }: Two, time: number) {
-  await clock.pass(1_000)
-  await changeHome(here, time)
 }
 
 /** A move from a home that has something of everything, the first one or one after it. */
@@ -26,7 +25,8 @@ const moving = ({ before }: { readonly before: number }): Moving => ({
     await two.there.call('POST', '/api/bots', { id: 'theirs', name: ' scout ' })
     for (let time = 1; time <= before; time += 1) {
       await move(two)
-      await changeLater(two, time)
+      await two.clock.pass(1_000)
+      await changeHome(two.here, time)
     }
     await two.world.close()
   },
@@ -35,11 +35,15 @@ const moving = ({ before }: { readonly before: number }): Moving => ({
     await two.clock.pass(2_000)
     return {
       run: (blade) => move(two, blade),
-      change: () => changeLater(two, before + 1),
+      async change() {
+        await two.clock.pass(1_000)
+        await changeHome(two.here, before + 1)
+      },
       ends() {
-        const [kept] = Object.values(JSON.parse(readFileSync(two.file, 'utf8')).clouds)
-        const { creating, created, unfinished, on } = Object(kept)
-        return [...bothEnds(two.from.dataDir, two.to.dataDir), { creating, created, unfinished, on }]
+        // Of what went, only the hashes here: those there can tell when it came.
+        const text = JSON.parse(readFileSync(two.file, 'utf8'), (_, one) => (v.is(sentPair, one) ? one[0] : one))
+        const { last, whole, arrived, environmentId, ...remembered } = Object(Object.values(text.clouds)[0])
+        return [...bothEnds(two.from.dataDir, two.to.dataDir), remembered]
       },
       close: two.world.close,
     }
