@@ -15,7 +15,7 @@ import { addCounts, sentCounts } from './send-counts.ts'
 import { runPass } from './send-pass.ts'
 import type { SendRecord } from './send-record.ts'
 import type { SendRecords } from './send-records.ts'
-import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf } from './snapshot.ts'
+import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf, summedUp } from './snapshot.ts'
 import { type AskSource, createSource, noAnswerHere, scopedTo } from './source.ts'
 import { botsAmong, readSummary } from './summary.ts'
 import { takeBack } from './take-back.ts'
@@ -184,7 +184,7 @@ export function createCloudSend({
       if (on && record.get('off', key) === 'removed') record.put('sent', key, undefined)
       record.put('off', key, on ? undefined : 'you')
       const { here, there } = compared
-      if (here && there) compared = { ...compared, plan: planByRecord({ record, here, there }) }
+      if (here && there) compared = { ...compared, ...summedUp(planByRecord({ record, here, there })) }
       return publish()
     },
 
@@ -343,7 +343,7 @@ export function createCloudSend({
       return
     }
     const { chats = null } = compared
-    compared = { ...found, plan: planByRecord({ record, here, there }), chats: there.chats ? chats : null }
+    compared = { ...found, ...summedUp(planByRecord({ record, here, there })), chats: there.chats ? chats : null }
     if (!there.chats) return
     const source = createSource({ ask, secret })
     const sides = { source, record, botsThere: botsAmong(there.items), move: false, scoped: scopedTo(team) }

@@ -49,26 +49,34 @@ export interface Compared {
   readonly here?: SendSummary | undefined
   readonly there?: SendSummary | undefined
   readonly plan?: SendPlan | undefined
+  readonly pending?: number
+  readonly signature?: string
   readonly chats?: CloudSendSnapshot['chats']
 }
 
+/** A plan with what every snapshot tells of it: there is one for each step of a send. */
+export const summedUp = (plan: SendPlan) => ({
+  plan,
+  pending: waitingRows(plan.rows).length,
+  signature: differenceSignature(plan.rows),
+})
+
 export function snapshotOf(
-  { place, here, there, plan, chats = null }: Compared,
+  { place, here, there, plan, pending = 0, signature = '', chats = null }: Compared,
   {
     record,
     running,
     checking,
   }: { readonly record: SendRecord | null } & Pick<CloudSendSnapshot, 'running' | 'checking'>,
 ): CloudSendSnapshot {
-  const rows = plan?.rows ?? []
   return {
     cloud: record ? place : 'none',
     running,
-    rows,
+    rows: plan?.rows ?? [],
     cloudOnly: plan?.cloudOnly ?? [],
-    pending: waitingRows(rows).length,
+    pending,
     chats,
-    signature: differenceSignature(rows),
+    signature,
     dismissed: record?.value('dismissed') ?? '',
     last: record?.value('last') ?? null,
     whole: record?.value('whole') ?? null,
