@@ -7,6 +7,7 @@ import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { environmentId } from './environment-id.ts'
+import { openToGuests } from './guests.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
@@ -48,7 +49,7 @@ export interface PlaceNeeds {
 export async function openPlace(needs: PlaceNeeds) {
   const place = furnish(needs)
   const { sessions, workspace, begin, rest } = place
-  const rows = await rowsIn(new URL('rows/', import.meta.url), place)
+  const rows = openToGuests(await rowsIn(new URL('rows/', import.meta.url), place), place)
   const power = createPower({ ...needs, slept: rest, woke: begin })
 
   return {

@@ -16,6 +16,8 @@ interface Session {
   readonly digest: string
   readonly label: string
   readonly role: Role
+  /** The bot that comes in with it. */
+  readonly bot?: string | undefined
   readonly createdAt: number
   readonly expiresAt?: number | undefined
 }
@@ -23,6 +25,7 @@ interface Code {
   /** The code's digest. */
   readonly id: string
   readonly role: Role
+  readonly bot?: string | undefined
   readonly until: number
   readonly sessionMs?: number | undefined
 }
@@ -35,9 +38,12 @@ export function createSessions({ store, clock, random }: { store: Store; clock: 
 
   return {
     /** Lets a code in once. Whoever made it may be the hosted service, which draws its own. */
-    allow(code: string, { role = 'owner', sessionMs }: { role?: Role; sessionMs?: number | undefined } = {}) {
+    allow(
+      code: string,
+      { role = 'owner', ...more }: { role?: Role; sessionMs?: number | undefined; bot?: string } = {},
+    ) {
       for (const { id, until } of codes.all()) if (until <= clock.now()) codes.remove(id)
-      codes.put({ id: digest(code), role, sessionMs, until: clock.now() + CODE_LASTS_MS })
+      codes.put({ id: digest(code), role, ...more, until: clock.now() + CODE_LASTS_MS })
       return code
     },
     /** Nothing for a code that was used, is too old or never was one. */
@@ -53,6 +59,7 @@ export function createSessions({ store, clock, random }: { store: Store; clock: 
         digest: digest(token),
         label,
         role: found.role,
+        bot: found.bot,
         createdAt: clock.now(),
         expiresAt,
       }

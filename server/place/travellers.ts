@@ -15,11 +15,21 @@ export interface MovedTo {
   readonly team: OtherEnd
   /** The automations that were on. */
   readonly held: readonly string[]
+  /** It comes here, and begins once it has come whole. */
+  readonly back?: true
+}
+
+/** A bot that is announced: it is made as it is known here. */
+interface Expected {
+  readonly id: string
+  readonly name: string
+  readonly threadId?: string | undefined
+  readonly from: string
 }
 
 type Held = { readonly movedTo: MovedTo } | { readonly busy: string } | { readonly elsewhere: MovedTo }
 
-/** Bots that leave for another place. One that is held starts nothing and runs nothing by itself. */
+/** Bots that leave for another place or come from one. Meanwhile they start nothing here and run nothing by themselves. */
 export function createTravellers({
   workspace: { bots, chats, store },
   turns,
@@ -29,6 +39,7 @@ export function createTravellers({
   turns: Turns
   automations: Automations
 }) {
+  const expected = store.records<Expected>('expected-bot')
   const movedTo = (id = '') => bots.get(id)?.movedTo as MovedTo | undefined
   const isAnswering = ({ id }: Bot) => chats.all().some((chat) => chat.bot === id && turns.isBusy(chat.id))
 
@@ -51,11 +62,33 @@ export function createTravellers({
     /** It goes on here as it was. False once it lives elsewhere. */
     letGo(id: string): boolean {
       const known = movedTo(id)
-      if (known?.state === 'moved') return false
+      if (known?.state === 'moved' || known?.back) return false
       if (known)
         store.atOnce(() => {
           bots.change(id, { movedTo: null })
           for (const key of known.held) automations.turn(key, true)
+        })
+      return true
+    },
+    /** A bot is on its way here. Asked twice, it keeps its first name. */
+    expect: ({ id, name, threadId }: Omit<Expected, 'from'>, from: string): Expected =>
+      expected.get(id) ?? expected.put({ id, name, threadId, from }),
+    /** What a bot is made with that somebody announced. */
+    madeWith(id = ''): Partial<Bot> {
+      const about = expected.get(id)
+      if (!about) return {}
+      const movedTo: MovedTo = { state: 'moving', team: { id, name: about.from }, held: [], back: true }
+      const threadId = about.threadId && !chats.get(about.threadId) ? about.threadId : undefined
+      return { movedTo, ...(threadId && { threadId }) }
+    },
+    /** It has come whole and works here from now on, with these of its automations on. False for one that isn't here. */
+    arrive(id: string, on: readonly string[]): boolean {
+      if (!bots.get(id)) return false
+      if (movedTo(id)?.back)
+        store.atOnce(() => {
+          bots.change(id, { movedTo: null })
+          expected.remove(id)
+          for (const key of on) automations.turn(key, true)
         })
       return true
     },

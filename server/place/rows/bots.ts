@@ -15,7 +15,7 @@ const asked = {
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns }) => {
+export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns, travellers }) => {
   const lacksModel = (given: {
     modelSelection?: v.InferOutput<typeof model> | null
     requireAvailableModel?: boolean
@@ -62,7 +62,7 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns }) 
           return refused(409, `this workspace is limited to ${bots.all().length} bots`)
         const known = fields.threadId && chats.get(fields.threadId)
         if (known && known.bot !== fields.id) return refused(409, 'this conversation is another bot’s')
-        const bot = bots.add(fields)
+        const bot = bots.add({ ...fields, ...travellers.madeWith(fields.id) })
         chats.open({ threadId: bot.threadId, title: bot.name, bot: bot.id })
         return { bot }
       },
