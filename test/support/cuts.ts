@@ -99,7 +99,7 @@ export async function surviveCuts({ prepare, open }: Moving, { some = 6 }: { rea
       await Promise.race([journey.run(blade).catch(() => {}), blade.fell])
       await journey.change()
       await journey.run(createBlade())
-      return journey.ends()
+      return await journey.ends()
     } finally {
       await journey.close()
       rmSync(home, { recursive: true, force: true })

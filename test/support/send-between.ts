@@ -98,7 +98,7 @@ const cutSession = (session: OwnerSession, blade: Blade): OwnerSession => ({
   fetch: (route, init) => blade.request(`${init?.method ?? 'GET'} ${route}`, () => session.fetch(route, init)),
 })
 
-const under = (blade: Blade): RecordFiles => ({
+export const under = (blade: Blade): RecordFiles => ({
   write: (path, text, how) => blade.write(`write ${text.trim().slice(0, 60)}`, () => realFiles.write(path, text, how)),
   replace: (path, text) => blade.write('fold', () => realFiles.replace(path, text)),
   remove: (path) => blade.write('remove', () => realFiles.remove(path)),

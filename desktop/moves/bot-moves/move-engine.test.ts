@@ -190,19 +190,19 @@ test('a stopped move isn’t taken up again while its bot goes elsewhere', async
   other = { name: 'Scout', to: 'Mac mini' }
   await engine.retry()
   assert.equal(move().stopped, true)
-  await assert.rejects(engine.start(scout), /Scout is moving to Mac mini\./)
+  assert.throws(() => engine.start(scout), /Scout is moving to Mac mini\./)
 })
 
 test('a bot on its way goes nowhere else, and the fifty-first move takes the place of one that is over', async () => {
   const { start, journal } = madeUp({ hold: async () => ({ busy: '' }) })
   const engine = start()
   await engine.start(scout)
-  await assert.rejects(engine.start({ ...scout, team: { id: 'zeta', name: 'Zeta' } }), /Scout is moving to Acme\./)
+  assert.throws(() => engine.start({ ...scout, team: { id: 'zeta', name: 'Zeta' } }), /Scout is moving to Acme\./)
   const old = (at: number, phase: string) => ({ bot: { id: `b${at}`, name: 'B' }, team: scout.team, phase })
   const many = Array.from({ length: 50 }, (_, at) => old(at, at === 7 ? 'done' : 'freeze'))
   journal.write({ v: 1, moves: many })
   await engine.start(scout)
   const ids = engine.moves().map(({ bot }) => bot.id)
   assert.deepEqual([ids.length, ids.at(-1), ids.includes('b7')], [50, 'scout', false])
-  await assert.rejects(engine.start({ ...scout, bot: { id: 'late', name: 'Late' } }), /Too many bots/)
+  assert.throws(() => engine.start({ ...scout, bot: { id: 'late', name: 'Late' } }), /Too many bots/)
 })

@@ -154,8 +154,8 @@ export function createMoveEngine({
     moving: (botId: string) => read().find(({ bot, phase }) => bot.id === botId && phase !== 'done'),
     moves: read,
 
-    /** Begins a move, or goes on with the same one. */
-    async start({ bot, team, ...own }: Pick<BotMove, 'bot' | 'team'> & Readonly<Record<string, unknown>>) {
+    /** Begins a move, or goes on with the same one. Fails at once when it can't; what it answers settles when it stands. */
+    start({ bot, team, ...own }: Pick<BotMove, 'bot' | 'team'> & Readonly<Record<string, unknown>>): Promise<void> {
       const known = find(bot.id)
       if (known && known.phase !== 'done' && !known.stopped) {
         if (known.team.id !== team.id) throw new MovingElsewhere({ name: known.bot.name, to: known.team.name })

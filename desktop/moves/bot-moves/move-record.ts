@@ -6,7 +6,9 @@ export const PHASES = ['copy', 'freeze', 'final', 'check', 'switch', 'done'] as 
 export type MovePhase = (typeof PHASES)[number]
 export const MOVES_MAX = 50
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
+/** How a bot or a team is named in a route. */
+export const ID = /^[\w-]{1,128}$/
+const id = v.pipe(v.string(), v.regex(ID))
 const yes = lenient(v.literal(true))
 const text = lenient(v.string())
 const time = lenient(v.number())

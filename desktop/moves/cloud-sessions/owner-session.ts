@@ -64,7 +64,7 @@ interface Needs extends SessionKind {
 /** Signs the app in at a Cloud, with a code for that Cloud alone. */
 export async function openOwnerSession(
   { origin, grant: askGrant }: CloudTarget,
-  { fetch, clock, label = 'Send to My Cloud', background = true }: Needs,
+  { label = 'Send to My Cloud', ...needs }: Needs,
 ): Promise<OwnerSession> {
   const grant = await askGrant().catch((cause: unknown) => {
     throw new Error((cause instanceof Error && cause.message.trim().slice(0, ERROR_MAX)) || NOT_READY, { cause })
@@ -72,24 +72,20 @@ export async function openOwnerSession(
   // A code for another address would let that one in here.
   if (grant.origin !== origin) throw new Error(NOT_READY)
 
-  const ask = (route: string, { headers, ...init }: Omit<Sending, 'fetch'>) =>
-    send(origin + route, {
-      fetch,
-      ...(clock && { clock }),
-      ...init,
-      headers: { ...(background && BACKGROUND_HEADERS), ...Object.fromEntries(new Headers(headers)) },
-    })
-  const within = (ms: number) => ({ silenceMs: ms, wholeMs: ms })
-
   const pairing = { method: 'POST', json: { code: grant.code, label }, ...within(PAIRING_MS) }
-  const { status, ok, body } = await readAnswer(await ask('/api/auth/pair', pairing))
+  const { status, ok, body } = await readAnswer(await askAt(origin, needs)('/api/auth/pair', pairing))
   if (!ok || !v.is(signedIn, body)) {
     throw Object.assign(new Error('This app could not sign in to My Cloud. Try again.'), { status })
   }
-  const signature = { authorization: `Bearer ${body.token}` }
+  return sessionWith(body.token, origin, needs)
+}
+
+/** The app signed in with a token that it was given. */
+export function sessionWith(token: string, origin: string, needs: Omit<Needs, 'label'>): OwnerSession {
+  const ask = askAt(origin, needs)
+  const signature = { authorization: `Bearer ${token}` }
   const signed = async (route: string, init: Omit<Sending, 'fetch'>) =>
     readAnswer(await ask(route, { ...init, headers: { ...signature, ...init.headers } }))
-
   const session: OwnerSession = {
     origin,
     call: (method, route, json, { timeoutMs } = {}) =>
@@ -113,6 +109,17 @@ export async function openOwnerSession(
   }
   return session
 }
+
+const askAt =
+  (origin: string, { fetch, clock, background = true }: Omit<Needs, 'label'>) =>
+  (route: string, { headers, ...init }: Omit<Sending, 'fetch'>) =>
+    send(origin + route, {
+      fetch,
+      ...(clock && { clock }),
+      ...init,
+      headers: { ...(background && BACKGROUND_HEADERS), ...Object.fromEntries(new Headers(headers)) },
+    })
+const within = (ms: number) => ({ silenceMs: ms, wholeMs: ms })
 
 /** What a Cloud answered, read to its end. Fails when it breaks off. */
 export async function readAnswer(response: Response): Promise<CloudAnswer> {

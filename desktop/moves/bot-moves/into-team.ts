@@ -1,0 +1,159 @@
+import * as v from 'valibot'
+import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
+import type { Clock } from '../../ground/clock.ts'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import { createCarriers } from '../cloud-send/carriers.ts'
+import { type CloudSend, createCloudSend } from '../cloud-send/cloud-send.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import type { SendRecords } from '../cloud-send/send-records.ts'
+import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
+import { readCloudBots } from './cloud-bots.ts'
+import { heldBot } from './held-bot.ts'
+import type { MoveSides } from './move-engine.ts'
+import type { BotMove } from './move-record.ts'
+import { hasLeftTeam, moveTeams } from './move-teams.ts'
+
+const said = cleaner(v.object({ error: lenient(v.string()) }))
+const movedIn = cleaner(
+  v.object({ token: lenient(v.string()), name: lenient(v.string()), done: lenient(v.literal(true)) }),
+)
+const config = cleaner(v.object({ profile: v.object({ name: v.string() }) }))
+
+export interface IntoTeamNeeds {
+  readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
+  /** My Cloud, signed in as the person. */
+  readonly source: () => Promise<OwnerSession>
+  readonly records: SendRecords
+  readonly fetch: Fetch
+  readonly clock?: Clock
+  readonly now?: () => number
+  readonly onSent?: () => void
+  /** This run is over. */
+  readonly closed: () => Promise<void>
+}
+
+/** How the person finds the move's sign-ins in the lists of both Clouds. */
+export const moveLabel = (team: string) => `Move to ${team}`
+
+/** A bot of My Cloud's and the team that it moves into, for one run. Each side is signed in when it is first asked. */
+export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
+  const { account, source, records, fetch, clock, now, onSent = () => {}, closed } = needs
+  const { bot, team } = move
+  const scope = { bot: bot.id, label: move.label ?? 'you', name: move.name ?? bot.name }
+  /** What this run looked up. */
+  let about: { readonly threadId: string | null; readonly label: string } | undefined
+  let arrival: ReturnType<typeof moveIn> | undefined
+  let carrier: CloudSend | undefined
+
+  const there = () => {
+    arrival ??= moveIn()
+    return arrival
+  }
+
+  async function moveIn() {
+    const client = account()
+    if (!client) throw new Error('Sign in to Zelk Cloud first.')
+    const state = client.state()
+    const listed = moveTeams(state).find(({ id }) => id === team.id)
+    if (!listed)
+      throw new Error(hasLeftTeam(state, team.id) ? left(team.name) : `${team.name} isn't ready to open yet.`)
+    const { origin } = listed
+    const signedIn = { fetch, background: false, ...(clock && { clock }) }
+    const member = await openOwnerSession(
+      { origin, grant: () => client.pairTeam(team.id) },
+      { ...signedIn, label: moveLabel(team.name) },
+    )
+    try {
+      const answer = await member.call('POST', '/api/team-move-in', {
+        v: 1,
+        bot: { id: bot.id, name: bot.name, ...(about?.threadId && { threadId: about.threadId }) },
+        ...(about && { label: about.label }),
+      })
+      const { token, name, done } = (answer.ok && movedIn(answer.body)) || {}
+      if (!done && !token) throw refusal(answer, `${team.name} did not take ${bot.name}.`)
+      return { done, name, session: done || !token ? undefined : sessionWith(token, origin, signedIn) }
+    } finally {
+      await member.close().catch(() => {})
+    }
+  }
+
+  /** A send of this one bot, from My Cloud in place of this computer. */
+  function send(): CloudSend {
+    carrier ??= createCloudSend({
+      source: {
+        ask: async (route, options) => (await source()).fetch(route, options),
+        secret: () => Promise.reject(new Error('Nothing personal moves into a team.')),
+      },
+      cloud: {
+        origin: () => moveTeams(account()?.state()).find(({ id }) => id === team.id)?.origin ?? team.origin ?? null,
+        asleep: () => false,
+        read: () => Promise.reject(new Error('A move reads the team only over its own sign-in.')),
+        async open() {
+          const { session } = await there()
+          if (!session) throw new Error(`${bot.name} is in ${team.name} already.`)
+          return { ...session, close: async () => {} }
+        },
+      },
+      records,
+      carriers: createCarriers(),
+      team: scope,
+      onChange: onSent,
+      ...(clock && { clock }),
+      ...(now && { now }),
+    })
+    return carrier
+  }
+
+  return {
+    ...heldBot(move, source),
+
+    async prepare() {
+      const session = await source()
+      const answer = await session.call('GET', '/api/bots?messages=0')
+      if (!answer.ok) throw Object.assign(new Error('My Cloud did not answer.'), { status: answer.status })
+      const known = readCloudBots(answer.body).find(({ id }) => id === bot.id)
+      if (!known) throw final(`${bot.name} is no longer on My Cloud.`)
+      const { movedTo, chiefOfStaff, threadId = null } = known
+      if (movedTo && movedTo.team?.id !== team.id) {
+        throw final(`${known.name} is moving to ${movedTo.team?.name ?? 'another place'}.`)
+      }
+      if (chiefOfStaff) throw final(`${known.name} is your Chief of Staff, which stays on My Cloud.`)
+
+      const profile = await session.call('GET', '/api/config').catch(() => undefined)
+      const email = account()?.state().account?.email
+      const label = sentence(config(profile?.body)?.profile.name) ?? sentence(email?.split('@')[0]) ?? 'you'
+      about = { threadId, label }
+      scope.label = label
+      return about
+    },
+    async begin() {
+      const { done, name } = await there()
+      if (done) return { done, ...(name !== undefined && { name }) }
+      scope.name = name ?? bot.name
+      return { name: scope.name }
+    },
+    carry: ({ final }) => send().send({ reason: 'move', final }),
+    arrived: async () => (await send().check()).ok,
+    async switchOn(on) {
+      try {
+        const { session } = await there()
+        const answer = await session?.call('POST', `/api/team-move-in/${bot.id}/done`, { v: 1, on })
+        if (answer && !answer.ok) throw refusal(answer, `${team.name} did not switch ${bot.name}'s routines on.`)
+      } catch (error) {
+        // Nobody can switch it on there any more, so it must go on where it is.
+        const restart = hasLeftTeam(account()?.state(), team.id)
+        throw Object.assign(error as Error, { restart })
+      }
+    },
+    async close() {
+      await arrival?.then(({ session }) => session?.close()).catch(() => {})
+      await closed()
+    },
+  }
+}
+
+export const left = (team: string) => `You're no longer in ${team}.`
+const final = (words: string) => Object.assign(new Error(words), { final: true })
+const refusal = ({ body, status }: CloudAnswer, fallback: string) =>
+  Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })

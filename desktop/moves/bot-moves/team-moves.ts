@@ -1,0 +1,129 @@
+import * as v from 'valibot'
+import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
+import { myCloudOf } from '../../cloud/clouds/cloud-places.ts'
+import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
+import type { Clock } from '../../ground/clock.ts'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import type { SendRecords } from '../cloud-send/send-records.ts'
+import { createKeptSession } from '../cloud-sessions/kept-session.ts'
+import { type CloudTarget, openOwnerSession } from '../cloud-sessions/owner-session.ts'
+import { intoTeam, left, moveLabel } from './into-team.ts'
+import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-engine.ts'
+import type { BotMove } from './move-record.ts'
+import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
+
+const [MINUTE, HOUR] = [60_000, 3_600_000]
+
+/** Whose bot it is, and of which Cloud: after another sign-in, another one would be looked through for it. */
+const home = v.object({
+  account: v.string(),
+  cloud: v.object({ origin: v.string(), id: lenient(v.string()) }),
+})
+const readHome = cleaner(home)
+
+export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onChange'> {
+  readonly journal: JsonFile
+  /** What a send remembers of each team's Cloud. */
+  readonly records: SendRecords
+  readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
+  /** Nothing while there is none. */
+  readonly myCloud: () => CloudTarget | undefined
+  /** Without the window's cookies. */
+  readonly fetch: Fetch
+  readonly clock?: Clock
+  /** The time of day. */
+  readonly now?: () => number
+  readonly log: Log
+}
+
+/** Takes bots of the person's from My Cloud into their teams, one at a time. */
+export function createTeamMoves({ account, myCloud, journal, records, onChange, elsewhere, ...needs }: TeamMovesNeeds) {
+  const { fetch, clock } = needs
+  let runs = 0
+  let label = ''
+  /** Each sign-in costs a code, of which there are ten in ten minutes, the person's own way into My Cloud included. */
+  const kept = createKeptSession({
+    open: (target) => openOwnerSession(target, { fetch, label, background: false, ...(clock && { clock }) }),
+    ...(clock && { clock }),
+  })
+  const session = kept.user()
+
+  const engine = createMoveEngine({
+    ...needs,
+    journal,
+    called: 'team move',
+    verdict,
+    ...(elsewhere && { elsewhere }),
+    sides(move) {
+      runs += 1
+      return intoTeam(move, {
+        ...needs,
+        account,
+        records,
+        async source() {
+          const target = myCloud()
+          if (!target) throw new Error('This app has no My Cloud to move from.')
+          label = moveLabel(move.team.name)
+          return session.open(target)
+        },
+        async closed() {
+          runs -= 1
+          await signOut()
+        },
+      })
+    },
+    onChange(line) {
+      void signOut()
+      onChange?.(line)
+    },
+  })
+
+  /** While a bot is held, its move comes back for it soon. */
+  async function signOut() {
+    const isHolding = ({ phase, thaw }: BotMove) => thaw || (phase !== 'copy' && phase !== 'done')
+    if (runs === 0 && !(myCloud() && engine.moves().some(isHolding))) await session.release()
+  }
+
+  /** Only the service's own word that the person has left the team stops a move; until it says anything, it waits. */
+  function verdict(move: BotMove): Verdict {
+    const state = account()?.state()
+    const from = readHome(move)
+    const mine = state && myCloudOf(state)
+    if (!mine || !from || from.account !== state.account?.id || !sameCloud(from.cloud, mine)) return { wait: HOUR }
+    if (hasLeftTeam(state, move.team.id)) return { stop: left(move.team.name) }
+    const team = state.teams?.find(({ id }) => id === move.team.id)
+    // A bot that is held already is better let go of than kept waiting.
+    const mayWait = move.phase === 'copy' && !move.thaw
+    return mayWait && (team?.machine?.status !== 'ready' || !team.machine.origin) ? { wait: MINUTE } : 'go'
+  }
+
+  return {
+    ...engine,
+    /** Fails at once when the bot can't go. Its way there isn't waited for. */
+    start(bot: BotMove['bot'], { id, name, origin }: MoveTeam) {
+      const state = account()?.state()
+      const mine = state && myCloudOf(state)
+      if (!state?.account || !mine?.origin) throw new Error('This app has no My Cloud to move from.')
+      const from: v.InferOutput<typeof home> = {
+        account: state.account.id,
+        cloud: { origin: mine.origin, id: mine.id },
+      }
+      try {
+        void engine.start({ bot, team: { id, name, origin }, ...from })
+      } catch (cause) {
+        // What a disk says names files of this computer, and a page of somebody's server reads it.
+        if (!(cause as NodeJS.ErrnoException).code) throw cause
+        throw new Error("This computer couldn't save the move. Try again.", { cause })
+      }
+      return engine.view()
+    },
+    async close() {
+      engine.close()
+      await kept.end()
+    },
+  }
+}
+export type TeamMoves = ReturnType<typeof createTeamMoves>
