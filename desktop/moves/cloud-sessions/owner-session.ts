@@ -1,19 +1,11 @@
 import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import type { Clock } from '../../ground/clock.ts'
-import { type Fetch, readJson, type Sending, send } from '../../ground/requests.ts'
+import { type CloudAnswer, readAnswer } from '../../ground/cloud-answer.ts'
+import { type Fetch, type Sending, send } from '../../ground/requests.ts'
 import { SESSION_TOKEN } from '../../ground/token-forms.ts'
 
-/** What a Cloud or server said to one request. */
-export interface CloudAnswer {
-  readonly status: number
-  /** Whether it did what was asked. The page of a proxy never says so. */
-  readonly ok: boolean
-  /** The decoded JSON; null when there was none. */
-  readonly body: unknown
-  /** Whether the server itself spoke: false for the page of a proxy, whatever its status. */
-  readonly own: boolean
-}
+export { type CloudAnswer, readAnswer }
 
 export interface CallOptions {
   /** The longest that it may take, for a request that asks for much work. */
@@ -46,8 +38,6 @@ export interface SessionKind {
   readonly background?: boolean
 }
 
-/** A big Cloud's list of all that it holds comes to tens of megabytes. */
-const ANSWER_MAX_BYTES = 64 * 2 ** 20
 const REQUEST_MS = 120_000
 const PAIRING_MS = 30_000
 const ERROR_MAX = 300
@@ -120,11 +110,3 @@ const askAt =
       headers: { ...(background && BACKGROUND_HEADERS), ...Object.fromEntries(new Headers(headers)) },
     })
 const within = (ms: number) => ({ silenceMs: ms, wholeMs: ms })
-
-/** What a Cloud answered, read to its end. Fails when it breaks off. */
-export async function readAnswer(response: Response): Promise<CloudAnswer> {
-  const read = await readJson(response, ANSWER_MAX_BYTES)
-  const { status } = response
-  if (typeof read !== 'string') return { status, ok: response.ok, body: read.json, own: true }
-  return { status, ok: response.ok && read === 'empty', body: null, own: read === 'too large' }
-}

@@ -72,17 +72,17 @@ export async function lookAtServer(
 
   const server = await whoAnswers(origin, { fetch, clock })
   if (!server) return kept('failing')
-  const { environmentId } = server
+  const { environmentId, kind } = server
   if (environmentId === self || (pin && environmentId !== pin)) return 'drop'
 
   const whose = await whoseServer({ origin, environmentId }, { fetch: cookieFetch, clock })
   if (whose === 'not-own') return 'drop'
   if (whose !== 'own') return kept(whose)
   const key = serverKey(environmentId)
-  if (placeOff(key)) return turnedOff(environmentId, { ...held, ...server })
+  if (placeOff(key)) return turnedOff(environmentId, { ...held, kind })
 
   const known = held ?? { lastSeenAt: null, bots: [], sections: [], newBot: false }
-  const proven: HeldServer = { ...known, ...server, key, state: 'ready' }
+  const proven: HeldServer = { ...known, environmentId, kind, key, state: 'ready' }
   const answer = await askSignedIn(origin, BOTS_ROUTE, { fetch: cookieFetch, clock, maxBytes: BOTS_MAX_BYTES })
   const trouble = troubleWith(answer, BOTS_REFUSED)
   if (trouble) return troubled(proven, trouble)

@@ -8,14 +8,19 @@ export const LOOK_MS = 10_000
 export const identity = v.pipe(v.string(), v.regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i))
 const description = v.object({
   environmentId: identity,
-  capabilities: v.fallback(v.object({ selfUpdate: v.optional(v.unknown()) }), {}),
+  capabilities: v.fallback(v.record(v.string(), v.unknown()), {}),
 })
 const read = cleaner(description)
 
 export interface WhoAnswers {
   readonly environmentId: string
   readonly kind: 'own-server' | 'home-computer'
+  readonly capabilities: Readonly<Record<string, unknown>>
 }
+
+/** Whether a server says that it takes all bots of a person's, moves a single one, or gives one back. */
+export const isAble = ({ capabilities }: Pick<WhoAnswers, 'capabilities'>, what: 'move' | 'botMove' | 'moveBack') =>
+  Number(capabilities[what]) >= 1
 
 /**
  * Asks who answers at a saved server's address, as a stranger would. Ask this before anything of the person's goes there,
@@ -30,5 +35,9 @@ export async function whoAnswers(
   if (!server) return undefined
   const { environmentId, capabilities } = server
   // The desktop app on another computer keeps its server up to date.
-  return { environmentId, kind: capabilities.selfUpdate === 'desktop-managed' ? 'home-computer' : 'own-server' }
+  return {
+    environmentId,
+    capabilities,
+    kind: capabilities.selfUpdate === 'desktop-managed' ? 'home-computer' : 'own-server',
+  }
 }
