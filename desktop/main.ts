@@ -14,6 +14,8 @@ import { wirePlacesTogether } from './wiring/places-together.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireRail } from './wiring/rail.ts'
 import { wireSenders } from './wiring/senders.ts'
+import { wireTeamMoves } from './wiring/team-moves.ts'
+import { wireTeams } from './wiring/teams.ts'
 import { wireThisComputer } from './wiring/this-computer.ts'
 import { wireWindow } from './wiring/window.ts'
 
@@ -51,6 +53,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'menu', run: () => app.menu.cloudChanged() },
       { name: 'ready Cloud', run: (state) => app.buying.tellReady(state) },
       listLooksAgain,
+      { name: 'bots into teams', run: () => teamMoves.look() },
+      { name: 'teams', run: (state) => teams.changed(state) },
     ],
   })
   const window = wireWindow({
@@ -65,6 +69,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     },
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
+    joinTeam: (id) => teams.follow(id),
     watch(window) {
       account.watch(window)
       app.native.watch(window)
@@ -94,6 +99,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     railChanged,
     signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
+    teamReached: (team) => void teams.reached(team),
     afterSwap: [listLooksAgain, { name: 'workspace behind My Cloud', run: () => together.background.changed() }],
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
@@ -113,8 +119,17 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     listsCircle: (id) => together.listsCircle(id),
   })
   const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
-  wireOneHome({ ...ground, localServer, mainWindow, senders, account })
+  const teamMoves = wireTeamMoves({
+    ...ground,
+    mainWindow,
+    senders,
+    account,
+    openTeam: (team) => teams.show(team),
+    changed: () => oneHome.tell(),
+  })
+  const oneHome = wireOneHome({ ...ground, localServer, mainWindow, senders, account, teamMove: teamMoves.line })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
+  const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
@@ -132,6 +147,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       ],
       stops: [
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
+        teamMoves.stop,
         credentials.stop,
         { name: 'local server', run: localServer.stop },
         ...account.stops,
@@ -156,6 +172,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     account,
     accounts,
     together,
+    teams,
     app,
     files,
   }).finally(lastWindow.settleStartup)

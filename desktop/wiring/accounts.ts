@@ -130,6 +130,8 @@ export function wireAccounts({
     },
     listed: () => accounts?.listed(),
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
+    /** Signs in another account in the browser, while the one in use stays. */
+    addBrowser: async () => (await opened.promise).addBrowser(),
     signOut: packaged ? channels.signOutActive : (client: CloudAccountClient) => client.signOut(),
   }
 }

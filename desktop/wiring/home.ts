@@ -49,6 +49,7 @@ export function wireHome({
   signOut,
   waking,
   openCloudSettings,
+  teamReached,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 't' | 'log'> & {
@@ -67,6 +68,8 @@ export function wireHome({
   waking: (on: boolean) => void
   /** On this computer's own page. */
   openCloudSettings: () => unknown
+  /** A page of a team's Cloud stands in the window. */
+  teamReached: (team: { readonly id: string; readonly origin: string }) => void
 }) {
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
@@ -103,7 +106,9 @@ export function wireHome({
     void load(to).then((isThere) => {
       if (isHere && isThere && !signal.aborted) page?.reload()
     })
-    return promise.finally(off)
+    return promise.finally(off).then(() => {
+      if (place.kind === 'team') teamReached(place as CloudPlace)
+    })
   }
 
   const home = createHomeWindow({
@@ -215,6 +220,8 @@ export function wireHome({
       home.serverFailed(failure.url) || events.tell({ what: 'failed', ...failure }),
     isMyCloud: (origin: string) => origin === account.myCloud(),
     away: isAway,
+    /** The window has somewhere to go that is the person's own, or that they chose. */
+    hasOwnPlace: () => home.cloudOrigin() !== undefined || homePlaces.remembered() !== undefined,
     openCloudSettings,
     /** The saved sign-in is read first where the place to open depends on it. */
     async first() {

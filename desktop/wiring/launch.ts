@@ -9,6 +9,7 @@ import type { Ground } from './ground.ts'
 import type { wirePlaces } from './places.ts'
 import type { wirePlacesTogether } from './places-together.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireTeams } from './teams.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
 
@@ -21,6 +22,7 @@ type Needs = Ground &
     account: Account
     accounts: ReturnType<typeof wireAccounts>
     together: ReturnType<typeof wirePlacesTogether>
+    teams: ReturnType<typeof wireTeams>
     app: ReturnType<typeof wireApp>
     files: ReturnType<typeof wireFiles>
   }
@@ -28,7 +30,7 @@ type Needs = Ground &
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 export async function wireLaunch(needs: Needs) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = needs
-  const { senders, placeSwitch, account, accounts, together, app, files, t, log } = needs
+  const { senders, placeSwitch, account, accounts, together, teams, app, files, t, log } = needs
   const { life, profiles } = shell
   const { facts } = life
 
@@ -74,6 +76,7 @@ export async function wireLaunch(needs: Needs) {
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
+    { name: 'link to a team', run: () => void teams.ready() },
     { name: 'other accounts', run: accounts.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
   ]

@@ -5,8 +5,9 @@ import { createAppWindows } from '../app/launch/app-windows.ts'
 import { createLaunchState } from '../app/launch/launch-state.ts'
 import { wireLinks } from './links.ts'
 
-function start() {
-  const { shell, system, seen } = createMemoryShell()
+function start(given: Parameters<typeof createMemoryShell>[0] = {}) {
+  const { shell, system, seen } = createMemoryShell(given)
+  const joined: string[] = []
   const launch = createLaunchState()
   const make = (title: string) => shell.windows.make({ title, box: { width: 400, height: 300 }, hidden: true })
   const startupScreen = make('startup screen')
@@ -26,8 +27,9 @@ function start() {
     home: () => ({ show: () => assert.fail() }),
     appWindows: createAppWindows(shell.windows),
     openCloudLink: () => assert.fail(),
+    joinTeam: (id) => joined.push(id),
   })
-  return { launch, system, seen, startupScreen, main }
+  return { joined, launch, system, seen, startupScreen, main }
 }
 
 test('a later start brings the startup screen forward while the main window has nothing to show', () => {
@@ -46,4 +48,14 @@ test('whoever opens the app while it ends gets it back, with the link', () => {
   launch.quitting = true
   system.secondStart('marlzelk://thread/t1')
   assert.deepEqual([seen.restarts, main.state().visible], [[['marlzelk://thread/t1']], false])
+})
+
+test('a team’s link reaches the team on every system, and no other link does', () => {
+  const team = '0b8f0a0e-52a1-4c1f-9d7e-1f2a3b4c5d6e'
+  for (const system of ['linux', 'macos'] as const) {
+    const app = start({ system })
+    for (const url of [`marlzelk://team/${team}`, `marlzelk://team/${team}/`, 'marlzelk://thread/t1'])
+      app.system.openLink(url)
+    assert.deepEqual(app.joined, [team], system)
+  }
 })

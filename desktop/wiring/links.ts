@@ -7,6 +7,7 @@ import { activateExistingWindow } from '../app/launch/single-instance.ts'
 import { createAppLaunches } from '../app/links/app-links.ts'
 import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
+import { takeTeamLink } from '../app/links/team-link.ts'
 import { isHiddenStart } from '../app/native/hidden-start.ts'
 import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -20,6 +21,7 @@ export function wireLinks({
   home,
   appWindows,
   openCloudLink,
+  joinTeam,
 }: {
   shell: Shell
   launch: LaunchState
@@ -28,6 +30,8 @@ export function wireLinks({
   home: () => Pick<HomeWindow, 'show'>
   appWindows: AppWindows
   openCloudLink: () => Promise<boolean>
+  /** A team's link was followed. */
+  joinTeam: (teamId: string) => void
 }) {
   let mayOpen = false
   let wanted = false
@@ -54,9 +58,16 @@ export function wireLinks({
 
   const cloudEntry = createCloudEntry({ waiting: launching.hasCloudLink, reveal, open: openCloudLink })
 
+  function takeTeam(commandLine: string[]): boolean {
+    const teamId = takeTeamLink(commandLine)
+    if (teamId) joinTeam(teamId)
+    return teamId !== undefined
+  }
+
   const secondStart = createSecondStart({
     takers: [
       { name: 'link to Clouds', take: cloudEntry.take },
+      { name: 'link to a team', take: takeTeam },
       { name: 'saved apps', take: appLaunches.fromArgs },
       { name: 'hidden start', take: isHiddenStart },
     ],
@@ -70,6 +81,18 @@ export function wireLinks({
     // Whoever opens the app while it ends wants it back.
     if (launch.quitting) life.restart(commandLine.slice(1))
     else secondStart(commandLine)
+  })
+
+  /** Where the system hands links over one by one, the first that knows one takes it. */
+  const linkTakers: readonly ((url: string) => boolean)[] = [
+    (url) => takeTeam([url]),
+    (url) => cloudEntry.take([url]),
+    links.queuePackageInstall,
+    appLaunches.fromUrl,
+    links.queueChatLink,
+  ]
+  life.on('link', ({ url, take }) => {
+    if (linkTakers.some((takes) => takes(url))) take()
   })
 
   return {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
-import type { SendPages } from '../moves/cloud-send/send-pages.ts'
+import type { MoveLine, SendPages } from '../moves/cloud-send/send-pages.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -18,6 +18,7 @@ export function wireOneHome({
   mainWindow,
   senders,
   account,
+  teamMove,
   t,
   log,
 }: Ground & {
@@ -25,6 +26,8 @@ export function wireOneHome({
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: ReturnType<typeof wireSenders>
   account: Account
+  /** The line of a bot on its way into a team. */
+  teamMove: () => MoveLine | undefined
 }) {
   const { hub, life, profiles } = shell
   const page = () => mainWindow.current()?.page
@@ -48,7 +51,7 @@ export function wireOneHome({
       import('../moves/cloud-send/carriers.ts'),
       import('../moves/cloud-send/send-pages.ts'),
     ])
-    const pages = createSendPages({ shown, page, send: () => send, lines: {} })
+    const pages = createSendPages({ shown, page, send: () => send, lines: { teamMove } })
     const send = createCloudSend({
       source: {
         ask: (route, { method, timeoutMs = LOCAL_MS }) =>
@@ -100,5 +103,9 @@ export function wireOneHome({
     )
   }
 
-  return { sending }
+  return {
+    sending,
+    /** Tells the page on screen how the moves stand, once it has asked. */
+    tell: () => void opened?.then(({ pages }) => pages.tell()),
+  }
 }

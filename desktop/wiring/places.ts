@@ -65,6 +65,8 @@ interface Needs {
   /** What the rail's circles are made from may have changed. */
   readonly railChanged: () => void
   readonly openCloudSettings: () => unknown
+  /** A page of a team's Cloud stands in the window. */
+  readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
   /** What looks again once this computer's server runs on another workspace, in order. */
   readonly afterSwap: readonly Step[]
   /** Whether this computer's page can make a bot on a saved server by itself. */

@@ -15,6 +15,7 @@ export function wireWindow({
   pageStopped,
   unreachableCause,
   openCloudLink,
+  joinTeam,
   watch,
   rail,
   ...ground
@@ -29,6 +30,8 @@ export function wireWindow({
   unreachableCause: (origin: string) => string | undefined
   /** Answers whether the app's link to its Clouds led anywhere. */
   openCloudLink: () => Promise<boolean>
+  /** A team's link was followed. */
+  joinTeam: (teamId: string) => void
   /** Other areas' share in each new window. */
   watch: (window: AppWindow) => void
   rail: Parameters<typeof wireMainWindow>[0]['rail']
@@ -48,6 +51,6 @@ export function wireWindow({
     watch,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow, home, openCloudLink })
+  const links = wireLinks({ ...ground, launching, mainWindow, home, openCloudLink, joinTeam })
   return { startupScreen, mainWindow, links }
 }

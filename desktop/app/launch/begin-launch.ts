@@ -1,6 +1,7 @@
 import type { Shell } from '../../../platform/shell.ts'
 import type { Log } from '../../ground/log.ts'
 import { CLOUD_LINK, ORGANIZATION_LINK, takeLink } from '../links/fixed-links.ts'
+import { takeTeamLink } from '../links/team-link.ts'
 import { setGraphicsSwitches } from '../main-window/graphics-switches.ts'
 import { isHiddenStart } from '../native/hidden-start.ts'
 import { createLaunchLog } from './launch-log.ts'
@@ -10,6 +11,8 @@ import { evictStartupCacheOnce } from './startup-cache.ts'
 export interface Launching {
   readonly hasOrganizationLink: boolean
   readonly hasCloudLink: boolean
+  /** The team whose link started the app. */
+  readonly teamLink?: string | undefined
   /** Started by the system, to stay out of sight. */
   readonly hidden: boolean
   readonly softwareRendering: boolean
@@ -27,6 +30,7 @@ export async function beginLaunch({
 }: Pick<Shell, 'life' | 'profiles'>): Promise<Launching | undefined> {
   const hasOrganizationLink = takeLink(life.args, ORGANIZATION_LINK)
   const hasCloudLink = takeLink(life.args, CLOUD_LINK)
+  const teamLink = takeTeamLink(life.args)
   const softwareRendering = setGraphicsSwitches({ life })
   if (!life.lock()) {
     console.log('[desktop] Marlzelk is already running — focusing that window')
@@ -41,5 +45,13 @@ export async function beginLaunch({
     clearCache: () => profiles.get().clearCache(),
     log,
   })
-  return { hasOrganizationLink, hasCloudLink, hidden: isHiddenStart(life.args), softwareRendering, log, logPath }
+  return {
+    hasOrganizationLink,
+    hasCloudLink,
+    teamLink,
+    hidden: isHiddenStart(life.args),
+    softwareRendering,
+    log,
+    logPath,
+  }
 }

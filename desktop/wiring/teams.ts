@@ -1,0 +1,117 @@
+import { join as joinPath } from 'node:path'
+import type { Launching } from '../app/launch/begin-launch.ts'
+import { createMenuAction } from '../app/menus/menu-action.ts'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { jsonFile } from '../ground/json-file.ts'
+import type { Team } from '../moves/teams/team-join.ts'
+import type { Account } from './account.ts'
+import type { wireAccounts } from './accounts.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wirePlaces } from './places.ts'
+import type { wireWindow } from './window.ts'
+
+/** The ways into a team: its link, the first sign-in of somebody who was invited, and the profile that they bring along. */
+export function wireTeams({
+  shell,
+  launching,
+  cookieRequests,
+  localServer,
+  mainWindow,
+  links,
+  account,
+  accounts,
+  placeSwitch,
+  errorBox,
+  t,
+  log,
+}: Ground &
+  ReturnType<typeof wireWindow> & {
+    launching: Launching
+    localServer: ReturnType<typeof wireLocalServer>
+    account: Account
+    accounts: ReturnType<typeof wireAccounts>
+    placeSwitch: ReturnType<typeof wirePlaces>
+  }) {
+  const { life, desk } = shell
+  const run = createMenuAction({ errorBox, t })
+  let canOpen = false
+
+  function show({ id, name }: Team) {
+    void run(() => {
+      placeSwitch.home.cancel()
+      return placeSwitch.home.show({ team: id, name })
+    })
+  }
+  async function askForOther(email: string): Promise<boolean> {
+    const question = {
+      kind: 'question',
+      message: t('native.teamLink.otherTitle'),
+      detail: t('native.teamLink.otherDetail', { email }),
+      buttons: [t('native.teamLink.signIn'), t('native.common.cancel')],
+      preferred: 0,
+      cancel: 1,
+    } as const
+    return (await desk.ask(question, mainWindow.current())) === 0
+  }
+
+  async function open() {
+    const [{ createTeamJoin }, { createTeamLanding }, { createTeamProfiles }] = await Promise.all([
+      import('../moves/teams/team-join.ts'),
+      import('../moves/teams/team-landing.ts'),
+      import('../moves/teams/team-profile.ts'),
+    ])
+    const landing = createTeamLanding({
+      file: jsonFile(joinPath(life.folder('data'), 'team-landing.json')),
+      open: show,
+      hasOwnPlace: placeSwitch.home.hasOwnPlace,
+      log,
+    })
+    const join = createTeamJoin({
+      account: account.client,
+      canOpen: () => canOpen,
+      addAccount: accounts.addBrowser,
+      open(team) {
+        // First: the same state can land the person in a team, too.
+        landing.opened(team.id)
+        show(team)
+      },
+      askForOther,
+      reveal: links.reveal,
+      log,
+    })
+    const profiles = createTeamProfiles({ fetch: cookieRequests.fetch, askHere: localServer.request, log })
+    return { landing, join, profiles }
+  }
+  /** Nothing of it is needed before the account says something, or a link does. */
+  let opening: ReturnType<typeof open> | undefined
+  const opened = () => {
+    opening ??= open()
+    return opening
+  }
+  if (launching.teamLink) void opened().then(({ join }) => join.request(launching.teamLink ?? '', { launch: true }))
+
+  return {
+    show,
+    follow: (teamId: string) => void opened().then(({ join }) => join.request(teamId)),
+    /** After each new state of the account. */
+    async changed(state: CloudAccountState) {
+      const { join, landing } = await opened()
+      join.changed(state)
+      landing.changed(state)
+    },
+    /** The window shows a team's Cloud. */
+    async reached({ id, origin }: { readonly id: string; readonly origin: string }) {
+      const { landing, profiles } = await opened()
+      landing.opened(id)
+      await profiles.opened(origin)
+    },
+    /** The app can show a window. Its saved sign-in is waited for, but not long. */
+    async ready() {
+      await account.restoring()
+      canOpen = true
+      const { join } = (await opening) ?? {}
+      join?.deliver()
+    },
+  }
+}
