@@ -6,6 +6,7 @@ import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../ht
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
+import { createChoices } from './choices.ts'
 import { environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
 import type { Owner } from './owner.ts'
@@ -125,6 +126,7 @@ function furnish(needs: PlaceNeeds) {
     turns,
     automations,
     travellers: createTravellers({ workspace, turns, automations }),
+    choices: createChoices(random.id),
     stop,
     /** Everything runs from now on, unless the bots live elsewhere. */
     begin() {

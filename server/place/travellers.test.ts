@@ -54,4 +54,28 @@ test('a held bot answers nobody and runs nothing, and what goes on is as it was;
     assert.deepEqual((await to('moved')).movedTo, { state: 'moved', team, held: ['routine:r1'] })
   assert.equal((await ask('DELETE /api/bot-moves/atlas')).status, 409)
   assert.partialDeepStrictEqual(await ask('GET /api/bot-moves/atlas'), { movedTo: { team } })
+
+  // It comes back onto its line, is given up once, and then works here from its arrival on.
+  assert.equal((await to('returning', { id: 'zeta', name: 'Zeta' })).status, 409)
+  const line = (await ask('GET /api/bot-moves/atlas')).movedTo
+  assert.partialDeepStrictEqual((await to('returning')).movedTo, { state: 'moving', back: true, team })
+  await ask('DELETE /api/bot-moves/atlas')
+  assert.deepEqual((await ask('GET /api/bot-moves/atlas')).movedTo, line)
+  assert.partialDeepStrictEqual(await to('arrived'), { status: 409, held: false })
+  await to('returning')
+  assert.equal((await ask('PATCH /api/routines/r2', { enabled: true })).status, 200)
+  await clock.pass(30_000)
+  assert.equal(world.runs().flatMap((run) => run.due ?? []).length, 1)
+  assert.equal((await to('arrived')).status, 200)
+  assert.equal((await ask('GET /api/bot-moves/atlas')).movedTo, undefined)
+  const { routines } = await ask('GET /api/routines')
+  assert.deepEqual(
+    routines.map(({ enabled }: { enabled: boolean }) => enabled),
+    [false, true],
+  )
+
+  await to('moved')
+  assert.equal((await to('back', { id: 'zeta', name: 'Zeta' })).status, 409)
+  for (let time = 0; time < 2; time += 1) assert.equal((await to('back')).status, 200)
+  assert.equal((await say()).status, 200)
 })

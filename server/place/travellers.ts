@@ -17,6 +17,8 @@ export interface MovedTo {
   readonly held: readonly string[]
   /** It comes here, and begins once it has come whole. */
   readonly back?: true
+  /** It comes back onto this line of its own, which stays if it never arrives. */
+  readonly line?: MovedTo
 }
 
 /** A bot that is announced: it is made as it is known here. */
@@ -43,6 +45,13 @@ export function createTravellers({
   const movedTo = (id = '') => bots.get(id)?.movedTo as MovedTo | undefined
   const isAnswering = ({ id }: Bot) => chats.all().some((chat) => chat.bot === id && turns.isBusy(chat.id))
 
+  /** It is here as it was before it left. */
+  const free = (id: string, { held }: MovedTo) =>
+    store.atOnce(() => {
+      bots.change(id, { movedTo: null })
+      for (const key of held) automations.turn(key, true)
+    })
+
   return {
     movedTo,
     /** Holds a bot, or leaves its line. Asked twice, it is the same. */
@@ -62,12 +71,31 @@ export function createTravellers({
     /** It goes on here as it was. False once it lives elsewhere. */
     letGo(id: string): boolean {
       const known = movedTo(id)
-      if (known?.state === 'moved' || known?.back) return false
-      if (known)
-        store.atOnce(() => {
-          bots.change(id, { movedTo: null })
-          for (const key of known.held) automations.turn(key, true)
-        })
+      if (known?.state === 'moved' || (known?.back && !known.line)) return false
+      if (known?.line) bots.change(id, { movedTo: known.line })
+      else if (known) free(id, known)
+      return true
+    },
+    /** The place where it lives is gone: it is here again as it went. False for one that went elsewhere. */
+    takeBack(id: string, from: OtherEnd): boolean {
+      const known = movedTo(id)
+      if (known && known.team.id !== from.id) return false
+      if (known) free(id, known)
+      return true
+    },
+    /** A bot whose line leads there is coming back onto it. Nothing for one that lives here or elsewhere. */
+    expectBack(id: string, from: OtherEnd): MovedTo | undefined {
+      const known = movedTo(id)
+      if (!known || known.team.id !== from.id || (known.state === 'moving' && !known.line)) return undefined
+      const next: MovedTo = known.line ? known : { state: 'moving', team: from, held: [], back: true, line: known }
+      if (next !== known) bots.change(id, { movedTo: next })
+      return next
+    },
+    /** An automation of a bot that is still on its way here goes on with it. False for one of any other bot. */
+    turnOnLater(id: string, key: string): boolean {
+      const known = movedTo(id)
+      if (!known?.line) return false
+      bots.change(id, { movedTo: { ...known, held: [...new Set([...known.held, key])] } })
       return true
     },
     /** A bot is on its way here. Asked twice, it keeps its first name. */
@@ -84,11 +112,11 @@ export function createTravellers({
     /** It has come whole and works here from now on, with these of its automations on. False for one that isn't here. */
     arrive(id: string, on: readonly string[]): boolean {
       if (!bots.get(id)) return false
-      if (movedTo(id)?.back)
+      const known = movedTo(id)
+      if (known?.back)
         store.atOnce(() => {
-          bots.change(id, { movedTo: null })
           expected.remove(id)
-          for (const key of on) automations.turn(key, true)
+          free(id, { ...known, held: [...known.held, ...on] })
         })
       return true
     },

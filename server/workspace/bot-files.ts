@@ -36,9 +36,11 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
   }
 
   return {
-    /** Of one bot, or of all. */
-    list(bot?: string) {
-      const folders = ['workspaces', 'task-workspaces'].map((folder) => join(dataDir, folder, bot ?? ''))
+    /** Of some bots, or of all. */
+    list(bots: Iterable<string> = ['']) {
+      const folders = [...bots].flatMap((bot) =>
+        ['workspaces', 'task-workspaces'].map((folder) => join(dataDir, folder, bot)),
+      )
       return folders.flatMap(filesIn).flatMap((file) => {
         const path = relative(dataDir, file)
         const size = statSync(file).size

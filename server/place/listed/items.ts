@@ -1,4 +1,3 @@
-import { itemKey } from '../../../desktop/moves/cloud-send/kinds.ts'
 import type { Place } from '../place.ts'
 import { automations } from './automations.ts'
 import { bots } from './bots.ts'
@@ -11,11 +10,24 @@ import { skills } from './skills.ts'
 /** Every kind that a send compares, in the order in which a place lists them. */
 const LISTS: readonly List[] = [sharedSkills, bots, skills, settings, logins, automations]
 
-/** All that is here for a send, told by hashes alone, or what belongs to one bot. */
-export function listItems(place: Place, { move, bot }: { move: boolean; bot?: string | null }) {
-  const all = LISTS.flatMap((list) => list(place, { move }))
-  const isAsked = ({ key, bot: owner }: Listed) => !bot || key === itemKey.bot(bot) || owner === bot
-  return all.filter(isAsked).map(({ parts, ...about }) => ({ ...about, parts: hashed(parts()) }))
+/** All that is here for a send, told by hashes alone, or what belongs to some bots. A bot that left isn't here. */
+export function listItems(
+  place: Place,
+  { move, bots }: { readonly move: boolean; readonly bots?: ReadonlySet<string> | undefined },
+) {
+  const { travellers } = place
+  const botOf = ({ kind, id, bot }: Pick<Listed, 'kind' | 'id' | 'bot'>) => (kind === 'bot' ? id : bot)
+  const isAsked = (item: Listed) => {
+    const bot = botOf(item)
+    return travellers.movedTo(bot)?.state !== 'moved' && (!bots || (bot !== undefined && bots.has(bot)))
+  }
+  return LISTS.flatMap((list) => list(place, { move }))
+    .filter(isAsked)
+    .map(({ parts, ...item }) => ({
+      ...item,
+      parts: hashed(parts()),
+      ...(travellers.movedTo(botOf(item))?.line && { returning: true }),
+    }))
 }
 
 const hashed = (parts: Readonly<Record<string, unknown>>) =>

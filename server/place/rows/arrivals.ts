@@ -29,16 +29,17 @@ export const rows: Rows<Place> = (place) => {
       at: 'GET /api/cloud-send/manifest',
       who: ['owner'],
       answer({ query }) {
-        const bot = query.get('bot')
-        const mine = bots.all().filter(({ id }) => !bot || id === bot)
-        const facts = Map.groupBy(bot ? [] : learned.all(), ({ removed }) => removed === true)
-        const heads = chats.all().filter((head) => (!bot || head.bot === bot) && chats.rows(head.id).end() > 0)
+        const some = place.choices.of(query)
+        const isAsked = (bot = '') => !some || some.has(bot)
+        const mine = bots.all().filter(({ id }) => isAsked(id))
+        const facts = Map.groupBy(some ? [] : learned.all(), ({ removed }) => removed === true)
+        const heads = chats.all().filter(({ id, bot }) => isAsked(bot) && chats.rows(id).end() > 0)
         const leaveOut = (name: string) => query.get(name) === '0'
         return {
           v: 1,
           appVersion: place.version,
           vault: 1,
-          items: listItems(place, { move: true, bot }),
+          items: listItems(place, { move: true, bots: some }),
           memory: mine.flatMap(({ id }) =>
             notes(id)
               .all()
@@ -52,9 +53,9 @@ export const rows: Rows<Place> = (place) => {
           })),
           learned: (facts.get(false) ?? []).map(({ id }) => id),
           forgotten: (facts.get(true) ?? []).map(({ id }) => id),
-          teams: bot ? [] : teamNotes.all().map(({ id: section, ...lines }) => ({ section, ...lines })),
-          rooms: bot ? [] : rooms.all().map(({ threadId, ...room }) => ({ ...room, threads: [threadId] })),
-          connections: bot ? [] : connections.all().map(({ id }) => id),
+          teams: some ? [] : teamNotes.all().map(({ id: section, ...lines }) => ({ section, ...lines })),
+          rooms: some ? [] : rooms.all().map(({ threadId, ...room }) => ({ ...room, threads: [threadId] })),
+          connections: some ? [] : connections.all().map(({ id }) => id),
           conversations: heads.map(({ id: threadId, bot, room, settings, leaf }) => ({
             threadId,
             bot,
@@ -76,7 +77,7 @@ export const rows: Rows<Place> = (place) => {
           automations: automations
             .all()
             .map(({ id: key, enabled, nextRunAt }) => ({ key, on: key.startsWith('call:') ? !!nextRunAt : enabled })),
-          ...(!leaveOut('files') && { files: files.list(bot ?? undefined) }),
+          ...(!leaveOut('files') && { files: files.list(some) }),
           ...(!leaveOut('attachments') && {
             attachments: [...new Set(heads.flatMap(({ id }) => travel.attachmentsOf(id)))],
           }),

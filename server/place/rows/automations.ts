@@ -21,7 +21,9 @@ export const rows: Rows<Place> = ({ automations, travellers, workspace: { bots }
   const away = () => refused(409, 'the bot has left, or is on its way')
   function turned(kind: AutomationKind, id = '', enabled = true) {
     const key = `${kind}:${id}`
-    if (enabled && isAway(automations.get(key)?.botId)) return away()
+    const known = automations.get(key)
+    if (known && enabled && travellers.turnOnLater(known.botId, key)) return known
+    if (enabled && isAway(known?.botId)) return away()
     return automations.turn(key, enabled) ?? refused(404, 'there is no such automation')
   }
   const enabled = v.object({ enabled: v.boolean() })

@@ -13,7 +13,7 @@ const part = v.object({
 })
 
 /** The bots' files, as a move reads them at one place and brings them to another. */
-export const rows: Rows<Place> = ({ dataDir, control }) => {
+export const rows: Rows<Place> = ({ dataDir, control, choices }) => {
   const files = createBotFiles({ dataDir, diskFull: () => control.state().fullDisk })
   return [
     row({
@@ -21,8 +21,7 @@ export const rows: Rows<Place> = ({ dataDir, control }) => {
       who: ['owner'],
       answer({ query }) {
         const path = query.get('path')
-        if (path === null)
-          return { v: 1, files: files.list(query.get('bot') ?? undefined), space: control.state().disk }
+        if (path === null) return { v: 1, files: files.list(choices.of(query)), space: control.state().disk }
         const bytes = files.read(path, Number(query.get('offset')), Number(query.get('length')))
         return bytes ? sentBytes(bytes, 'application/octet-stream') : refused(404, 'there is no such file')
       },

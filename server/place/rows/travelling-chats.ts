@@ -24,13 +24,13 @@ const arriving = v.object({
 const owned = v.object({ conversations: v.array(v.object({ threadId: thread, ids: v.array(v.string()) })) })
 
 /** Conversations on their way from one place to another. */
-export const rows: Rows<Place> = ({ dataDir, turns, workspace: { attachments, travel } }) => [
+export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attachments, travel } }) => [
   row({
     at: 'GET /api/cloud-send/chats',
     who: ['owner'],
     answer({ query }) {
-      const asked = query.get('bot')
-      const heads = travel.heads().filter(({ bot }) => !asked || bot === asked)
+      const some = choices.of(query)
+      const heads = travel.heads().filter(({ bot = '' }) => !some || some.has(bot))
       if (query.get('attachments')) {
         const names = heads.flatMap(({ threadId }) => travel.attachmentsOf(threadId))
         const sizes = [...new Set(names)].map((name) => ({ name, size: attachments.read(name)?.length }))
@@ -39,7 +39,7 @@ export const rows: Rows<Place> = ({ dataDir, turns, workspace: { attachments, tr
       return {
         dataDir,
         conversations: heads.map((head) => ({ ...head, busy: turns.isBusy(head.threadId) })),
-        rooms: asked ? [] : travel.emptyRooms(),
+        rooms: some ? [] : travel.emptyRooms(),
       }
     },
   }),
