@@ -133,7 +133,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   async function place(kind: PlaceKind, { wakesMs, ...about }: Omit<CloudNeeds, 'kind' | 'of'>) {
     let running: Awaited<ReturnType<typeof openPlace>>
     const server = await serve(about, async (needs) => {
-      running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile })
+      running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile, fetch: world.fetch })
       return running
     })
     return {

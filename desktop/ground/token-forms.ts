@@ -7,6 +7,8 @@ export const TOKEN_PREFIXES = {
   session: 'kiv_session_',
   /** What a QR code carries to a place in place of a code to type. */
   pairing: 'kiv_pairing_',
+  /** A place whose bots may send work to another. */
+  link: 'kiv_link_',
   /** A computer that is signed in to the hosted service. */
   device: 'kiv_device_',
   /** This computer's server, at the services that a sign-in includes. */

@@ -6,6 +6,7 @@ import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../ht
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
+import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
 import { environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
@@ -33,6 +34,8 @@ export interface PlaceNeeds {
   origin(): string
   /** Knows this computer's own owner by the desktop's header. */
   readonly owner?: Owner | undefined
+  /** Reaches other places; by their sockets unless a world says otherwise. */
+  readonly fetch?: typeof globalThis.fetch | undefined
   /** With which this computer's server talks to the person's other places. */
   readonly elsewhere?: SessionsElsewhere | undefined
   /** How long a Cloud's machine takes to wake. */
@@ -102,7 +105,7 @@ export interface RunEntry {
 export type Place = ReturnType<typeof furnish>
 
 function furnish(needs: PlaceNeeds) {
-  const { dataDir, clock, random, control, runsFile, environment, name = hostname() } = needs
+  const { dataDir, clock, random, control, runsFile, environment, fetch = globalThis.fetch, name = hostname() } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
   const workspace = openWorkspace({ dataDir, ...own })
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
@@ -116,6 +119,7 @@ function furnish(needs: PlaceNeeds) {
     },
   })
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
+  const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
   const stop = createStop(dataDir)
   return {
     ...needs,
@@ -125,6 +129,7 @@ function furnish(needs: PlaceNeeds) {
     sessions,
     turns,
     automations,
+    botLinks,
     travellers: createTravellers({ workspace, turns, automations }),
     choices: createChoices(random.id),
     stop,
@@ -134,10 +139,12 @@ function furnish(needs: PlaceNeeds) {
       if (!workspace.bots.all().length) welcome(workspace)
       turns.begin()
       automations.begin()
+      botLinks.begin()
     },
     rest() {
       turns.rest()
       automations.rest()
+      botLinks.rest()
     },
   }
 

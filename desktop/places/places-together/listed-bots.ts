@@ -90,9 +90,13 @@ export interface OwnServers {
   look(): void
   again(): Promise<void>
   places(): readonly OwnServer[] | null
+  /** Every saved server was asked since the list was last forgotten: one that isn't listed now isn't the person's. */
+  isRead(): boolean
   place(key: string): ServerBehind | null
   row(key: string, botId: string): PlaceBotRow | null
   knows(key: string): boolean
+  /** The person turned that server off, or forgot it. True whatever runs or answers now. */
+  isDropped(environmentId: string): boolean
   switchedOff(): void
   forget(): void
   close(): void

@@ -3,22 +3,20 @@ import { realClock } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
-import { ask, type Fetch } from '../../ground/requests.ts'
+import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
+import { askHere } from './ask-here.ts'
 import { type OwnServer, type OwnServers, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
 import { type HeldServer, type LookNeeds, lookAtServer, turnedOff } from './look-at-server.ts'
 import { createSeenServers, type KeptServer, rowsOf } from './seen-servers.ts'
 import { wayTo } from './tunnel.ts'
-import { LOOK_MS } from './who-answers.ts'
 
 /** Each server is asked at most this often, and only while the person uses the window. */
 const EVERY_MS = 60_000
 const RECONNECTING_MS = 120_000
-/** A configuration can hold the person's picture. */
-const CONFIG_MAX_BYTES = 16 * 2 ** 20
 const NOTHING_LISTED = '[]'
 
 const config = cleaner(v.looseObject({}))
@@ -73,6 +71,7 @@ export function createOwnServers({
     account: account() ?? '',
     held: new Map<string, HeldServer>(),
     loaded: false,
+    isRead: false,
     readAt: firstReadAt,
     reading: undefined as Promise<void> | undefined,
     told,
@@ -105,17 +104,12 @@ export function createOwnServers({
     }
   }
 
-  async function askHere(route: string) {
-    const answer = await ask(route, { fetch: local, wholeMs: LOOK_MS, clock, maxBytes: CONFIG_MAX_BYTES })
-    return answer.outcome === 'answer' && answer.ok ? answer.json : undefined
-  }
-
   /** Whether this computer's server offers the list. One that is just starting doesn't take it back. */
   async function askOffer() {
     const before = canList()
-    const said = config(await askHere('/api/config'))
+    const said = config(await askHere('/api/config', { local, clock }))
     if (said) offer.on = v.is(offersList, said)
-    if (offer.on) self ??= ownIdentity(await askHere(DESCRIPTOR))?.environmentId
+    if (offer.on) self ??= ownIdentity(await askHere(DESCRIPTOR, { local, clock }))?.environmentId
     if (canList() === before) return
     if (before) forget()
     tell()
@@ -199,6 +193,7 @@ export function createOwnServers({
       }
     }
     memory.held = next
+    memory.isRead = true
 
     seen.keep({
       answered: new Map(saved.map(({ id }) => [id, next.get(id)?.environmentId])),
@@ -246,6 +241,7 @@ export function createOwnServers({
       await read()
     },
     places: () => (isOn() && canList() ? places() : null),
+    isRead: () => memory.isRead,
     place(key) {
       const found = find(key)
       if (!found) return null
@@ -256,6 +252,8 @@ export function createOwnServers({
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
     knows: (key) => offer.on && seen.pins().some((pin) => serverKey(pin) === key),
+    isDropped: (environmentId) =>
+      placeOff(serverKey(environmentId)) || !candidates().some(({ id }) => seen.pin(id) === environmentId),
     switchedOff() {
       forget()
       if (offer.on) seen.forget(memory.account)

@@ -47,7 +47,7 @@ export const rows: Rows<Place> = ({ name, version, identity, control, workspace:
         environmentId: identity(),
         label: name,
         version: control.state().version ?? version,
-        capabilities: { move: 1 },
+        capabilities: { move: 1, botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
       }),
     }),
     row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
