@@ -17,6 +17,18 @@ export const cleaner =
     return read.success ? read.output : undefined
   }
 
+/** Those of a list alone that fit; an empty one when it is none. */
+export const fittingItems = <Schema extends v.GenericSchema>(schema: Schema) =>
+  v.pipe(
+    v.fallback(v.optional(v.array(v.unknown()), []), []),
+    v.transform((given) =>
+      given.flatMap((one): v.InferOutput<Schema>[] => {
+        const read = v.safeParse(schema, one)
+        return read.success ? [read.output] : []
+      }),
+    ),
+  )
+
 /** A record of those entries alone that fit; an empty one when it is none. */
 export const fittingEntries = <Schema extends v.GenericSchema, Key extends string = string>(
   schema: Schema,

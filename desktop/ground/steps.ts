@@ -14,6 +14,12 @@ export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
     () => false,
   )
 
+/** Waits for all works that stand side by side, and only then fails with the first that did. */
+export async function allDone(works: Iterable<unknown>): Promise<void> {
+  const ended = await Promise.allSettled(works)
+  for (const end of ended) if (end.status === 'rejected') throw end.reason
+}
+
 /** Runs all steps in their order, waiting for none. One that fails is logged and keeps no other from running. */
 export function runSteps<Given extends unknown[]>(
   steps: readonly Step<Given>[],

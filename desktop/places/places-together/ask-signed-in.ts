@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { type Answer, ask, type Sending } from '../../ground/requests.ts'
 import { LOOK_MS } from './who-answers.ts'
 
@@ -6,8 +7,16 @@ import { LOOK_MS } from './who-answers.ts'
 export type Trouble = 'failing' | 'signed-out' | 'outdated'
 
 /** With the window's sign-in there, so only where `whoAnswers` has just told that it is the right server. */
-export const askSignedIn = (origin: string, route: string, sending: Sending & { readonly maxBytes?: number }) =>
-  ask(origin + route, { wholeMs: LOOK_MS, ...sending, credentials: 'include', headers: { origin } })
+export const askSignedIn = (
+  origin: string,
+  route: string,
+  { headers, ...sending }: Asking & { readonly headers?: Readonly<Record<string, string>> },
+) => ask(origin + route, { wholeMs: LOOK_MS, ...sending, credentials: 'include', headers: { ...headers, origin } })
+type Asking = Omit<Sending, 'headers'> & { readonly maxBytes?: number }
+
+/** The same for what nobody waits for. It may take as long as it is given. */
+export const askSignedInBehind = (origin: string, route: string, { wholeMs = LOOK_MS, ...sending }: Asking) =>
+  askSignedIn(origin, route, { ...sending, headers: BACKGROUND_HEADERS, silenceMs: wholeMs, wholeMs })
 
 /** What stands in the way by the answer's status alone; nothing when it is a success. */
 export function troubleWith(
@@ -24,7 +33,7 @@ const session = v.object({ kind: v.literal('session'), own: v.unknown(), environ
 /** Whether the window's sign-in at a server is its one owner's. */
 export async function whoseServer(
   { origin, environmentId }: { readonly origin: string; readonly environmentId: string },
-  sending: Sending,
+  sending: Asking,
 ): Promise<'own' | 'not-own' | Trouble> {
   const answer = await askSignedIn(origin, '/api/auth/session', sending)
   const trouble = troubleWith(answer)

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
@@ -18,9 +19,20 @@ export interface WhoAnswers {
   readonly capabilities: Readonly<Record<string, unknown>>
 }
 
-/** Whether a server says that it takes all bots of a person's, moves a single one, or gives one back. */
-export const isAble = ({ capabilities }: Pick<WhoAnswers, 'capabilities'>, what: 'move' | 'botMove' | 'moveBack') =>
-  Number(capabilities[what]) >= 1
+/** What a server can do, as it says itself. */
+type Ability =
+  /** It takes all bots of a person's, moves a single one, or gives one back. */
+  | ('move' | 'botMove' | 'moveBack')
+  /** Its bots can be linked with those of another place. */
+  | 'botLink'
+  /** It links My Cloud by itself once it is invited; and it invites. */
+  | ('botLinkDial' | 'botLinkInvite')
+  /** It keeps a switch for each linked place: whether the bots there may run commands here. */
+  | 'botLinkCommands'
+
+/** Whether a server says that it can do something, in this way or a newer one. */
+export const isAble = ({ capabilities }: Pick<WhoAnswers, 'capabilities'>, what: Ability, level = 1) =>
+  Number(capabilities[what]) >= level
 
 /**
  * Asks who answers at a saved server's address, as a stranger would. Ask this before anything of the person's goes there,
@@ -30,7 +42,8 @@ export async function whoAnswers(
   origin: string,
   net: { readonly fetch: Fetch; readonly clock?: Clock },
 ): Promise<WhoAnswers | undefined> {
-  const answer = await ask(origin + DESCRIPTOR, { ...net, credentials: 'omit', wholeMs: LOOK_MS })
+  const sending = { ...net, credentials: 'omit', headers: BACKGROUND_HEADERS, wholeMs: LOOK_MS } as const
+  const answer = await ask(origin + DESCRIPTOR, sending)
   const server = answer.outcome === 'answer' && answer.ok ? read(answer.json) : undefined
   if (!server) return undefined
   const { environmentId, capabilities } = server
