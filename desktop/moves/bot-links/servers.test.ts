@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ControlState } from '../../../server/control.ts'
+import { serverKey } from '../../places/places-together/listed-bots.ts'
+import { createLinkedPlaces, HOUR, MINUTE } from './linked-places.ts'
+
+const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'
+const PAIR = 'POST /api/bot-link/pair'
+type Wish = NonNullable<ControlState['wishes']>[number]
+type Places = Awaited<ReturnType<typeof createLinkedPlaces>>
+
+/** The same without a My Cloud. */
+async function withoutCloud(t: Parameters<typeof createLinkedPlaces>[0]) {
+  const all = await createLinkedPlaces(t)
+  all.facts.origin = undefined
+  const { links, places } = all
+  const id = places.office.identity()
+  return { ...all, status: () => links.placeLink(serverKey(id), id)?.link }
+}
+
+test('a server of the person’s own is linked once, and whoever answers there later hears only who they are asked to be', async (t) => {
+  const { places, turn, look, clock, asked, linked, guests, status } = await withoutCloud(t)
+  assert.equal(status(), undefined)
+  await look()
+  assert.deepEqual(asked('office').slice(1), ['GET who', `${PAIR} signed in`])
+  assert.deepEqual([await linked(), await guests('office'), status()], [['server'], ['computer'], 'linked'])
+  asked('office')
+  await clock.pass(MINUTE)
+  await look()
+  assert.deepEqual(asked('office').slice(1), [], 'the list alone asks who it is')
+  assert.deepEqual(asked('cloud'), [])
+
+  places.office.wish({ identity: ANOTHER })
+  turn(false)
+  await look()
+  assert.deepEqual([await linked(), asked('office')], [[], ['GET who']])
+})
+
+test('a link ends for every reason that the person gives, at both ends', async (t) => {
+  const reasons: [string, (places: Places) => unknown][] = [
+    ['the switch is off', ({ turn }) => turn(false)],
+    ['the flag is off', ({ places }) => places.computer.wish(offering({ placesWorkTogether: false, allPlaces: true }))],
+    ['the list of places is off', ({ places }) => places.computer.wish(offering({ placesWorkTogether: true }))],
+    ['it is turned off', ({ facts, places }) => facts.off.push(serverKey(places.office.identity()))],
+    [
+      'it is no longer listed as yours',
+      ({ places }) => places.office.wish(answering('GET /api/auth/session', NOT_OWN)),
+    ],
+  ]
+  for (const [why, change] of reasons) {
+    const all = await withoutCloud(t)
+    await all.look()
+    change(all)
+    await all.clock.pass(MINUTE)
+    await all.look()
+    assert.deepEqual([await all.linked(), await all.guests('office')], [[], []], why)
+    assert.deepEqual(all.seen.log, [`bot link: the link to a server of your own ended (${why})`])
+  }
+})
+
+test('a link outlives whatever says nothing about it', async (t) => {
+  const { places, facts, own, links, look, launch, asked, linked, clock } = await withoutCloud(t)
+  await look()
+  asked('office')
+  own.forget()
+  await links.lookAnew()
+  places.computer.wish({ wishes: [{ at: 'GET /api/config', fate: 'lost' }] })
+  const next = launch()
+  await next.links.lookAnew()
+  facts.unreadable = true
+  await look(next)
+  await places.office.stop()
+  facts.unreadable = false
+  await clock.pass(10 * MINUTE)
+  await look(next)
+  assert.deepEqual([await linked(), asked('office').filter((one) => one.includes('pair'))], [['server'], []])
+
+  facts.environments = []
+  places.computer.wish({})
+  await clock.pass(MINUTE)
+  await look(next)
+  assert.deepEqual(await linked(), [], 'its saved entry is gone')
+})
+
+test('a server that isn’t linked says why, and is left alone for as long', async (t) => {
+  const old = { environmentId: '', capabilities: { botLink: 2 } }
+  const refusals: [string, number, Wish][] = [
+    ['refused', 6 * HOUR, { at: PAIR, answer: { status: 403 } }],
+    ['outdated', 24 * HOUR, { at: PAIR, answer: { status: 404 } }],
+    ['unreached', 5 * MINUTE, { at: PAIR, fate: 'lost' }],
+    ['outdated', 24 * HOUR, { at: 'GET /.well-known', answer: { status: 200, body: old } }],
+  ]
+  for (const [word, waits, wish] of refusals) {
+    const { places, clock, look, asked, linked, status } = await withoutCloud(t)
+    old.environmentId = places.office.identity()
+    places.office.wish({ wishes: [wish] })
+    await look()
+    assert.deepEqual([await linked(), status()], [[], word])
+    places.office.wish({})
+    asked('office')
+    clock.sleep(waits - MINUTE)
+    await look()
+    assert.ok(!asked('office').includes(`${PAIR} signed in`), word)
+    await clock.pass(MINUTE)
+    await look()
+    assert.deepEqual([await linked(), status()], [['server'], 'linked'])
+  }
+})
+
+test('no server keeps a sign-in that nobody here holds', async (t) => {
+  const { places, look, links, turn, clock, linked, guests } = await withoutCloud(t)
+  places.computer.wish({ wishes: [{ at: 'PUT /api/bot-link', answer: { status: 500, body: { error: 'full' } } }] })
+  await look()
+  assert.deepEqual([await linked(), await guests('office')], [[], []])
+
+  places.computer.wish({})
+  places.office.wish({ wishes: [{ at: PAIR, after: 20_000 }] })
+  await clock.pass(5 * MINUTE)
+  const looked = links.lookAnew()
+  await clock.pass(1_000)
+  turn(false)
+  await clock.pass(20_000)
+  await looked
+  assert.deepEqual(
+    [await linked(), await guests('office')],
+    [[], []],
+    'the switch went off while the server took its time',
+  )
+})
+
+test('a server that takes the link’s sign-in no longer is linked anew, and one that became another isn’t', async (t) => {
+  const { places, look, clock, ask, asked, linked, guests, status } = await withoutCloud(t)
+  await look()
+  await ask('office', `/api/bot-link/pair?computer=${places.computer.identity()}`, { method: 'DELETE' })
+  await clock.pass(MINUTE)
+  await look()
+  assert.deepEqual([await guests('office'), status()], [['computer'], 'linked'])
+
+  places.office.wish({ identity: ANOTHER })
+  await clock.pass(30_000)
+  asked('office')
+  await look()
+  assert.deepEqual([await linked(), asked('office')], [[], []])
+})
+
+test('nothing goes through a tunnel that is down, or that leads to somebody else', async (t) => {
+  const { places, facts, entry, look, links, clock, ask, asked, linked, status } = await withoutCloud(t)
+  const ssh = { target: 'me@office', remotePort: 8799, localPort: 20000, folder: 'marlzelk' }
+  facts.environments = [{ ...entry, ssh }]
+  await look()
+  assert.deepEqual(asked('office'), [])
+  facts.tunnel = 'up'
+  await clock.pass(MINUTE)
+  await look()
+  const isHeld = async () => (await ask('computer', '/api/bot-link')).links[0].held
+  assert.deepEqual([await linked(), await isHeld()], [['server'], false])
+
+  asked('office')
+  asked('computer')
+  facts.tunnel = 'down'
+  for (let at = 0; at < 3; at += 1) links.tunnelsChanged()
+  await clock.pass(1)
+  assert.deepEqual([asked('computer'), status()], [['PUT /api/bot-link signed in'], 'held'])
+  await look()
+  assert.deepEqual([await isHeld(), asked('office')], [true, []])
+
+  places.office.wish({ identity: ANOTHER })
+  facts.tunnel = 'up'
+  await links.lookAnew()
+  assert.deepEqual([await isHeld(), asked('office')], [true, ['GET who']])
+  places.office.wish({})
+  links.tunnelsChanged()
+  await links.lookAnew()
+  assert.equal(await isHeld(), false)
+})
+
+const NOT_OWN = { kind: 'session', own: false, environmentId: null }
+const answering = (at: string, body: unknown) => ({ wishes: [{ at, answer: { status: 200, body } }] })
+const offering = (features: object) => answering('GET /api/config', { features })
