@@ -4,6 +4,7 @@ import type { CloudAccountClient } from './cloud/cloud-account/cloud-account.ts'
 import { wireAccount } from './wiring/account.ts'
 import { wireAccounts } from './wiring/accounts.ts'
 import { wireApp } from './wiring/app.ts'
+import { wireBotLinks } from './wiring/bot-links.ts'
 import { wireFiles } from './wiring/files.ts'
 import { wireGround } from './wiring/ground.ts'
 import { wireInboxWatch } from './wiring/inbox-watch.ts'
@@ -39,7 +40,11 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     mainWindow: () => mainWindow,
     account: () => account.client(),
-    whenReady: [{ name: 'rail', run: railChanged }, listLooksAgain],
+    whenReady: [
+      { name: 'rail', run: railChanged },
+      listLooksAgain,
+      { name: 'links between bots', run: () => botLinks.serverChanged() },
+    ],
   })
   const { credentials, localServer } = thisComputer
   const account = wireAccount({
@@ -55,6 +60,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       listLooksAgain,
       { name: 'bots into teams', run: () => teamMoves.look() },
       { name: 'teams', run: (state) => teams.changed(state) },
+      { name: 'links between bots', run: () => botLinks.lookAnew() },
     ],
   })
   const window = wireWindow({
@@ -118,7 +124,17 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     hasMessages: inbox.waiting,
     listsCircle: (id) => together.listsCircle(id),
   })
-  const together = wirePlacesTogether({ ...ground, localServer, mainWindow, senders, account, placeSwitch, rail })
+  const botLinks = wireBotLinks({ ...ground, localServer, account, together: () => together })
+  const together = wirePlacesTogether({
+    ...ground,
+    localServer,
+    mainWindow,
+    senders,
+    account,
+    placeSwitch,
+    rail,
+    botLinks,
+  })
   const teamMoves = wireTeamMoves({
     ...ground,
     mainWindow,
@@ -143,6 +159,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
         { name: 'workspace behind My Cloud', run: together.background.close },
+        { name: 'links between bots', run: botLinks.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [
@@ -173,6 +190,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     accounts,
     together,
     teams,
+    botLinks,
     app,
     files,
   }).finally(lastWindow.settleStartup)

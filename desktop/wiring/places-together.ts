@@ -14,6 +14,7 @@ import { createTogetherBackground } from '../places/places-together/together-bac
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
 import { togetherPrefFile } from '../places/places-together/together-file.ts'
 import type { Account } from './account.ts'
+import type { wireBotLinks } from './bot-links.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -33,6 +34,7 @@ export function wirePlacesTogether({
   account,
   placeSwitch,
   rail,
+  botLinks,
   defaultDir,
   log,
 }: Ground & {
@@ -42,6 +44,7 @@ export function wirePlacesTogether({
   account: Account
   placeSwitch: ReturnType<typeof wirePlaces>
   rail: ReturnType<typeof wireRail>
+  botLinks: ReturnType<typeof wireBotLinks>
 }) {
   const { hub, power, life, profiles } = shell
   const { clean, home, there, clicks, ways } = placeSwitch
@@ -119,7 +122,7 @@ export function wirePlacesTogether({
         newBotThere: there.newBot,
         clock: realClock,
       }),
-    links: { address: () => undefined, place: () => undefined, commands: () => undefined },
+    links: botLinks,
     lending: { commands: () => undefined, turnedOn() {} },
     afterChange: [
       { name: 'workspace behind My Cloud', run: () => background.changed() },
@@ -140,7 +143,7 @@ export function wirePlacesTogether({
         },
       },
     ],
-    afterJoining: [],
+    afterJoining: [{ name: 'links between bots', run: botLinks.lookAnew }],
     clock: realClock,
     today: Date.now,
     log,
@@ -159,8 +162,7 @@ export function wirePlacesTogether({
     dataDir: () => defaultDir,
     workspaces: clean,
     busy: async () => (await placeSwitch.busy()) !== null,
-    // Bots here aren't linked with those of other places yet.
-    endLink: async () => {},
+    endLink: botLinks.lookAnew,
     clock: realClock,
     log,
   })

@@ -8,7 +8,7 @@ import { askSignedInBehind } from './ask-signed-in.ts'
 import type { CommandSwitch, CommandsBetween } from './command-switches.ts'
 import type { LinkedServer } from './own-server-links.ts'
 import type { CloudOfLinks, ServerCloudStatus } from './server-cloud-links.ts'
-import { whoAnswers } from './who-answers.ts'
+import { isAble, whoAnswers } from './who-answers.ts'
 
 /** Settings asks each time that it is drawn. */
 const FRESH_MS = 20_000
@@ -86,7 +86,7 @@ export function createCommandsBetween({
     if (!up()) return silent('unreached')
     const server = await whoAnswers(origin, { fetch, clock })
     if (server?.environmentId !== environmentId || !up()) return silent('unreached')
-    return server.can.botLinkCommands >= 1 ? ask(origin, change) : silent('outdated')
+    return isAble(server, 'botLinkCommands') ? ask(origin, change) : silent('outdated')
   }
 
   /** Never wakes it. */

@@ -198,6 +198,8 @@ export function createOperations(needs: Needs) {
 
   return {
     ...operations,
+    /** For whoever links them with other places. */
+    ownServers: servers,
     on: choice.active,
     /** Whatever workspace runs now. */
     switchOn: () => cloud().origin !== undefined && choice.on(),

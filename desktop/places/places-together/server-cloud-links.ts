@@ -11,7 +11,7 @@ import type { LinkedServer } from './own-server-links.ts'
 import { OUTDATED_MS, PAIR_ROUTE, REFUSED_MS, UNREACHED_MS } from './server-pairing.ts'
 import { shortName } from './this-server.ts'
 import type { CloudNow } from './together-facts.ts'
-import { whoAnswers } from './who-answers.ts'
+import { isAble, whoAnswers } from './who-answers.ts'
 
 const DIAL_ROUTE = '/api/bot-link/dial'
 /** A server asks My Cloud before it answers. */
@@ -126,7 +126,7 @@ export function createServerCloudLinks({
   async function unproven({ origin, environmentId }: LinkedServer): Promise<Reason | undefined> {
     const server = await whoAnswers(origin, { fetch, clock })
     if (server?.environmentId !== environmentId) return 'unreached'
-    return server.can.botLinkDial >= 1 ? undefined : 'server-outdated'
+    return isAble(server, 'botLinkDial') ? undefined : 'server-outdated'
   }
 
   /** Asks a server about its link, or changes that. */
@@ -222,7 +222,7 @@ export function createServerCloudLinks({
     const unlessAsleep = (reason: Reason) => (cloud().asleep ? 'later' : reason)
     const there = await whoAnswers(origin, { fetch, clock })
     if (!there) return unlessAsleep('cloud-unreached')
-    if (there.can.botLinkInvite < 1) return 'cloud-outdated'
+    if (!isAble(there, 'botLinkInvite')) return 'cloud-outdated'
     const json = { computer: { id, name }, name: shortName(cloudName()), kind: 'server', invite: true }
     const sending = { fetch: cookieFetch, clock, method: 'POST', json, wholeMs: PAIR_MS }
     const answer = await askSignedInBehind(origin, PAIR_ROUTE, sending)

@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import { late } from '../../platform/late.ts'
+import { dayClock } from '../ground/clock.ts'
+import { jsonFile } from '../ground/json-file.ts'
+import { reasonOf } from '../ground/steps.ts'
+import type { BotLinks } from '../moves/bot-links/bot-links.ts'
+import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
+import type { PlacesTogether } from '../places/places-together/places-together.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+
+/** The bots of the person's places hand each other work. */
+export function wireBotLinks({
+  shell,
+  places,
+  cookieRequests,
+  localServer,
+  account,
+  together,
+  t,
+  log,
+}: Ground & {
+  localServer: ReturnType<typeof wireLocalServer>
+  account: Account
+  together: () => PlacesTogether
+}) {
+  const { life, profiles } = shell
+  const links = late<BotLinks>()
+  const state = () => account.client()?.state()
+
+  async function open() {
+    const { createBotLinks } = await import('../moves/bot-links/bot-links.ts')
+    const { on, switchedOff, chosen, ownServers, linkChanged } = together()
+    const made = createBotLinks({
+      local: localServer.request,
+      fetch: profiles.get().fetch,
+      cookieFetch: cookieRequests.fetch,
+      cloud: () => ({
+        origin: account.myCloud(),
+        account: state()?.account?.id,
+        asleep: account.gate.asleep(),
+        // Until the saved sign-in is read, nobody has signed out.
+        signedOut: state()?.status === 'signed-out' && state()?.message !== 'restoring',
+      }),
+      cloudName: () => t('cloudSetup.myCloud'),
+      since: () => account.client()?.power()?.since,
+      powerChecked: account.powerChecked,
+      napped: account.gate.hold,
+      proved: account.gate.woke,
+      wanted: on,
+      // The switch is an account's own, and says nothing while there is none.
+      switchedOff: () => state()?.account !== undefined && switchedOff(),
+      chosen,
+      own: ownServers,
+      environments: () => places.current().environments,
+      tunnel: () => undefined,
+      lentAs: () => undefined,
+      file: jsonFile(join(life.folder('data'), 'server-cloud-links.json')),
+      changed: linkChanged,
+      quietMs: START_QUIET_MS,
+      clock: dayClock,
+      log,
+    })
+    links.set(made)
+  }
+
+  return {
+    /** Loads when the launch has nothing better to do, which waits for none of it. */
+    start() {
+      open().catch((error) => log(`bot link: ${reasonOf(error)}`))
+    },
+    lookAnew: async () => links.get()?.lookAnew(),
+    serverChanged: () => links.get()?.serverChanged(),
+    address: (...bot: Parameters<BotLinks['address']>) => links.get()?.address(...bot),
+    place: (...server: Parameters<BotLinks['placeLink']>) => links.get()?.placeLink(...server),
+    commands: () => links.get()?.commands(),
+    close: () => links.get()?.close(),
+  }
+}
