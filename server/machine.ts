@@ -33,4 +33,6 @@ export interface Machine extends RunningPlace {
   /** The addresses of the people whose it is; without them, it is everybody's. */
   readonly of?: readonly string[] | undefined
   power(): Power
+  /** From now on it runs nothing, also when it wakes. */
+  halt(): void
 }

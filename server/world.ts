@@ -141,6 +141,10 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       name: about.name,
       identity: () => running.identity(),
       power: () => running.power,
+      halt() {
+        running.stop.begin({})
+        running.power.sleep()
+      },
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
       endSessions() {

@@ -12,6 +12,11 @@ export interface Plan {
   readonly cancelled?: boolean
 }
 
+export interface MovedComputer {
+  readonly installationId: string
+  readonly name: string
+}
+
 export interface Account {
   readonly id: string
   readonly email: string
@@ -19,8 +24,8 @@ export interface Account {
   readonly plan?: Plan | undefined
   /** Each change of the plan counts one up. */
   readonly version: number
-  /** The computer whose bots moved to My Cloud. What an ended Cloud holds comes home to it. */
-  readonly movedFrom?: string | undefined
+  /** The computers whose bots moved to My Cloud. What an ended Cloud holds comes home to the first. */
+  readonly movedFrom?: readonly MovedComputer[] | undefined
 }
 
 /** Kept by the digests of their tokens. */
@@ -55,7 +60,7 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
     },
     /** Whether its plan is paid for now. */
     pays: ({ plan }: Account) => plan !== undefined && plan.until > clock.now(),
-    setMovedFrom: (id: string, movedFrom: string | undefined) => accounts.change(id, { movedFrom }),
+    setMovedFrom: (id: string, movedFrom: readonly MovedComputer[]) => accounts.change(id, { movedFrom }),
     signIn(account: Account, { name, platform }: Pick<Device, 'name' | 'platform'>) {
       const token = TOKEN_PREFIXES.device + random.secret()
       const expiresAt = clock.now() + DEVICE_LASTS_MS

@@ -1,7 +1,10 @@
+import type { Clock } from '../clock.ts'
 import type { Machine } from '../machine.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
 import type { Account } from './accounts.ts'
+
+const HELD_MS = 30 * 86_400_000
 
 /** What the service itself keeps of a Cloud, once that differs from what its machine says. */
 interface Kept {
@@ -16,6 +19,10 @@ interface Kept {
   readonly tier?: string
   /** Its owner took it off their list. */
   readonly hidden?: boolean
+  /** The bots of its owner's computers may move there. */
+  readonly moves?: boolean
+  /** When one that has ended is deleted. */
+  readonly heldUntil?: number
 }
 export interface Cloud extends Omit<Kept, 'machine'> {
   readonly machine?: Machine | undefined
@@ -27,7 +34,17 @@ export interface Machines {
 }
 
 /** The Clouds that the service runs, and those that are on their way. */
-export function openClouds({ store, random, machines }: { store: Store; random: Random; machines: Machines }) {
+export function openClouds({
+  store,
+  random,
+  clock,
+  machines,
+}: {
+  store: Store
+  random: Random
+  clock: Clock
+  machines: Machines
+}) {
   const kept = store.records<Kept>('cloud')
   const asMade = (machine: Machine): Kept => {
     const id = machine.identity()
@@ -44,9 +61,10 @@ export function openClouds({ store, random, machines }: { store: Store; random: 
     return [...running, ...coming.map((record) => ({ ...record, machine: undefined }))]
   }
 
-  function change(id: string, fields: Partial<Pick<Kept, 'color' | 'status' | 'hidden'>>) {
+  function change(id: string, fields: Partial<Omit<Kept, 'id' | 'machine'>>) {
     const cloud = all().find((one) => one.id === id)
-    return cloud && kept.put({ ...cloud, ...fields, machine: cloud.machine?.identity() ?? null })
+    if (cloud) kept.put({ ...cloud, ...fields, machine: cloud.machine?.identity() ?? null })
+    return cloud
   }
 
   return {
@@ -59,6 +77,10 @@ export function openClouds({ store, random, machines }: { store: Store; random: 
     },
     all,
     change,
+    /** It runs nothing any more, and its owner has a while to take home what is in it. */
+    end(id: string) {
+      change(id, { status: 'ended', heldUntil: clock.now() + HELD_MS })?.machine?.halt()
+    },
     /** One that has no machine yet. */
     add: (about: Pick<Kept, 'name' | 'kind' | 'color' | 'status' | 'tier'>) =>
       kept.put({ id: random.id(), machine: null, ...about }),
@@ -73,11 +95,14 @@ export function openClouds({ store, random, machines }: { store: Store; random: 
 export type Clouds = ReturnType<typeof openClouds>
 
 /** One Cloud's machine, as the service describes it beside an account. */
-export function summaryOf({ status, machine }: Cloud) {
+export function summaryOf({ status, machine, moves, heldUntil: until }: Cloud, account?: Account) {
   if (!machine) return { state: 'setting_up', setup: { step: 'reserving' } }
-  if (status !== 'ready') return { state: 'stopped', origin: machine.origin }
+  if (status !== 'ready') {
+    const hold = status === 'ended' && until ? { until, homecoming: account?.movedFrom?.[0] } : undefined
+    return { state: 'stopped', origin: machine.origin, hold }
+  }
   const now = machine.power()
   const asleep = { asleep: 'asleep', waking: 'waking' } as const
   const state = asleep[now.state() as keyof typeof asleep] ?? 'awake'
-  return { state: 'ready', origin: machine.origin, power: { state, since: now.since(), sleeps: true } }
+  return { state: 'ready', origin: machine.origin, moves, power: { state, since: now.since(), sleeps: true } }
 }

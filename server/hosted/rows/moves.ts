@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Hosted } from '../hosted.ts'
 
-const installation = v.object({ installation: v.pipe(v.string(), v.minLength(1)) })
+const report = v.object({ installation: v.pipe(v.string(), v.minLength(1)) })
 const done = { cloudContractVersion: 1, recorded: true }
 /** One that is being set up runs for whoever moved there. */
 const whereabouts = { checkout: 'live', setting_up: 'live', ready: 'live', ended: 'ended', deleted: 'deleted' } as const
@@ -12,21 +12,26 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => [
   row({
     at: 'POST /api/cloud/desktop/moved',
     who: ['device'],
-    body: installation,
+    body: report,
     answer({ caller, body }) {
       const account = accounts.ofDevice(caller)
       if (!clouds.of(account).own.length) return refused(409, 'not_moved')
-      accounts.setMovedFrom(account.id, body.installation)
+      const { movedFrom = [] } = account
+      const { name = '' } = accounts.device(caller.id ?? '') ?? {}
+      // One that signs in anew keeps its place.
+      if (!movedFrom.some(({ installationId }) => installationId === body.installation))
+        accounts.setMovedFrom(account.id, [...movedFrom, { installationId: body.installation, name }])
       return done
     },
   }),
   row({
     at: 'POST /api/cloud/desktop/kept',
     who: ['device'],
-    body: installation,
+    body: report,
     answer({ caller, body }) {
       const account = accounts.ofDevice(caller)
-      if (account.movedFrom === body.installation) accounts.setMovedFrom(account.id, undefined)
+      const stays = (account.movedFrom ?? []).filter(({ installationId }) => installationId !== body.installation)
+      accounts.setMovedFrom(account.id, stays)
       return done
     },
   }),

@@ -73,7 +73,8 @@ export const rows: Rows<Hosted> = ({ accounts, clouds, clock, random }) => {
       body: v.object({ installation: v.optional(v.string()) }),
       answer({ caller, body: { installation } }) {
         const account = accounts.ofDevice(caller)
-        if (account.movedFrom && account.movedFrom !== installation) return refused(403, 'other_computer')
+        const [homecoming] = account.movedFrom ?? []
+        if (homecoming && homecoming.installationId !== installation) return refused(403, 'other_computer')
         const gone = clouds
           .all()
           .filter(({ kind, status }) => kind === 'cloud' && ['ended', 'deleted'].includes(status))

@@ -27,7 +27,7 @@ export const rows: Rows<Hosted> = (hosted) => [
           version: account.version,
         },
         offer: active ? undefined : offerTo(account, hosted.checkouts.get(account.id)),
-        cloud: mine && { ...summaryOf(mine), usage: active ? usageOf(account) : undefined },
+        cloud: mine && { ...summaryOf(mine, account), usage: active ? usageOf(account) : undefined },
         teams: teams.map((team) => ({
           id: team.id,
           name: team.name,
