@@ -75,7 +75,7 @@ test('a Cloud found gone stays gone; any other word is asked for again ten minut
   assert.deepEqual(await waits, [null, 2])
   word = Promise.resolve('deleted')
   assert.deepEqual(
-    [await ask(25), await ask(26)],
+    [await ask(24), await ask(25)],
     [
       [null, 2],
       ['deleted', 3],
