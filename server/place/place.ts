@@ -120,6 +120,7 @@ function furnish(needs: PlaceNeeds) {
   })
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
+  const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir)
   return {
     ...needs,
@@ -130,7 +131,9 @@ function furnish(needs: PlaceNeeds) {
     turns,
     automations,
     botLinks,
-    travellers: createTravellers({ workspace, turns, automations }),
+    travellers,
+    /** How many others can sign in here. */
+    sharedWith: () => sessions.all().filter(({ role }) => role === 'member').length,
     choices: createChoices(random.id),
     stop,
     /** Everything runs from now on, unless the bots live elsewhere. */
@@ -140,8 +143,10 @@ function furnish(needs: PlaceNeeds) {
       turns.begin()
       automations.begin()
       botLinks.begin()
+      travellers.watch()
     },
     rest() {
+      travellers.rest()
       turns.rest()
       automations.rest()
       botLinks.rest()

@@ -50,9 +50,11 @@ test('a held bot answers nobody and runs nothing, and what goes on is as it was;
   assert.deepEqual([due, (await say()).status], [[40_000], 200])
 
   await clock.pass(5_000)
+  assert.partialDeepStrictEqual(await to('moved'), { status: 409, held: false })
+  await to('moving')
   for (let time = 0; time < 2; time += 1)
     assert.deepEqual((await to('moved')).movedTo, { state: 'moved', team, held: ['routine:r1'] })
-  assert.equal((await ask('DELETE /api/bot-moves/atlas')).status, 409)
+  await ask('DELETE /api/bot-moves/atlas')
   assert.partialDeepStrictEqual(await ask('GET /api/bot-moves/atlas'), { movedTo: { team } })
 
   // It comes back onto its line, is given up once, and then works here from its arrival on.
@@ -74,6 +76,7 @@ test('a held bot answers nobody and runs nothing, and what goes on is as it was;
     [false, true],
   )
 
+  await to('moving')
   await to('moved')
   assert.equal((await to('back', { id: 'zeta', name: 'Zeta' })).status, 409)
   for (let time = 0; time < 2; time += 1) assert.equal((await to('back')).status, 200)

@@ -1,3 +1,4 @@
+import type { Clock } from '../clock.ts'
 import type { Automations } from '../workspace/automations.ts'
 import type { Bot } from '../workspace/bots.ts'
 import type { Workspace } from '../workspace/workspace.ts'
@@ -19,6 +20,9 @@ export interface MovedTo {
   readonly back?: true
   /** It comes back onto this line of its own, which stays if it never arrives. */
   readonly line?: MovedTo
+  /** A hold that ends by itself unless somebody asks for it again: since when, and until when. */
+  readonly at?: number
+  readonly until?: number
 }
 
 /** A bot that is announced: it is made as it is known here. */
@@ -29,18 +33,24 @@ interface Expected {
   readonly from: string
 }
 
-type Held = { readonly movedTo: MovedTo } | { readonly busy: string } | { readonly elsewhere: MovedTo }
+type Held =
+  { readonly movedTo: MovedTo } | { readonly busy: string } | { readonly elsewhere: MovedTo } | { readonly held: false }
+
+const HOLD_MS = 30 * 60_000
 
 /** Bots that leave for another place or come from one. Meanwhile they start nothing here and run nothing by themselves. */
 export function createTravellers({
   workspace: { bots, chats, store },
   turns,
   automations,
+  clock,
 }: {
   workspace: Workspace
   turns: Turns
   automations: Automations
+  clock: Clock
 }) {
+  let callOff = () => {}
   const expected = store.records<Expected>('expected-bot')
   const movedTo = (id = '') => bots.get(id)?.movedTo as MovedTo | undefined
   const isAnswering = ({ id }: Bot) => chats.all().some((chat) => chat.bot === id && turns.isBusy(chat.id))
@@ -52,29 +62,34 @@ export function createTravellers({
       for (const key of held) automations.turn(key, true)
     })
 
-  return {
+  const travellers = {
     movedTo,
     /** Holds a bot, or leaves its line. Asked twice, it is the same. */
-    hold(bot: Bot, { state, team }: Pick<MovedTo, 'state' | 'team'>): Held {
+    hold(bot: Bot, { state, team, lapse }: Pick<MovedTo, 'state' | 'team'> & { lapse?: true | undefined }): Held {
       const known = movedTo(bot.id)
-      if (known && (known.team.id !== team.id || (known.state === 'moved' && state === 'moving')))
+      // It has worked here since.
+      if (!known && state === 'moved') return { held: false }
+      if (known && (known.team.id !== team.id || known.back || (known.state === 'moved' && state === 'moving')))
         return { elsewhere: known }
-      if (known?.state === state) return { movedTo: known }
+      if (known?.state === state && !lapse) return { movedTo: known }
       if (!known && isAnswering(bot)) return { busy: bot.name }
       return store.atOnce(() => {
         const held = known?.held ?? automations.turnOff(bot.id)
-        const next: MovedTo = { state, team, held }
+        const now = clock.now()
+        const lapses = state === 'moving' && lapse && { at: known?.at ?? now, until: now + HOLD_MS }
+        const next: MovedTo = { state, team, held, ...lapses }
         bots.change(bot.id, { movedTo: next })
+        watch()
         return { movedTo: next }
       })
     },
-    /** It goes on here as it was. False once it lives elsewhere. */
-    letGo(id: string): boolean {
+    /** It goes on here as it was. One that lives elsewhere, or never came whole, stays a line that leads there. */
+    letGo(id: string) {
       const known = movedTo(id)
-      if (known?.state === 'moved' || (known?.back && !known.line)) return false
-      if (known?.line) bots.change(id, { movedTo: known.line })
-      else if (known) free(id, known)
-      return true
+      if (known?.state !== 'moving') return
+      if (!known.back) return free(id, known)
+      const { team, line = { state: 'moved', team, held: [] } } = known
+      bots.change(id, { movedTo: line })
     },
     /** The place where it lives is gone: it is here again as it went. False for one that went elsewhere. */
     takeBack(id: string, from: OtherEnd): boolean {
@@ -101,8 +116,9 @@ export function createTravellers({
     /** A bot is on its way here. Asked twice, it keeps its first name. */
     expect: ({ id, name, threadId }: Omit<Expected, 'from'>, from: string): Expected =>
       expected.get(id) ?? expected.put({ id, name, threadId, from }),
-    /** What a bot is made with that somebody announced. */
-    madeWith(id = ''): Partial<Bot> {
+    /** What a bot is made with that somebody announced, or brings from elsewhere. */
+    madeWith(id = '', from?: OtherEnd): Partial<Bot> {
+      if (from) return { movedTo: { state: 'moving', team: from, held: [], back: true } satisfies MovedTo }
       const about = expected.get(id)
       if (!about) return {}
       const movedTo: MovedTo = { state: 'moving', team: { id, name: about.from }, held: [], back: true }
@@ -120,6 +136,24 @@ export function createTravellers({
         })
       return true
     },
+    /** From now on, holds end that nobody asks for any more. */
+    watch,
+    rest: () => callOff(),
+  }
+  return travellers
+
+  function watch() {
+    callOff()
+    const ends = bots.all().flatMap(({ id }) => movedTo(id)?.until ?? [])
+    if (ends.length) callOff = clock.after(Math.max(0, Math.min(...ends) - clock.now()), lapse)
+  }
+
+  function lapse() {
+    for (const { id } of bots.all()) {
+      const { until } = movedTo(id) ?? {}
+      if (until !== undefined && until <= clock.now()) travellers.letGo(id)
+    }
+    watch()
   }
 }
 export type Travellers = ReturnType<typeof createTravellers>

@@ -34,11 +34,14 @@ export function createChatTravel({
   chats,
   rooms,
   hasBot,
+  isComing,
 }: {
   store: Store
   chats: Chats
   rooms: Records<Room>
   hasBot(id: string): boolean
+  /** What is here of a bot is the older copy, and follows the other place. */
+  isComing(id?: string): boolean
 }) {
   return {
     /** Each conversation with its newest row. */
@@ -142,7 +145,7 @@ export function createChatTravel({
     const before = line.end()
     for (const row of rows) line.add({ ...row, owned: true })
     // Whoever goes on with a conversation here sees what they wrote.
-    const follows = known.leaf === null || known.leaf === known.arrivedLeaf
+    const follows = isComing(bot) || known.leaf === null || known.leaf === known.arrivedLeaf
     const shown = leaf !== null && line.get(leaf) ? leaf : rows.at(-1)?.id
     if (follows) chats.change(threadId, { ...(task && { task }), ...(shown && { leaf: shown, arrivedLeaf: shown }) })
     return line.end() - before

@@ -74,7 +74,13 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     bots,
     chats,
     rooms,
-    travel: createChatTravel({ store, chats, rooms, hasBot: (id) => bots.get(id) !== undefined }),
+    travel: createChatTravel({
+      store,
+      chats,
+      rooms,
+      hasBot: (id) => bots.get(id) !== undefined,
+      isComing: (id = '') => Object(bots.get(id)?.movedTo).back === true,
+    }),
     skills: (bot: string) => store.records<Skill>(`skill:${bot}`),
     notes: (bot: string) => store.records<Note>(`note:${bot}`),
     /** What a bot noted down day by day. */

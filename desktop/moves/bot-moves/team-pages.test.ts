@@ -24,7 +24,8 @@ async function pages(t: TestContext) {
     { id: 'left', name: 'Left' },
   ])
     await atHome.call('POST', '/api/bots', bot)
-  await atHome.call('POST', '/api/bot-moves/left', { v: 1, state: 'moved', team: { id: 'zeta', name: 'Zeta' } })
+  for (const state of ['moving', 'moved'])
+    await atHome.call('POST', '/api/bot-moves/left', { v: 1, state, team: { id: 'zeta', name: 'Zeta' } })
   const coming = { status: 'provisioning', origin: 'https://coming.test' } as const
   const teams = [...(connected.teams ?? []), { id: 'w', name: 'Waiting', role: 'member', machine: coming } as const]
   say({ ...connected, teams })

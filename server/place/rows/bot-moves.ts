@@ -1,23 +1,34 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { createBotFiles } from '../../workspace/bot-files.ts'
 import type { Bot } from '../../workspace/bots.ts'
 import type { Place } from '../place.ts'
 
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const asked = v.object({
   v: v.literal(1),
-  state: v.picklist(['moving', 'moved', 'returning', 'arrived', 'back']),
+  /** A server of the person's own and this computer know some of them by longer names. */
+  state: v.pipe(
+    v.string(),
+    v.transform((word) => word.replace(/^place-/, '')),
+    v.picklist(['moving', 'moved', 'returning', 'arrived', 'back']),
+  ),
   team: v.object({ id, name: v.string() }),
   on: v.optional(v.array(v.string()), []),
+  /** It goes on by itself unless this is asked again. */
+  lapse: v.optional(v.literal(true)),
 })
+/** The longest list of a bot's files. */
+const FILES_MAX = 200_000
 
 /** One bot leaves for another place, or comes back from it, while the others go on. */
-export const rows: Rows<Place> = ({ workspace: { bots }, travellers, stop }) => {
+export const rows: Rows<Place> = ({ dataDir, control, sharedWith, workspace: { bots }, travellers, stop }) => {
+  const files = createBotFiles({ dataDir, diskFull: () => control.state().fullDisk })
   const noBot = () => refused(404, 'there is no such bot')
   const elsewhere = (more?: object) => refused(409, 'the bot lives elsewhere', more)
   const stopped = () => refused(409, 'this place has stopped for its bots to leave')
 
-  function change(bot: Bot, { state, team, on }: v.InferOutput<typeof asked>) {
+  function change(bot: Bot, { state, team, on, lapse }: v.InferOutput<typeof asked>) {
     switch (state) {
       case 'returning': {
         const movedTo = travellers.expectBack(bot.id, team)
@@ -32,8 +43,9 @@ export const rows: Rows<Place> = ({ workspace: { bots }, travellers, stop }) => 
       case 'back':
         return travellers.takeBack(bot.id, team) ? { ok: true } : elsewhere()
       default: {
-        const held = travellers.hold(bot, { state, team })
+        const held = travellers.hold(bot, { state, team, lapse })
         if ('busy' in held) return refused(409, `${bot.name} is still answering`, held)
+        if ('held' in held) return refused(409, `${bot.name} isn’t held for that move`, held)
         if ('elsewhere' in held) return refused(409, `${bot.name} went to ${held.elsewhere.team.name}`)
         return held
       }
@@ -51,6 +63,8 @@ export const rows: Rows<Place> = ({ workspace: { bots }, travellers, stop }) => 
       who: ['owner'],
       body: asked,
       answer({ path, body }) {
+        const begins = body.state === 'moving' || body.state === 'returning'
+        if (begins && sharedWith() > 0) return refused(409, 'other people use this place', { shared: true })
         const bot = bots.get(path.bot ?? '')
         if (!bot) return noBot()
         return stop.on() ? stopped() : change(bot, body)
@@ -62,7 +76,17 @@ export const rows: Rows<Place> = ({ workspace: { bots }, travellers, stop }) => 
       answer({ path: { bot = '' } }) {
         if (!bots.get(bot)) return noBot()
         if (stop.on()) return stopped()
-        return travellers.letGo(bot) ? { ok: true } : elsewhere()
+        travellers.letGo(bot)
+        return { ok: true }
+      },
+    }),
+    row({
+      at: 'GET /api/bot-moves/:bot/size',
+      who: ['owner'],
+      answer({ path: { bot = '' } }) {
+        const mine = files.list([bot])
+        const bytes = mine.reduce((sum, { size }) => sum + size, 0)
+        return { bytes, files: mine.length, cap: FILES_MAX, overCap: mine.length > FILES_MAX }
       },
     }),
   ]

@@ -9,6 +9,8 @@ const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 /** What only this request says; all else is the bot's. Where it went is no page's to say. */
 const asked = {
   movedTo: v.optional(v.never()),
+  /** It is on its way here from another place, and begins once it has come whole. */
+  arriving: v.optional(v.object({ team: v.object({ id, name: v.string() }) })),
   useDefaults: v.optional(v.boolean()),
   requireAvailableModel: v.optional(v.boolean()),
   modelSelection: v.nullish(model),
@@ -56,13 +58,13 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns, tr
       at: 'POST /api/bots',
       who: ['owner'],
       body: v.looseObject({ ...asked, id: v.optional(id), threadId: v.optional(id), name }),
-      answer({ body: { useDefaults: _, requireAvailableModel, ...fields } }) {
+      answer({ body: { useDefaults: _, requireAvailableModel, arriving, ...fields } }) {
         if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
         if (!(fields.id && bots.get(fields.id)) && bots.full())
           return refused(409, `this workspace is limited to ${bots.all().length} bots`)
         const known = fields.threadId && chats.get(fields.threadId)
         if (known && known.bot !== fields.id) return refused(409, 'this conversation is another bot’s')
-        const bot = bots.add({ ...fields, ...travellers.madeWith(fields.id) })
+        const bot = bots.add({ ...fields, ...travellers.madeWith(fields.id, arriving?.team) })
         chats.open({ threadId: bot.threadId, title: bot.name, bot: bot.id })
         return { bot }
       },

@@ -4,7 +4,7 @@ import { isKeySection } from '../../workspace/connections.ts'
 import type { Place } from '../place.ts'
 
 /** What the places of a person can do together; the app asks before it offers any of it. */
-const FEATURES = { allPlaces: true, placesWorkTogether: true, moveBetweenPlaces: false }
+const FEATURES = { allPlaces: true, placesWorkTogether: true, moveBetweenPlaces: true }
 
 const change = v.looseObject({
   profile: v.optional(

@@ -31,7 +31,7 @@ const neighbours = v.strictObject({
 })
 
 /** Who this place is, how it is, and what it can run. */
-export const rows: Rows<Place> = ({ name, version, identity, control, workspace: { chats, store } }) => {
+export const rows: Rows<Place> = ({ name, version, identity, control, sharedWith, workspace: { chats, store } }) => {
   const elsewhere = store.records<{ id: string }>('elsewhere')
 
   return [
@@ -47,7 +47,10 @@ export const rows: Rows<Place> = ({ name, version, identity, control, workspace:
         environmentId: identity(),
         label: name,
         version: control.state().version ?? version,
-        capabilities: { move: 1, botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
+        capabilities: {
+          ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
+          ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
+        },
       }),
     }),
     row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
