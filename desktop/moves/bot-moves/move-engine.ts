@@ -133,6 +133,8 @@ export function createMoveEngine({
         passes += 1
         change(move, { passes })
       }
+      // Called off just now: from the switch on it could only go forward.
+      if (cancelled(move)) return 'later'
       return change(move, { phase: 'switch', passes, checkedAt: now() })
     },
     async switch(move, sides) {

@@ -44,10 +44,10 @@ export function createMoveTable<Name extends string>(kinds: Readonly<Record<Name
   }
 }
 
-/** The bots that an engine's moves carry. One that was stopped works where it was. */
+/** The bots that an engine's moves carry. One that was stopped works where it was, once it was let go of. */
 export const travellersOf = (moves: readonly BotMove[]): readonly Traveller[] =>
   moves
-    .filter(({ phase, stopped }) => phase !== 'done' && !stopped)
+    .filter(({ phase, stopped, thaw }) => phase !== 'done' && (!stopped || thaw))
     .flatMap(({ bot, bots = [bot], team, phase }) =>
       bots.map(({ id, name }) => ({ id, name, to: team.name, atSwitch: phase === 'switch' })),
     )

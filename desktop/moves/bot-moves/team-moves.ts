@@ -1,9 +1,6 @@
-import * as v from 'valibot'
 import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
 import { myCloudOf } from '../../cloud/clouds/cloud-places.ts'
-import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
 import type { Clock } from '../../ground/clock.ts'
-import { cleaner, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
@@ -14,15 +11,9 @@ import { intoTeam, left, moveLabel } from './into-team.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
+import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
-
-/** Whose bot it is, and of which Cloud: after another sign-in, another one would be looked through for it. */
-const home = v.object({
-  account: v.string(),
-  cloud: v.object({ origin: v.string(), id: lenient(v.string()) }),
-})
-const readHome = cleaner(home)
 
 export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onChange'> {
   readonly journal: JsonFile
@@ -90,9 +81,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
   /** Only the service's own word that the person has left the team stops a move; until it says anything, it waits. */
   function verdict(move: BotMove): Verdict {
     const state = account()?.state()
-    const from = readHome(move)
-    const mine = state && myCloudOf(state)
-    if (!mine || !from || from.account !== state.account?.id || !sameCloud(from.cloud, mine)) return { wait: HOUR }
+    if (!state || !isForCloud(move, state.account?.id, myCloudOf(state))) return { wait: HOUR }
     if (hasLeftTeam(state, move.team.id)) return { stop: left(move.team.name) }
     const team = state.teams?.find(({ id }) => id === move.team.id)
     // A bot that is held already is better let go of than kept waiting.
@@ -107,7 +96,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
       const state = account()?.state()
       const mine = state && myCloudOf(state)
       if (!state?.account || !mine?.origin) throw new Error('This app has no My Cloud to move from.')
-      const from: v.InferOutput<typeof home> = {
+      const from: WhoseCloud = {
         account: state.account.id,
         cloud: { origin: mine.origin, id: mine.id },
       }

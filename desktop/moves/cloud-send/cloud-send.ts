@@ -53,7 +53,12 @@ export interface CloudSendNeeds {
   readonly patience?: Pick<PatienceNeeds, 'stallMs' | 'waits'>
 }
 
-export interface CheckOptions {
+/** The Cloud that this is meant for, by its address. If the person's own is another one by then, nothing goes there. */
+interface ForCloud {
+  readonly to?: string
+}
+
+export interface CheckOptions extends ForCloud {
   readonly scope?: string | null
   /** Credentials are compared as well. */
   readonly secrets?: boolean
@@ -61,7 +66,7 @@ export interface CheckOptions {
   readonly stopped?: () => boolean
 }
 
-export interface SendOptions {
+export interface SendOptions extends ForCloud {
   /** "move" takes all that this side holds. */
   readonly reason?: string
   /** These items alone, with what belongs to them. */
@@ -128,10 +133,10 @@ export function createCloudSend({
     },
 
     /** Names all that a move carried and that the Cloud lacks. Nothing changes on either side. */
-    async check({ scope = null, secrets = true, stopped }: CheckOptions = {}): Promise<MoveCheck> {
+    async check({ scope = null, secrets = true, stopped, to }: CheckOptions = {}): Promise<MoveCheck> {
       const origin = cloud.origin()
-      if (origin === null) throw noCloud()
-      const session = await open(true)
+      if (origin === null || (to !== undefined && to !== origin)) throw noCloud()
+      const session = await open(true, origin)
       try {
         return await checkMove({
           source: createSource({ ask, secret, scope }),
@@ -164,7 +169,8 @@ export function createCloudSend({
      * Lets go here of what only one place may hold and the Cloud has taken, once a move switches. Answers whether nothing
      * is left; otherwise it can be called again.
      */
-    letGo: () => handedOver((session, record) => letGo({ source: createSource({ ask, secret }), session, record })),
+    letGo: (events?: ReadonlySet<string>) =>
+      handedOver((session, record) => letGo({ source: createSource({ ask, secret }), session, record }, events)),
 
     /** The move is given up: the Cloud stops using that instead. Answers the same. */
     takeBack: () => handedOver((session, record) => takeBack({ session, record })),
@@ -222,8 +228,8 @@ export function createCloudSend({
 
   async function sendNow(options: SendOptions): Promise<SendOutcome> {
     const origin = cloud.origin()
-    if (origin === null) throw noCloud()
-    const { reason = 'button', keys = null } = options
+    const { reason = 'button', keys = null, to = origin } = options
+    if (origin === null || to !== origin) throw noCloud()
     const whole = !keys && WHOLE_REASONS.includes(reason)
     const keep = (outcome: SendOutcome) => {
       const record = records.cloud(origin)
@@ -271,7 +277,7 @@ export function createCloudSend({
     const here = readSummary(await source.json(move ? scopedTo(team)('/api/cloud-send?move=1') : '/api/cloud-send'))
     if (!here) throw noAnswerHere()
     const result = emptyResult(move)
-    const session = await open(move)
+    const session = await open(move, origin)
     try {
       const there = await runPass({
         source,
@@ -313,9 +319,13 @@ export function createCloudSend({
     if (environmentId) records.meet(origin, environmentId)
   }
 
-  async function open(move: boolean): Promise<OwnerSession> {
+  async function open(move: boolean, origin = cloud.origin()): Promise<OwnerSession> {
     try {
-      return await (move ? cloud.open({ move }) : cloud.open())
+      const session = await (move ? cloud.open({ move }) : cloud.open())
+      if (session.origin === origin) return session
+      // Another account signed in just now.
+      await session.close().catch(() => {})
+      throw noCloud()
     } catch (cause) {
       const words = sentence(reasonOf(cause)) ?? 'This app could not sign in to My Cloud. Try again.'
       throw new CloudSendError('session', words, { cause })

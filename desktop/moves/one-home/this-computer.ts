@@ -8,6 +8,7 @@ import type { HomeHere, ThisComputer } from './needs.ts'
 /** Must never change: the hosted service and every Cloud know this computer by what comes of it. */
 const PREFIX = 'marlzelk-installation:'
 const HOST_NAME_MAX = 120
+const SHORT_NAME_MAX = 80
 
 const description = cleaner(v.object({ environmentId: v.pipe(v.string(), v.nonEmpty()), label: lenient(v.string()) }))
 const connections = cleaner(v.object({ computer: v.object({ label: v.string() }) }))
@@ -17,6 +18,12 @@ export const installationOf = (environmentId: string) =>
   createHash('sha256')
     .update(PREFIX + environmentId)
     .digest('base64url')
+
+/** What My Cloud and the person's other computers call this one. */
+export async function computerName({ json }: Pick<HomeHere, 'json'>): Promise<string> {
+  const read = connections(await json('/api/cloud-connections').catch(() => null))
+  return read?.computer.label.trim().slice(0, SHORT_NAME_MAX) || 'this computer'
+}
 
 /** Who this computer is; nothing while its server hasn't said so. */
 export function createThisComputer({

@@ -18,6 +18,8 @@ const asked = v.object({
   ),
 })
 
+const arrived = v.looseObject({ v: v.literal(1), computer: v.string(), webhooks: texts })
+
 /** All that is here of what a move carries, so that two places can be compared. */
 export const rows: Rows<Place> = (place) => {
   const { dataDir, automations, control, workspace } = place
@@ -84,6 +86,8 @@ export const rows: Rows<Place> = (place) => {
         }
       },
     }),
+    // From now on the person finds their bots here.
+    row({ at: 'POST /api/cloud-send/arrived', who: ['owner'], body: arrived, answer: () => ({ ok: true }) }),
     row({
       at: 'POST /api/cloud-send/chats/verify',
       who: ['owner'],

@@ -1,0 +1,318 @@
+import { randomUUID } from 'node:crypto'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import type { CloudSend } from '../cloud-send/cloud-send.ts'
+import type { KeptSession } from '../cloud-sessions/kept-session.ts'
+import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
+import type { CloudTarget } from '../cloud-sessions/owner-session.ts'
+import type { HomeHere, OneHomeCloud } from '../one-home/needs.ts'
+import { computerName } from '../one-home/this-computer.ts'
+import { botsOf, choiceIn, createNotes } from './chosen-record.ts'
+import { linesThere } from './lines-there.ts'
+import { createMoveEngine, type Verdict } from './move-engine.ts'
+import type { BotMove, MoveLine } from './move-record.ts'
+import { type Traveller, travellersOf } from './move-table.ts'
+import { toMyCloud } from './to-my-cloud.ts'
+import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
+
+const [MINUTE, HOUR] = [60_000, 3_600_000]
+const ERROR_MAX = 300
+/** Where all of them go. */
+const MY_CLOUD = { id: 'my-cloud', name: 'My Cloud' } as const
+
+type Bot = BotMove['bot']
+/** What this computer's page shows of the latest move. */
+export type ChosenLine = MoveLine & { readonly commandsError?: string }
+
+export interface ChosenMovesNeeds {
+  readonly journal: JsonFile
+  readonly local: Pick<HomeHere, 'call' | 'json' | 'frozen'>
+  readonly send: Pick<CloudSend, 'send' | 'check' | 'letGo' | 'setItem'>
+  /** My Cloud, by what the service says of it now. */
+  readonly cloud: () => OneHomeCloud | null
+  /** Nothing while it can't be signed in at. */
+  readonly target: () => CloudTarget | undefined
+  readonly session: ReturnType<KeptSession['user']>
+  readonly turn: LeaseUser
+  /** The service's word that a Cloud of this account's is gone. */
+  readonly gone: (origin: string) => Promise<unknown>
+  /** The same bot on its way by another kind of move. */
+  readonly elsewhere?: (botId: string) => Traveller | undefined
+  readonly installation: () => Promise<string | null>
+  /** Without it the folders wait until there is one. */
+  readonly lend?: (folders: readonly string[]) => Promise<unknown>
+  readonly onChange?: () => void
+  readonly clock?: Clock
+  /** The time of day. */
+  readonly now?: () => number
+  readonly log: Log
+}
+
+/** Takes bots that the person chose from this computer to My Cloud, together. The others go on working here. */
+export function createChosenMoves({
+  journal,
+  local,
+  send,
+  cloud,
+  target,
+  session,
+  turn,
+  gone,
+  elsewhere = () => undefined,
+  installation,
+  lend,
+  onChange = () => {},
+  clock = realClock,
+  now = Date.now,
+  log,
+}: ChosenMovesNeeds) {
+  const notes = createNotes({ journal, changed: onChange })
+  const isDropped = (move: BotMove) => choiceIn(notes.now(move)).dropped === true
+  const isOwn = (move: BotMove) => {
+    const mine = cloud()
+    return mine !== null && isForCloud(move, mine.account, mine)
+  }
+  /** Moves at their switch whose Cloud will never answer again. */
+  const lost = new Set<string>()
+  let closed = false
+  let lending = false
+
+  const engine = createMoveEngine({
+    journal,
+    called: 'bot move',
+    verdict,
+    cancelled: isDropped,
+    makeRoom: joined,
+    sides(move) {
+      const origin = () => {
+        const mine = target()
+        if (!mine || !isOwn(move)) throw new Error('This computer has no My Cloud for these bots now.')
+        return mine.origin
+      }
+      const there = async () => {
+        origin()
+        return session.open(target() as CloudTarget)
+      }
+      const computer = () => computerName(local)
+      return toMyCloud(move, {
+        notes,
+        local,
+        send,
+        turn,
+        computer,
+        clock,
+        log,
+        origin,
+        session: there,
+        isLost: () => lost.has(move.bot.id) || (isOwn(move) && cloud()?.ended === true),
+        lines: linesThere(move, { notes, session: there, installation, computer, log }),
+        goesElsewhere: (id) => elsewhere(id) !== undefined,
+        isOver: () => closed || isDropped(move),
+        async closed() {
+          // While a bot is held its move comes back for it soon, and each sign-in costs a code.
+          if (!notes.moves().some((one) => isHeld(one) && isOwn(one))) await session.release()
+          void lendFolders()
+        },
+      })
+    },
+    onChange,
+    clock,
+    now,
+    log,
+  })
+
+  return {
+    /** Goes on with every move, and brings back what lived on a Cloud that is gone. */
+    async kick() {
+      for (const move of notes.moves()) {
+        if (move.phase === 'switch' && (await isGone(move))) lost.add(move.bot.id)
+        else lost.delete(move.bot.id)
+      }
+      await engine.kick()
+      await bringBack()
+      await lendFolders()
+    },
+    /** Nothing when all of them are on their way already. */
+    start(
+      chosen: readonly Bot[],
+      {
+        keepFolders = true,
+        commandsError = '',
+      }: { readonly keepFolders?: boolean; readonly commandsError?: string } = {},
+    ): string | null {
+      const mine = cloud()
+      if (!mine?.origin) throw new Error('This computer has no My Cloud yet.')
+      const going = new Set(travellersOf(notes.moves()).map(({ id }) => id))
+      const bots = chosen.filter(({ id }) => !going.has(id) && !elsewhere(id))
+      const [first] = bots
+      if (!first) return null
+      leaveStopped(new Set(bots.map(({ id }) => id)))
+      const id = `bots-${randomUUID()}`
+      const whose: WhoseCloud = { account: mine.account, cloud: { origin: mine.origin, id: mine.id } }
+      engine
+        .start({
+          bot: { id, name: first.name },
+          team: MY_CLOUD,
+          bots,
+          ...whose,
+          ...(!keepFolders && { keepFolders }),
+          ...(commandsError && { commandsError: commandsError.slice(0, ERROR_MAX) }),
+        })
+        .catch((error) => log(`bot move: ${reasonOf(error)}`))
+      return id
+    },
+    view,
+    seen() {
+      engine.seen()
+      return view()
+    },
+    retry: engine.retry,
+    /** The bots of every move that isn't done, one that was stopped included. */
+    moving: () =>
+      notes
+        .moves()
+        .filter(({ phase }) => phase !== 'done')
+        .flatMap((move) => botsOf(move).map(({ id }) => id)),
+    /** As the other moves have to know them. A bot that a dropped move still holds must be let go of here, too. */
+    travellers: (): readonly Traveller[] =>
+      notes.moves().flatMap((move) => {
+        const holds = choiceIn(move).dropped && move.thaw === true
+        return travellersOf([move]).map((one) => (holds ? { ...one, atSwitch: true } : one))
+      }),
+    /** Everything moves instead: each choice ends that isn't at its switch yet. */
+    async drop() {
+      const ending = notes.moves().filter(({ phase }) => phase !== 'switch' && phase !== 'done')
+      if (!ending.length) return
+      for (const move of ending) notes.note(move, { dropped: true, ...(isHeld(move) && { thaw: true }) })
+      // Now, whatever its run is at: this computer may soon stop as a whole, and then frees nobody.
+      for (const move of ending) if (await free(move)) notes.note(move, { thaw: undefined })
+      await engine.kick()
+    },
+    /** This bot came back from My Cloud by itself. */
+    forget(botId: string) {
+      notes.edit((move) => {
+        if (move.phase !== 'done' || !botsOf(move).some(({ id }) => id === botId)) return move
+        const bots = botsOf(move).filter(({ id }) => id !== botId)
+        return bots.length ? { ...move, bots } : undefined
+      })
+    },
+    close() {
+      closed = true
+      engine.close()
+    },
+  }
+
+  /**
+   * Only the service's own word stops a move. Until it says anything a move that holds nobody waits, and one that holds
+   * bots goes on: it fails, which gives them back.
+   */
+  function verdict(move: BotMove): Verdict {
+    const mine = cloud()
+    if (move.phase === 'switch') return isOwn(move) || lost.has(move.bot.id) ? 'go' : { wait: HOUR }
+    const mayWait = move.phase === 'copy' && !move.thaw
+    if (!mine?.verified) return mayWait ? { wait: MINUTE } : 'go'
+    const { account } = choiceIn(move)
+    if (account === mine.account && (mine.ended || !mine.moves)) return { stop: 'My Cloud takes no bots now.' }
+    if (!isOwn(move)) return mayWait ? { wait: HOUR } : 'go'
+    return mayWait && !mine.ready ? { wait: MINUTE } : 'go'
+  }
+
+  function view(): ChosenLine | null {
+    const line = engine.view()
+    if (!line) return null
+    const shown = notes.moves().findLast(({ told }) => !told)
+    const { commandsError } = shown ? choiceIn(shown) : {}
+    return { ...line, ...(commandsError && { commandsError }) }
+  }
+
+  /** A bot that is chosen anew leaves the move that was stopped with it. */
+  function leaveStopped(chosen: ReadonlySet<string>) {
+    notes.edit((move) => {
+      const stays = botsOf(move).filter(({ id }) => !chosen.has(id))
+      if (!move.stopped || move.phase === 'done' || stays.length === botsOf(move).length) return move
+      return stays.length ? { ...move, bots: stays } : undefined
+    })
+  }
+
+  /** Whether each of its bots works here again. */
+  async function free(move: BotMove): Promise<boolean> {
+    const ends = botsOf(move).map(({ id }) => local.call('DELETE', `/api/bot-moves/${id}`))
+    const ended = await Promise.allSettled(ends)
+    return ended.every((end) => end.status === 'fulfilled' && (end.value.ok || end.value.status === 404))
+  }
+
+  /** The move's own Cloud has ended, or is gone while My Cloud is another one. */
+  async function isGone(move: BotMove): Promise<boolean> {
+    const mine = cloud()
+    const { account, cloud: its } = choiceIn(move)
+    if (!mine?.verified || account !== mine.account) return false
+    if (!its || isOwn(move)) return mine.ended
+    return (await gone(its.origin)) !== null
+  }
+
+  async function bringBack() {
+    for (const move of notes.moves()) {
+      if (closed || move.phase !== 'done' || !(await isGone(move))) continue
+      for (const { id } of botsOf(move)) {
+        const isBack = await comesBack(id)
+        if (isBack) continue
+        log(`bot move: ${id} comes back later`)
+        return
+      }
+      notes.edit((one) => (one.bot.id === move.bot.id ? undefined : one))
+    }
+  }
+
+  /** One whose line leads elsewhere by now has its home there. */
+  async function comesBack(bot: string): Promise<boolean> {
+    try {
+      // A computer that has stopped refuses just the same, and says nothing of the bot.
+      if (await local.frozen()) return false
+      const answer = await local.call('POST', `/api/bot-moves/${bot}`, { v: 1, state: 'back', team: MY_CLOUD })
+      return answer.ok || (answer.own && (answer.status === 409 || answer.status === 404))
+    } catch {
+      return false
+    }
+  }
+
+  /** The folders that the bots work in stay on this computer. */
+  async function lendFolders() {
+    if (!lend || lending || closed) return
+    lending = true
+    try {
+      for (const move of notes.moves()) {
+        const { lend: folders } = choiceIn(move)
+        if (move.phase !== 'done' || !folders) continue
+        if (folders.length) await lend(folders)
+        notes.note(move, { lend: undefined })
+      }
+    } catch (error) {
+      log(`bot move: lending waits (${reasonOf(error)})`)
+    } finally {
+      lending = false
+    }
+  }
+}
+export type ChosenMoves = ReturnType<typeof createChosenMoves>
+
+const isHeld = ({ phase, thaw }: BotMove) => thaw === true || (phase !== 'copy' && phase !== 'done')
+
+/** Makes room: what was told of and has nothing left to do only says which bots come back, and from which Cloud. */
+function joined(moves: readonly BotMove[]): readonly BotMove[] {
+  const kept: BotMove[] = []
+  for (const move of moves) {
+    const isSettled = (one: BotMove) => one.phase === 'done' && one.told === true && !choiceIn(one).lend
+    const at = isSettled(move) ? kept.findIndex((one) => isSettled(one) && whoseOf(one) === whoseOf(move)) : -1
+    const before = kept[at]
+    if (!before) kept.push(move)
+    else
+      kept[at] = { ...before, bots: [...new Map([before, move].flatMap(botsOf).map((bot) => [bot.id, bot])).values()] }
+  }
+  return kept
+}
+function whoseOf(move: BotMove) {
+  const { account, cloud } = choiceIn(move)
+  return JSON.stringify([account, cloud?.id ?? cloud?.origin])
+}
