@@ -131,7 +131,7 @@ test('a bot that came from My Cloud goes back onto its line, which is let go of 
   const { here, there, to, clock, moves } = two
   const laptop = { id: 'computer-laptop', name: 'Here' }
   await ask(there, 'POST /api/bots', { ...atlas, soul: 'I was Atlas.' })
-  await ask(there, 'POST /api/bot-moves/atlas', { v: 1, state: 'moved', team: laptop })
+  for (const state of ['moving', 'moved']) await ask(there, 'POST /api/bot-moves/atlas', { v: 1, state, team: laptop })
 
   const chosen = await two.start()
   to.wish({ wishes: [{ at: 'POST /api/bot-moves/atlas', times: 1, answer: { status: 503 } }] })

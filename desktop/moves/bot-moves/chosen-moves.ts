@@ -22,7 +22,10 @@ const ERROR_MAX = 300
 /** Where all of them go. */
 const MY_CLOUD = { id: 'my-cloud', name: 'My Cloud' } as const
 
-type Bot = BotMove['bot']
+interface Bot {
+  readonly id: string
+  readonly name: string
+}
 /** What this computer's page shows of the latest move. */
 export type ChosenLine = MoveLine & { readonly commandsError?: string }
 
@@ -175,12 +178,8 @@ export function createChosenMoves({
         .moves()
         .filter(({ phase }) => phase !== 'done')
         .flatMap((move) => botsOf(move).map(({ id }) => id)),
-    /** As the other moves have to know them. A bot that a dropped move still holds must be let go of here, too. */
-    travellers: (): readonly Traveller[] =>
-      notes.moves().flatMap((move) => {
-        const holds = choiceIn(move).dropped && move.thaw === true
-        return travellersOf([move]).map((one) => (holds ? { ...one, atSwitch: true } : one))
-      }),
+    /** Whether one of them goes on by itself. */
+    underWay: () => travellersOf(notes.moves()).length > 0,
     /** Everything moves instead: each choice ends that isn't at its switch yet. */
     async drop() {
       const ending = notes.moves().filter(({ phase }) => phase !== 'switch' && phase !== 'done')

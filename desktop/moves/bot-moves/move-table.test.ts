@@ -27,7 +27,7 @@ test('a bot goes one way at a time, and only one that this computer takes part i
   })
   const going = (kind: 'team' | 'chosen') => [...'abcdef'].filter((id) => table.elsewhere(kind, id)).join('')
   assert.deepEqual([going('chosen'), going('team')], ['a', 'def'])
-  assert.deepEqual(table.atSwitchHere(), { id: 'f', name: 'F', to: 'Acme', atSwitch: true })
+  assert.equal(table.needsHere()?.id, 'f')
   const waits = () => [table.waitsFor('chosen'), table.waitsFor('team')]
   assert.deepEqual(waits(), [undefined, undefined])
   everything = true

@@ -8,6 +8,8 @@ export interface Traveller {
   readonly to: string
   /** From here on its move only goes forward. */
   readonly atSwitch: boolean
+  /** Its move failed or was called off, and it has still to be let go of where it was. */
+  readonly isHeld: boolean
 }
 
 /** One kind of move, as the others have to know it. */
@@ -35,12 +37,12 @@ export function createMoveTable<Name extends string>(kinds: Readonly<Record<Name
         .filter((other) => other !== name)
         .flatMap((other) => kinds[other].travellers())
         .find(({ id }) => id === botId),
-    /** A bot that needs this computer's server to go on until its switch is over. */
-    atSwitchHere: (): Traveller | undefined =>
+    /** A bot that needs this computer's server to go on: for the rest of its switch, or to work here again. */
+    needsHere: (): Traveller | undefined =>
       names
         .filter((name) => kinds[name].here)
         .flatMap((name) => kinds[name].travellers())
-        .find(({ atSwitch }) => atSwitch),
+        .find(({ atSwitch, isHeld }) => atSwitch || isHeld),
   }
 }
 
@@ -48,6 +50,6 @@ export function createMoveTable<Name extends string>(kinds: Readonly<Record<Name
 export const travellersOf = (moves: readonly BotMove[]): readonly Traveller[] =>
   moves
     .filter(({ phase, stopped, thaw }) => phase !== 'done' && (!stopped || thaw))
-    .flatMap(({ bot, bots = [bot], team, phase }) =>
-      bots.map(({ id, name }) => ({ id, name, to: team.name, atSwitch: phase === 'switch' })),
+    .flatMap(({ bot, bots = [bot], team, phase, thaw = false }) =>
+      bots.map(({ id, name }) => ({ id, name, to: team.name, atSwitch: phase === 'switch', isHeld: thaw })),
     )
