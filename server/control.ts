@@ -47,6 +47,8 @@ const stateForm = v.object({
   disk: v.optional(v.object({ freeBytes: v.number(), volumeBytes: v.optional(v.number()) }), {
     freeBytes: 100 * 2 ** 30,
   }),
+  /** How long a backup takes to be read, a few bytes at a time. */
+  backupMs: v.optional(v.number(), 0),
   listenAfterMs: v.optional(v.number(), 0),
   neverListen: v.optional(v.boolean(), false),
   hearPortAfterMs: v.optional(v.number(), 0),

@@ -31,16 +31,17 @@ export const fetchFrom =
     const unwanted = request.redirect === 'error' && status >= 300 && status < 400
     if (unwanted || fate === 'lost') throw new TypeError('fetch failed', { cause: { code: 'ECONNRESET' } })
 
-    const bytes =
-      answer.body instanceof Readable ? Buffer.concat(await answer.body.toArray()) : Buffer.from(answer.body)
+    const given = Object.entries(answer.headers).flatMap(([name, value]) =>
+      [value].flat().map((one): [string, string] => [name, one]),
+    )
+    if (answer.body instanceof Readable)
+      return new Response(Readable.toWeb(answer.body) as ReadableStream, { status, headers: given })
+    const bytes = Buffer.from(answer.body)
     const half = new ReadableStream({
       start(stream) {
         stream.enqueue(bytes.subarray(0, bytes.length / 2))
       },
       pull: (stream) => stream.error(new TypeError('terminated')),
     })
-    const given = Object.entries(answer.headers).flatMap(([name, value]) =>
-      [value].flat().map((one): [string, string] => [name, one]),
-    )
     return new Response(fate === 'cut' ? half : bytes, { status, headers: given })
   }

@@ -5,6 +5,7 @@ import type { Control } from '../control.ts'
 import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
+import { finishRestore } from '../workspace/backup.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
@@ -107,6 +108,7 @@ export type Place = ReturnType<typeof furnish>
 function furnish(needs: PlaceNeeds) {
   const { dataDir, clock, random, control, runsFile, environment, fetch = globalThis.fetch, name = hostname() } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
+  finishRestore(dataDir)
   const workspace = openWorkspace({ dataDir, ...own })
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })

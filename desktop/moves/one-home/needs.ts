@@ -59,9 +59,26 @@ export interface HomeHere {
 /** How bringing a Cloud's backup home went. */
 export type BroughtHome =
   /** Put in place when the app opens again; with what was switched on there. */
-  | { readonly restored: string; readonly switches: ReadonlyMap<string, boolean> }
-  | { readonly later: number }
-  | { readonly deleted: true }
+  { readonly restored: string; readonly switches: ReadonlyMap<string, boolean> } | NothingYet
+
+/** A Cloud that can't give its backup now, with how long to wait, or never again. */
+type NothingYet = { readonly later: number } | { readonly deleted: true }
+
+/** A Cloud's backup on its way home. */
+export interface BackupHome {
+  /** Fetches it, so that the Cloud need rest only for a moment. It stays staged until it is put in place or dropped. */
+  stage(): Promise<
+    | {
+        readonly switches: ReadonlyMap<string, boolean>
+        /** Automations that never run here: somebody else wrote them. */
+        readonly confined: readonly string[]
+      }
+    | NothingYet
+  >
+  bring(): Promise<BroughtHome>
+  /** The next one is fetched anew. */
+  drop(): void
+}
 
 /** This computer, as the hosted service and Clouds know it. */
 export interface ThisComputer {
@@ -106,13 +123,9 @@ export interface OneHomeNeeds {
   me(): Promise<ThisComputer | null>
   readonly version: string
   /** The backup of an ended Cloud comes home. */
-  readonly again?: { bring(): Promise<BroughtHome> }
-  /** The backup of a Cloud that goes on. Staged first, so that the Cloud rests only for a moment. */
-  readonly keepHome?: {
-    stage(): Promise<{ readonly switches: ReadonlyMap<string, boolean>; readonly confined: readonly string[] }>
-    bring(): Promise<BroughtHome>
-    drop(): Promise<void>
-  }
+  readonly again?: BackupHome
+  /** The backup of a Cloud that goes on. */
+  readonly keepHome?: BackupHome
   readonly lend?: (folders: readonly string[]) => Promise<void>
   readonly phone?: { paired(): Promise<boolean>; start(): Promise<void> }
   openHome(): void

@@ -6,7 +6,9 @@ import { test } from 'node:test'
 import { createServerFetch } from './server-fetch.ts'
 
 test('whatever becomes of a request to the server, its asker is told', async (t) => {
-  const listening = createServer(({ url }, response) => {
+  const listening = createServer((request, response) => {
+    const { url, headers } = request
+    if (url === '/file') request.on('data', (part) => response.end(`${headers['content-length']} ${part}`))
     if (url === '/half') response.write('half')
     if (url === '/none') response.writeHead(204).end()
   }).listen(0, '127.0.0.1')
@@ -18,6 +20,8 @@ test('whatever becomes of a request to the server, its asker is told', async (t)
   const at = `http://127.0.0.1:${port}`
 
   assert.equal((await toServer(`${at}/none`, {})).status, 204)
+  const file = { method: 'POST', body: new Blob(['years']), headers: { 'content-length': '5' } }
+  assert.equal(await (await toServer(`${at}/file`, file)).text(), '5 years')
   const over = new AbortController()
   const half = await toServer(`${at}/half`, { signal: over.signal })
   const silent = toServer(`${at}/silent`, { method: 'PUT', body: 'x', signal: over.signal })

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { connectChecked } from '../../../platform/checked-connection.ts'
 import type { Fetch } from '../../ground/requests.ts'
@@ -23,7 +24,9 @@ export function createServerFetch({ server, packaged }: { server: LocalServer; p
     const { method, signal } = asked
     const token = proc ? ownerToken(proc) : ''
     const headers = desktopServerHeaders(Object.fromEntries(asked.headers), { packaged, token })
-    const body = asked.body && Buffer.from(await asked.arrayBuffer())
+    // Whoever says how long it is sends a file of any size, which goes as it is read.
+    const file = asked.headers.has('content-length') ? asked.body : null
+    const body = file || !asked.body ? undefined : Buffer.from(await asked.arrayBuffer())
     signal.throwIfAborted()
     return new Promise((done, fail) => {
       const asking = request(url, {
@@ -37,7 +40,8 @@ export function createServerFetch({ server, packaged }: { server: LocalServer; p
       asking.on('error', fail)
       asking.on('response', (answer) => done(responseOf(answer)))
       signal.addEventListener('abort', () => asking.destroy(signal.reason), { once: true })
-      asking.end(body)
+      if (file) pipeline(Readable.fromWeb(file as ReadableStream), asking).catch(fail)
+      else asking.end(body)
     })
   }
 }

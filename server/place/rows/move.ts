@@ -1,34 +1,26 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
+import { workAt } from '../work.ts'
 
 const destination = v.object({ cloud: v.optional(v.string()), place: v.optional(v.string()) })
 
 /** A place stops for its bots to move away, and goes on when they don't, or come back. */
-export const rows: Rows<Place> = ({ workspace, turns, automations, stop, begin, rest }) => {
-  const { bots, chats, rooms } = workspace
-
-  /** What is under way, by the name of whose it is. */
-  function work() {
-    const chat = chats.all().find(({ id }) => turns.isBusy(id))
-    if (!chat) return undefined
-    return chat.room
-      ? { busy: rooms.get(chat.room)?.name ?? '', what: 'room' }
-      : { busy: bots.get(chat.bot ?? '')?.name ?? '', what: 'bot' }
-  }
+export const rows: Rows<Place> = (place) => {
+  const { workspace, automations, stop, begin, rest } = place
 
   return [
     row({
       at: 'GET /api/move/freeze',
       who: ['owner'],
-      answer: () => ({ frozen: stop.on(), ...stop.to(), busy: work()?.busy ?? null }),
+      answer: () => ({ frozen: stop.on(), ...stop.to(), busy: workAt(place)?.busy ?? null }),
     }),
     row({
       at: 'POST /api/move/freeze',
       who: ['owner'],
       body: destination,
       answer({ body }) {
-        const holds = work()
+        const holds = workAt(place)
         if (holds) return refused(409, 'a bot is at work', holds)
         stop.begin(body)
         rest()

@@ -1,0 +1,137 @@
+import { randomBytes } from 'node:crypto'
+import { openAsBlob } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import * as v from 'valibot'
+import type { CloudExport } from '../../cloud/cloud-account/opening.ts'
+import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import { type CloudAnswer, type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
+import type { BackupHome, BroughtHome, HomeHere } from './needs.ts'
+import { removeStaged, stageFile } from './staged-file.ts'
+
+const MINUTE = 60_000
+/** Years of conversations take a while to pack, to read and to put in place. */
+const WORK = { timeoutMs: 60 * MINUTE }
+const STARTING_MS = 15_000
+const NOT_HELD_MS = 5 * MINUTE
+const BUSY_MS = 5_000
+const BACKUP = '/api/workspace-backup'
+
+const withId = cleaner(v.object({ id: v.string() }))
+const withError = cleaner(v.object({ error: v.string() }))
+const withRestore = cleaner(v.object({ restoreId: v.string() }))
+const withAutomations = cleaner(v.object({ automations: v.array(v.unknown()) }))
+const automation = cleaner(
+  v.object({ key: v.string(), on: lenient(v.literal(true)), confined: lenient(v.literal(true)) }),
+)
+
+interface Staged {
+  /** By which this computer's server keeps the backup. */
+  readonly id: string
+  /** What was on at the Cloud, by its key. */
+  readonly switches: ReadonlyMap<string, boolean>
+  /** What somebody else wrote. It never runs here. */
+  readonly confined: readonly string[]
+}
+
+/**
+ * Brings what bots did at a Cloud home to this computer: as a backup that the Cloud makes of itself, put in place when
+ * the app opens again. It holds for as long as the app runs.
+ */
+export function createBackupHome({
+  grant,
+  open,
+  movedTo,
+  local,
+  request,
+  folders,
+}: {
+  readonly grant: () => Promise<CloudExport>
+  readonly open: (grant: CloudHomeGrant) => Promise<OwnerSession>
+  /** The address of the Cloud that the bots moved to. */
+  readonly movedTo: () => string | undefined
+  readonly local: Pick<HomeHere, 'call'>
+  /** Asks this computer's server, for what is too big to be held in memory. */
+  readonly request: ServerRequest
+  /** Where a backup may lie on its way, the best first. */
+  readonly folders: readonly string[]
+}): BackupHome {
+  let staged: Staged | undefined
+
+  async function stage(): Promise<Staged | { readonly later: number } | { readonly deleted: true }> {
+    if (staged) return staged
+    const answer = await grant()
+    if ('starting' in answer) return { later: STARTING_MS }
+    if ('notHeld' in answer) return { later: NOT_HELD_MS }
+    if ('deleted' in answer) return answer
+    if (answer.grant.origin !== movedTo()) throw new Error('This is not the Cloud this computer moved to.')
+    staged = await take(answer.grant)
+    return staged
+  }
+
+  async function take(grant: CloudHomeGrant): Promise<Staged> {
+    await removeStaged(folders)
+    const session = await open(grant)
+    const password = randomBytes(24).toString('base64url')
+    let file: string | undefined
+    try {
+      const automations = readAutomations(await session.call('GET', '/api/cloud-send/manifest'))
+      const made = await session.call('POST', `${BACKUP}/export`, { password, clientState: {} }, WORK)
+      const download = await session.fetch(
+        `${BACKUP}/download/${encodeURIComponent(idIn(made, 'My Cloud could not make its backup.'))}`,
+      )
+      if (!download.ok || !download.body) throw new Error("My Cloud's backup could not be downloaded.")
+      file = await stageFile(folders, download)
+      const taken = idIn(await upload(file), "This computer could not take My Cloud's backup.")
+      const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
+      return { id: idIn(opened, "This computer could not open My Cloud's backup."), ...automations }
+    } finally {
+      await Promise.allSettled([session.close(), file && rm(file, { force: true })])
+    }
+  }
+
+  async function upload(file: string) {
+    const body = await openAsBlob(file)
+    const headers = { 'content-type': 'application/octet-stream', 'content-length': String(body.size) }
+    const [silenceMs, wholeMs] = [WORK.timeoutMs, WORK.timeoutMs]
+    return readAnswer(await request(`${BACKUP}/upload`, { method: 'POST', headers, body, silenceMs, wholeMs }))
+  }
+
+  return {
+    stage,
+    async bring(): Promise<BroughtHome> {
+      const ready = await stage()
+      if (!('id' in ready)) return ready
+      const { id, switches } = ready
+      const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE' }, WORK)
+      // This computer is at work: the same backup goes as soon as it isn't.
+      if (answer.status === 409) return { later: BUSY_MS }
+      staged = undefined
+      if (!answer.ok) throw refused(answer, "This computer could not restore My Cloud's backup.")
+      return { restored: withRestore(answer.body)?.restoreId ?? id, switches }
+    },
+    drop() {
+      staged = undefined
+    },
+  }
+}
+
+/** A Cloud that doesn't list its automations has none. */
+function readAutomations({ body }: CloudAnswer): Omit<Staged, 'id'> {
+  const listed = (withAutomations(body)?.automations ?? []).flatMap((one) => automation(one) ?? [])
+  return {
+    switches: new Map(listed.map(({ key, on = false }) => [key, on])),
+    confined: listed.flatMap(({ key, confined }) => (confined ? key : [])),
+  }
+}
+
+function idIn(answer: CloudAnswer, otherwise: string): string {
+  const { id } = (answer.ok && withId(answer.body)) || {}
+  if (id === undefined) throw refused(answer, otherwise)
+  return id
+}
+
+/** In the server's own words, if it has any. */
+const refused = ({ body }: CloudAnswer, otherwise: string) => new Error(sentence(withError(body)?.error) ?? otherwise)

@@ -1,0 +1,70 @@
+import { Readable } from 'node:stream'
+import * as v from 'valibot'
+import { type Clock, wait } from '../../clock.ts'
+import { type Rows, refused, row, sentBytes } from '../../http.ts'
+import { createBackups } from '../../workspace/backup.ts'
+import type { Place } from '../place.ts'
+import { workAt } from '../work.ts'
+
+const PAUSE_MS = 2_000
+
+/** A place's whole workspace, to take along and to put in the place of another. */
+export const rows: Rows<Place> = (place) => {
+  const backups = createBackups({ dataDir: place.dataDir, newId: place.random.id })
+
+  return [
+    row({
+      at: 'POST /api/workspace-backup/export',
+      who: ['owner'],
+      body: v.object({ password: v.pipe(v.string(), v.minLength(12)), clientState: v.looseObject({}) }),
+      answer: ({ body }) => ({ id: backups.make(body.password) }),
+    }),
+    row({
+      at: 'GET /api/workspace-backup/download/:id',
+      who: ['owner'],
+      answer({ path: { id = '' } }) {
+        const bytes = backups.read(id)
+        if (!bytes) return refused(404, 'there is no such backup')
+        const slowly = place.control.state().backupMs
+        return sentBytes(slowly ? Readable.from(drip(bytes, slowly, place.clock)) : bytes, 'application/octet-stream', {
+          'content-length': String(bytes.length),
+        })
+      },
+    }),
+    row({
+      at: 'POST /api/workspace-backup/upload',
+      who: ['owner'],
+      body: 'bytes',
+      answer: ({ body }) => ({ id: backups.take(body) }),
+    }),
+    row({
+      at: 'POST /api/workspace-backup/preview',
+      who: ['owner'],
+      body: v.object({ id: v.string(), password: v.string() }),
+      answer({ body: { id, password } }) {
+        const opened = backups.open(id, password)
+        return opened ? { id: opened } : refused(400, 'this backup can’t be opened with this password')
+      },
+    }),
+    row({
+      at: 'POST /api/workspace-backup/restore',
+      who: ['owner'],
+      body: v.object({ id: v.string(), confirmation: v.literal('REPLACE') }),
+      answer({ body: { id } }) {
+        const holds = workAt(place)
+        if (holds) return refused(409, 'a bot is at work', holds)
+        return backups.restore(id) ? { restoreId: id } : refused(404, 'there is no such backup')
+      },
+    }),
+  ]
+}
+
+/** A few bytes at a time. */
+async function* drip(bytes: Buffer, ms: number, clock: Clock) {
+  const parts = Math.ceil(ms / PAUSE_MS)
+  const size = Math.ceil(bytes.length / parts)
+  for (let part = 0; part < parts; part += 1) {
+    await wait(clock, ms / parts)
+    yield bytes.subarray(part * size, (part + 1) * size)
+  }
+}
