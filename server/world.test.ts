@@ -157,6 +157,34 @@ test('a place that stopped for a move runs nothing, also after a restart, until 
   assert.equal((await ask('GET /api/bots')).body.bots.length, 1, 'somebody is there again')
 })
 
+test('one computer at a time moves to a place, until it lets go or falls silent', async (t) => {
+  const { world, clock } = await madeUpWorld(t)
+  const { ask } = await signedIn(world, await world.cloud({ name: 'My Cloud' }))
+  const lease = async (holder: string, more: object = { label: holder }) => {
+    const { status, body } = await ask('POST /api/cloud-send/lease', { v: 1, holder, ...more })
+    return [status, body.label]
+  }
+  assert.deepEqual(
+    [await lease('Mac'), await lease('Attic')],
+    [
+      [200, undefined],
+      [409, 'Mac'],
+    ],
+  )
+  await lease('Attic', { release: true })
+  assert.deepEqual(await lease('Attic'), [409, 'Mac'])
+  await lease('Mac', { release: true })
+  assert.deepEqual(
+    [await lease('Attic'), await lease('Mac')],
+    [
+      [200, undefined],
+      [409, 'Attic'],
+    ],
+  )
+  await clock.pass(600_000)
+  assert.deepEqual(await lease('Mac'), [200, undefined])
+})
+
 test('a Cloud that sleeps is woken by whatever reaches it, and on its way there it turns the background away', async (t) => {
   const { world, clock } = await madeUpWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud' })

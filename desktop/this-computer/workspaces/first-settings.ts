@@ -2,7 +2,7 @@ import { existsSync, linkSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** The first-run welcome that counts as seen. */
-const WELCOME_VERSION = 1
+export const WELCOME_VERSION = 1
 /** Keeps the first conversation free of notices and spotlights. */
 const QUIET_HINT = 'met-chief-v1'
 /** Keeps away the offer to move bots here, which would stand beside the word that they are safe in their Cloud. */
