@@ -36,6 +36,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   /** The one list of bots may now be another account's, Cloud's or workspace's. */
   const listLooksAgain = { name: 'bots of all places', run: () => together.scopeChanged() }
 
+  const moveLooksAgain = { name: 'move to My Cloud', run: () => oneHome.look() }
+
   const thisComputer = wireThisComputer({
     ...ground,
     mainWindow: () => mainWindow,
@@ -61,6 +63,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'bots into teams', run: () => teamMoves.look() },
       { name: 'teams', run: (state) => teams.changed(state) },
       { name: 'links between bots', run: () => botLinks.lookAnew() },
+      moveLooksAgain,
     ],
   })
   const window = wireWindow({
@@ -106,7 +109,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     teamReached: (team) => void teams.reached(team),
-    afterSwap: [listLooksAgain, { name: 'workspace behind My Cloud', run: () => together.background.changed() }],
+    afterSwap: [listLooksAgain, { name: 'behind My Cloud', run: () => together.background.changed() }, moveLooksAgain],
+    waitingAccounts: () => accounts.waiting(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
   const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, changed: railChanged })
@@ -124,17 +128,10 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     hasMessages: inbox.waiting,
     listsCircle: (id) => together.listsCircle(id),
   })
+  /** For whoever works with this computer, My Cloud and the window that shows either. */
+  const everywhere = { ...ground, localServer, mainWindow, senders, account, placeSwitch }
   const botLinks = wireBotLinks({ ...ground, localServer, account, together: () => together })
-  const together = wirePlacesTogether({
-    ...ground,
-    localServer,
-    mainWindow,
-    senders,
-    account,
-    placeSwitch,
-    rail,
-    botLinks,
-  })
+  const together = wirePlacesTogether({ ...everywhere, rail, botLinks })
   const teamMoves = wireTeamMoves({
     ...ground,
     mainWindow,
@@ -143,8 +140,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openTeam: (team) => teams.show(team),
     changed: () => oneHome.tell(),
   })
-  const oneHome = wireOneHome({ ...ground, localServer, mainWindow, senders, account, teamMove: teamMoves.line })
-  const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail })
+  const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })
+  const oneHome = wireOneHome({ ...everywhere, accounts, teamMove: teamMoves.line })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
@@ -158,6 +155,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       closers: [
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
+        { name: 'move to My Cloud', run: oneHome.close },
         { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'links between bots', run: botLinks.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
@@ -165,6 +163,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       stops: [
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
         teamMoves.stop,
+        oneHome.stop,
         credentials.stop,
         { name: 'local server', run: localServer.stop },
         ...account.stops,

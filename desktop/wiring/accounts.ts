@@ -26,6 +26,7 @@ export function wireAccounts({
   placeSwitch,
   account,
   rail,
+  holding,
   t,
   log,
 }: Ground & {
@@ -33,6 +34,8 @@ export function wireAccounts({
   placeSwitch: ReturnType<typeof wirePlaces>
   account: Account
   rail: ReturnType<typeof wireRail>
+  /** Why the account in use can't be left now. */
+  holding: () => string | undefined
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = placeSwitch
@@ -90,6 +93,7 @@ export function wireAccounts({
     accounts = createAccounts({
       ...signIns,
       client: () => client,
+      holding,
       handOver,
       tidyUp,
       watchClicks() {

@@ -222,6 +222,11 @@ export function wireHome({
     away: isAway,
     /** The window has somewhere to go that is the person's own, or that they chose. */
     hasOwnPlace: () => home.cloudOrigin() !== undefined || homePlaces.remembered() !== undefined,
+    /** Whose Cloud this computer's bots moved to. */
+    movedAccount() {
+      const moved = readMoved()
+      return moved && 'account' in moved ? moved.account : undefined
+    },
     openCloudSettings,
     /** The saved sign-in is read first where the place to open depends on it. */
     async first() {

@@ -69,6 +69,8 @@ interface Needs {
   readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
   /** What looks again once this computer's server runs on another workspace, in order. */
   readonly afterSwap: readonly Step[]
+  /** Those that are signed in here beside the one in use. */
+  readonly waitingAccounts: () => readonly { readonly id: string }[]
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
   /** Takes the account in use off this computer. */
@@ -250,7 +252,7 @@ export function wirePlaces(needs: Needs) {
       if (id) return { kind: 'profile', id, name: workspaces.name(id) ?? undefined }
       return workspaces.clean.stranded() ? { kind: 'clean' } : undefined
     },
-    movedBotsWait: () => false,
+    movedBotsWait: () => needs.waitingAccounts().some(({ id }) => id === home.movedAccount()),
     homeLine: homePlaces.line,
   })
 

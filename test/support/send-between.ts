@@ -91,7 +91,8 @@ export async function startSend({
   })
 }
 
-const cutSession = (session: OwnerSession, blade: Blade): OwnerSession => ({
+/** The same session, in a program that may be cut off. */
+export const cutSession = (session: OwnerSession, blade: Blade): OwnerSession => ({
   ...session,
   call: (method, route, ...rest) => blade.request(`${method} ${route}`, () => session.call(method, route, ...rest)),
   upload: (route, ...rest) => blade.request(`POST ${route}`, () => session.upload(route, ...rest)),

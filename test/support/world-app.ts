@@ -18,19 +18,26 @@ export async function startWorld(t: TestContext) {
   const world = await openWorld({ home: home.folder })
   t.after(world.close)
   const hosted = await world.hosted()
-  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '' } = await world.environment()
+  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', KIV_WORLD_RUNS = '' } = await world.environment()
   const port = await freePort()
-  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN }
+  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN, KIV_WORLD_RUNS }
+
+  /** The app, whether or not it lives to show anything. */
+  function launch(args: readonly string[] = []) {
+    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
+    t.after(() => app.kill('SIGKILL'))
+    return app
+  }
 
   return {
     world,
     hosted,
+    launch,
     home,
     /** In the app's own folder. */
     file: (name: string) => join(home.folder, 'Marlzelk', name),
     async start({ args = [], showing = 'Your team is at home' }: { args?: readonly string[]; showing?: string } = {}) {
-      const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
-      t.after(() => app.kill('SIGKILL'))
+      const app = launch(args)
       const pages = pagesAt(port)
       const page = await pages.showing(showing)
       const account = (call: string) =>

@@ -5,6 +5,7 @@ import type { KeptCloud, Moved } from './home.ts'
 
 const text = v.fallback(v.optional(v.pipe(v.string(), v.nonEmpty())), undefined)
 /** What a move of this computer's bots keeps of itself: they are away from its switch on, until they come back. */
+const STILL_HERE = ['copy', 'wait', 'freeze', 'final', 'check']
 const journalForm = v.object({
   v: v.literal(1),
   phase: v.picklist(['switch', 'done', 'keeping']),
@@ -22,7 +23,10 @@ export function createMovedBots({
 }) {
   return (): Moved | undefined => {
     try {
-      return withoutMissing(v.parse(journalForm, journal.read()).cloud) as KeptCloud
+      const kept = journal.read()
+      // This computer stands still for the last part of a move, and goes on if that fails.
+      if (STILL_HERE.includes(Object(kept).phase)) return undefined
+      return withoutMissing(v.parse(journalForm, kept).cloud) as KeptCloud
     } catch {
       // No move is under way, or it went no further than its marker.
     }

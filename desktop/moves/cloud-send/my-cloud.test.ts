@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { openOwnerSession } from '../cloud-sessions/owner-session.ts'
 import { createMyCloudTarget } from './my-cloud.ts'
 
 test('looking at My Cloud never counts as its use; a move there does', async (t) => {
@@ -32,6 +33,7 @@ test('looking at My Cloud never counts as its use; a move there does', async (t)
       return true
     },
     fetch: world.fetch,
+    moveSession: (mine) => openOwnerSession(mine, { fetch: world.fetch, background: false }),
   })
   const asked = () => cloud.asked().map(({ url, headers }) => `${url} ${headers['x-kiv-background'] ?? 'use'}`)
 

@@ -1,6 +1,6 @@
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
-import { type CloudTarget, openOwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
+import { type CloudTarget, type OwnerSession, openOwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import type { SendTarget } from './cloud-send.ts'
 
 const READ_MS = 10_000
@@ -12,6 +12,7 @@ export function createMyCloudTarget({
   cookieFetch,
   reconnect,
   fetch,
+  moveSession,
 }: {
   /** Nothing while there is none. */
   readonly home: () => CloudTarget | undefined
@@ -22,6 +23,8 @@ export function createMyCloudTarget({
   readonly reconnect: (origin: string) => Promise<boolean>
   /** Without them. */
   readonly fetch: Fetch
+  /** All passes of a move share one. */
+  readonly moveSession: (target: CloudTarget) => Promise<OwnerSession>
 }): SendTarget {
   return {
     origin: () => home()?.origin ?? null,
@@ -43,7 +46,7 @@ export function createMyCloudTarget({
     },
     async open(how) {
       const target = home() ?? noCloud()
-      return openOwnerSession(target, { fetch, ...(how?.move && { label: 'Move to My Cloud', background: false }) })
+      return how?.move ? moveSession(target) : openOwnerSession(target, { fetch })
     },
   }
 }

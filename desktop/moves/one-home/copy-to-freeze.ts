@@ -34,7 +34,8 @@ function waitForUpdate({ journal, clock, log, later, copyWait }: Move, { tries =
 
 /** For a quiet moment and this computer's turn. */
 export async function wait(move: Move): Promise<boolean> {
-  const quiet = move.clock.now() - move.needs.lastInput()
+  const typedAt = move.needs.lastInput()
+  const quiet = move.clock.now() - typedAt
   // One that lies ahead comes from a wrong clock.
   if (quiet >= 0 && quiet < QUIET_MS) {
     move.noted = 'waiting_quiet'

@@ -3,6 +3,7 @@ import { type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts
 import { arrivedCounts } from './arrived.ts'
 import { MoveError } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
+import { notCarried } from './line.ts'
 import { gapKey, gapSummary, gapsForLog } from './missing.ts'
 import type { Move } from './move.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
@@ -39,39 +40,41 @@ export async function check(move: Move, before: OneHomeJournal): Promise<boolean
   }
 }
 
-/** Answers what can't go, if two tries in a row ended with the same missing. */
+/** Answers what can't go, once sending it again is no use. */
 async function sendUntilWhole(move: Move, before: OneHomeJournal): Promise<NotCarried[] | undefined> {
-  const { needs, journal, keep, log, t } = move
-  const look = () => needs.send.check({ stopped: () => move.closed || keep.on() })
+  const { needs, journal, keep, log } = move
   let passes = before.passes ?? 1
   let first: string | undefined
-  for (let report = await look(); !report.ok; report = await look()) {
-    log(`one home: the check found ${gapsForLog(report)} missing`)
-    const key = gapKey(report)
-    first ??= key
-    if (passes >= PASSES_MAX) {
-      const stuck = key === first && endedTheSameWay(before, key) ? whatStayed(report, t) : []
-      if (stuck.length === 0) throw incomplete(move, report)
-      log(`one home: moving on without what never arrived (${gapSummary(report)})`)
-      return stuck
-    }
+  for (;;) {
+    const report = await needs.send.check({ stopped: () => move.closed || keep.on() })
+    // A check only sees what has a name on both sides: an app's sign-in that didn't go is missing all the same.
+    const unseen = report.ok ? notCarried(needs.send.snapshot(), { only: 'passing' }) : []
+    if (report.ok && unseen.length === 0) return undefined
+    if (!report.ok) log(`one home: the check found ${gapsForLog(report)} missing`)
+    first ??= gapKey(report)
+    if (passes >= PASSES_MAX) return report.ok ? unseen : goOnWithout(move, { report, before, first })
     await needs.send.move({ final: true })
     passes += 1
     journal.change({ passes })
   }
-  return undefined
+}
+
+/** Only what has a name, and what two tries in a row left as it was. */
+function goOnWithout(
+  { log, t }: Move,
+  { report, before, first }: { report: MoveCheck; before: OneHomeJournal; first: string },
+): NotCarried[] {
+  const key = gapKey(report)
+  const stuck = key === first && endedTheSameWay(before, key) ? whatStayed(report, t) : []
+  const gaps = gapSummary(report)
+  if (stuck.length === 0) throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gapKey: key, gaps })
+  log(`one home: moving on without what never arrived (${gaps})`)
+  return stuck
 }
 
 /** Earlier versions kept no key of what was missing. */
 const endedTheSameWay = ({ failure, gapKey }: OneHomeJournal, key: string) =>
   failure?.code === 'incomplete' && (gapKey === undefined || gapKey === key)
-
-const incomplete = ({ t }: Move, report: MoveCheck) =>
-  new MoveError(t('native.cloud.incomplete'), {
-    code: 'incomplete',
-    gapKey: gapKey(report),
-    gaps: gapSummary(report),
-  })
 
 type Both = { readonly here: MoveManifest; readonly there: MoveManifest }
 

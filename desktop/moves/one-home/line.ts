@@ -82,12 +82,12 @@ const given = (facts: Readonly<Record<string, unknown>>) =>
 
 const withoutUntil = ({ until: _, ...step }: NonNullable<CloudSendSnapshot['checking']>) => step
 
-/** What the last whole pass could not take along. */
+/** What the last whole pass could not take along: for good, or only this time. */
 export const notCarried = (
   { whole }: CloudSendSnapshot,
-  { onlyFinal = false, t = englishText.t }: { readonly onlyFinal?: boolean; readonly t?: NativeText | undefined } = {},
+  { only, t = englishText.t }: { readonly only?: 'final' | 'passing'; readonly t?: NativeText | undefined } = {},
 ): NotCarried[] =>
   (whole?.result.failed ?? [])
-    .filter(({ final }) => final || !onlyFinal)
+    .filter(({ final }) => only === undefined || (only === 'final') === (final === true))
     .slice(0, NAMED_MAX)
     .map(({ label, error }) => ({ label, error: sentence(error) ?? t('native.home.itemDidNotMove') }))

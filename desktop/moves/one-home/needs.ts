@@ -133,7 +133,7 @@ export interface OneHomeNeeds {
   /** Closes the app and opens it again. */
   restart(): void
   /** Whoever comes home is not welcomed as a newcomer. */
-  settled(): Promise<void>
+  readonly settled?: () => Promise<void>
   /** True once the service has taken it. */
   readonly reportMove?: () => Promise<boolean>
   readonly reportKept?: () => Promise<boolean>

@@ -10,11 +10,11 @@ import { MoveError } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
 import { failureFacts, type Move } from './move.ts'
+import { computerName } from './this-computer.ts'
 
 const RETRY_MS = 120_000
 const NAMED_MAX = 5
 const MANIFEST = '/api/cloud-send/manifest?attachments=0&files=0'
-const listing = cleaner(v.object({ computer: v.object({ label: v.string() }) }))
 const refusal = cleaner(v.object({ error: v.string() }))
 
 /**
@@ -69,13 +69,12 @@ async function switchAllOn(move: Move, session: OwnerSession, switches: Readonly
 }
 
 async function tellArrived({ needs, journal }: Move, session: OwnerSession, switches: ReadonlyMap<string, boolean>) {
-  const connections = await needs.local.json('/api/cloud-connections').catch(() => null)
   const me = await needs.me().catch(() => null)
   const place = journal.read()?.cloud.name
   const automations = [...switches.keys()].map(readAutomation)
   const answer = await session.call('POST', '/api/cloud-send/arrived', {
     v: 1,
-    computer: sentence(listing(connections)?.computer.label) ?? 'this computer',
+    computer: await computerName(needs.local),
     webhooks: automations.flatMap((one) => (one?.kind === 'webhook' ? one.id : [])),
     ...(place !== undefined && { place }),
     ...(me && { environmentId: me.environmentId }),
@@ -90,7 +89,7 @@ const refused = ({ status, body }: CloudAnswer, fallback: string) =>
 async function doneRecord({ needs, clock }: Move, { stuck = [] }: OneHomeJournal): Promise<Partial<OneHomeJournal>> {
   const snapshot = needs.send.snapshot()
   const notes = snapshot.whole?.result.notes ?? []
-  const left = [...notCarried(snapshot, { onlyFinal: true }), ...stuck]
+  const left = [...notCarried(snapshot, { only: 'final' }), ...stuck]
   const stayed = notes.filter((note) => note.kind === 'stayed').slice(0, NAMED_MAX)
   return {
     phase: 'done',

@@ -1,0 +1,177 @@
+import { join } from 'node:path'
+import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
+import { createCarriers } from '../moves/cloud-send/carriers.ts'
+import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
+import { createMyCloudTarget } from '../moves/cloud-send/my-cloud.ts'
+import { createSendPages, type MoveLine } from '../moves/cloud-send/send-pages.ts'
+import { createSendRecords } from '../moves/cloud-send/send-records.ts'
+import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
+import { createMoveLease } from '../moves/cloud-sessions/move-lease.ts'
+import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { createFirstChoice } from '../moves/one-home/first-choice.ts'
+import { createGoneCheck } from '../moves/one-home/gone-check.ts'
+import { createHomeHere } from '../moves/one-home/home-here.ts'
+import { createLastInput } from '../moves/one-home/last-input.ts'
+import { moveFile } from '../moves/one-home/move-file.ts'
+import type { OneHomeCloud } from '../moves/one-home/needs.ts'
+import { createOneHome } from '../moves/one-home/one-home.ts'
+import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
+import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
+import type { Account } from './account.ts'
+import type { wireAccounts } from './accounts.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+import type { wireSenders } from './senders.ts'
+
+/** What this computer answers within, unless a request asks for much work. */
+const LOCAL_MS = 30_000
+
+export interface MovesNeeds extends Ground {
+  readonly localServer: ReturnType<typeof wireLocalServer>
+  readonly mainWindow: ReturnType<typeof wireMainWindow>
+  readonly senders: ReturnType<typeof wireSenders>
+  readonly placeSwitch: ReturnType<typeof wirePlaces>
+  readonly account: Account
+  readonly accounts: ReturnType<typeof wireAccounts>
+  /** The line of a bot on its way into a team. */
+  readonly teamMove: () => MoveLine | undefined
+}
+
+/** Makes all that takes the person's bots to My Cloud, once it is first needed. */
+export function openMoves({
+  shell,
+  cookieRequests,
+  localServer,
+  mainWindow,
+  placeSwitch,
+  account,
+  accounts,
+  teamMove,
+  t,
+  log,
+}: MovesNeeds) {
+  const { life, profiles, power } = shell
+  const { clean } = placeSwitch
+  const page = () => mainWindow.current()?.page
+  const file = (name: string) => moveFile({ path: join(life.folder('data'), name), log })
+
+  const request = clean.realCopy(localServer.request)
+  const local = createHomeHere({ request, holding: clean.holding })
+  const thisComputer = createThisComputer({ local })
+  const lastInput = createLastInput({ page })
+
+  const kept = createKeptSession({
+    open: (target) =>
+      openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Move to My Cloud', background: false }),
+  })
+  const session = kept.user()
+  function myCloud() {
+    const [origin, client] = [account.myCloud(), account.client()]
+    return origin && client ? { origin, grant: () => client.pairHome() } : undefined
+  }
+  /** The Cloud that the move goes to. The person's own can be another by now, which must not hear of it. */
+  function target() {
+    const mine = myCloud()
+    const origin = home.journal()?.cloud.origin
+    if (!mine || (origin !== undefined && origin !== mine.origin)) throw new Error('This computer has no My Cloud yet.')
+    return mine
+  }
+  const lease = createMoveLease({
+    session: () => session.open(target()),
+    holder: thisComputer.installation,
+    label: () => computerName(local),
+    log,
+  })
+
+  const pages = createSendPages({
+    shown() {
+      const origin = URL.parse(page()?.url() ?? '')?.origin
+      if (origin === mainWindow.localOrigin()) return 'local'
+      return origin !== undefined && origin === account.myCloud() ? 'cloud' : undefined
+    },
+    page,
+    send: () => send,
+    lines: { move: () => home, teamMove },
+  })
+  const send = createCloudSend({
+    source: {
+      ask: (route, { method, timeoutMs = LOCAL_MS }) =>
+        request(route, { method, silenceMs: timeoutMs, wholeMs: timeoutMs }),
+      secret: localServer.secret,
+    },
+    cloud: createMyCloudTarget({
+      home: myCloud,
+      asleep: account.gate.asleep,
+      cookieFetch: cookieRequests.fetch,
+      reconnect: account.reconnectCloud,
+      fetch: profiles.get().fetch,
+      moveSession: async () => session.open(target()),
+    }),
+    records: createSendRecords({ path: join(life.folder('data'), 'cloud-send.json'), log }),
+    carriers: createCarriers({
+      room: {
+        disk() {
+          const state = account.client()?.state()
+          return state && cloudPlanDisk(state)
+        },
+        grow: async (sizeGb) => (await account.opened()).growDisk(sizeGb),
+      },
+    }),
+    onChange: pages.tell,
+    t,
+  })
+
+  /** With several accounts on this computer, no move begins by itself: nobody knows whose the bots are. */
+  function cloud(): OneHomeCloud | null {
+    const mine = oneHomeCloud(account.client()?.state())
+    const phase = home.journal()?.phase
+    const begins = phase === undefined || phase === 'back'
+    return mine && begins && accounts.waiting().length > 0 ? { ...mine, moves: false } : mine
+  }
+  const home = createOneHome({
+    files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
+    needs: {
+      signInKnown: account.isRestored,
+      cloud,
+      send: {
+        ...send,
+        move: (options) => send.send({ ...options, reason: 'move', to: target().origin }),
+        check: (options) => send.check({ ...options, to: target().origin }),
+        letGo: async () => Boolean(target()) && send.letGo(),
+        takeBack: async () => Boolean(target()) && send.takeBack(),
+      },
+      local,
+      ownCopy: clean.ownCopy,
+      session: async () => session.open(target()),
+      release: session.release,
+      lease: lease.user(),
+      choosing: createFirstChoice({ file: file('one-home-choice.json'), local }).isOpen,
+      gone: createGoneCheck({
+        ask: async (origin) => account.client()?.movedTo(origin),
+        account: () => account.client()?.state().account?.id,
+      }),
+      lastInput,
+      idle() {
+        const seconds = power.idle()
+        return seconds === undefined ? undefined : seconds * 1_000
+      },
+      ...thisComputer,
+      version: life.facts.version,
+      // Whoever looks at another place stays there.
+      openHome: () => void placeSwitch.home.look(),
+      openLocal: () => void placeSwitch.toThisComputer(),
+      restart: mainWindow.relaunch,
+      async reportMove() {
+        const installation = await thisComputer.installation()
+        return installation !== null && ((await account.client()?.reportMove({ installation })) ?? false)
+      },
+    },
+    onChange: () => pages.tell(),
+    log,
+    t,
+  })
+
+  return { home, pages, session: kept, lastInput }
+}

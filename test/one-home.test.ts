@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+test('an app that is killed on the way to My Cloud goes on from there, and no bot works twice', async (t) => {
+  const { world, hosted, home, file, start, launch, approve } = await startWorld(t)
+  const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
+  hosted.clouds().change(cloud.identity(), { moves: true })
+  const journal = () => JSON.parse(readFileSync(file('one-home.json'), 'utf8'))
+  const killAt = (at: string, pid: number, nth = 1) => cloud.wish({ wishes: [{ at, nth, times: 1, kill: pid }] })
+
+  const first = await start()
+  await first.becomes('signed-out')
+  const post = (route: string, body: object) =>
+    first.page.run(`fetch('${route}', {
+      method: 'POST', headers: { 'content-type': 'application/json' }, body: '${JSON.stringify(body)}',
+    }).then(({ ok }) => ok)`)
+  assert.equal(await post('/api/bots', { id: 'scout', name: 'Scout' }), true)
+  for (const id of ['r1', 'r2']) {
+    assert.equal(await post('/api/routines', { id, botId: 'scout', title: id, prompt: 'Look.', every: 2_000 }), true)
+  }
+  killAt('POST /api/bots', first.app.pid, 2)
+  await first.account('begin')
+  await approve('ana@example.com')
+  await first.app.ended
+  assert.equal(journal().phase, 'copy')
+
+  // As it is right after this computer stopped for the last part.
+  writeFileSync(file('one-home.json'), JSON.stringify({ ...journal(), phase: 'freeze' }))
+  writeFileSync(join(home.folder, 'data/moved.json'), JSON.stringify({ cloud: cloud.origin }))
+  for (const [at, phase, nth] of [
+    ['PUT /api/cloud-send/kind', 'final', 1],
+    ['POST /api/cloud-send/verify-secrets', 'check', 1],
+    ['PATCH /api/routines', 'switch', 2],
+  ] as const) {
+    const app = launch()
+    killAt(at, app.pid, nth)
+    await app.ended
+    assert.equal(journal().phase, phase)
+  }
+  cloud.wish({})
+  const last = await start({ showing: 'Signed in as its owner' })
+  await until('the end of the move', () => journal().phase === 'done')
+  const line = Object(await last.page.run('fwb.cloudSendPage.notice()')).move
+  assert.deepEqual([line.phase, line.counts.bots, line.counts.routines], ['done', 2, 2])
+
+  const started = () => world.runs().filter(({ what }) => what === 'started')
+  await until(
+    'both routines there',
+    () =>
+      new Set(
+        started()
+          .slice(-2)
+          .map(({ automation }) => automation),
+      ).size === 2,
+  )
+  const dues = started().map(({ automation, due }) => `${automation} ${due}`)
+  assert.equal(new Set(dues).size, dues.length, 'ran twice')
+  assert.equal(started().at(-1)?.place.name, 'My Cloud')
+})
