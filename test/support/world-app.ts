@@ -13,10 +13,11 @@ export async function startWorld(t: TestContext) {
   const screen = await startScreen({ manager: true })
   t.after(screen.stop)
   const home = freshHome()
-  t.after(home.remove)
   const session = await startSession(t, home.folder)
   const world = await openWorld({ home: home.folder })
   t.after(world.close)
+  // Bots there work until then.
+  t.after(home.remove)
   const hosted = await world.hosted()
   const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', KIV_WORLD_RUNS = '' } = await world.environment()
   const port = await freePort()
