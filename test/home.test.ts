@@ -17,7 +17,8 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
   first.app.kill('SIGTERM')
   await first.app.ended
-  const moved = { v: 1, phase: 'done', cloud: { origin: cloud.origin, account: account.id } }
+  // A move that is over to the last request.
+  const moved = { v: 1, phase: 'done', forgot: true, cloud: { origin: cloud.origin, account: account.id } }
   writeFileSync(file('one-home.json'), JSON.stringify(moved))
 
   const asked = (server: { asked(): readonly AskedEntry[] }, path: string) =>
