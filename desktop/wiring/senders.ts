@@ -36,6 +36,7 @@ export function wireSenders({
   const classes = createPageClasses<CloudListEntry>({
     mainWindow: mainWindow.current,
     activeOrigin: () => mainWindow.place.remote()?.origin,
+    savedOrigins: mainWindow.place.savedOrigins,
     myCloud: account.myCloud,
     ownCloud: (origin) => account.client()?.otherOwnCloudAt(origin),
     homeOrigin: () => home().pageOrigin(),

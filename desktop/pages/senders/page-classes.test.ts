@@ -20,6 +20,7 @@ function classes(url: string, more: Partial<PageClassFacts<string>> = {}) {
   const made = createPageClasses<string>({
     mainWindow: () => ({ alive: () => true, page: shown }) as AppWindow,
     activeOrigin: () => (url === LOCAL ? undefined : url),
+    savedOrigins: () => [CLOUD, OWN, SAVED],
     myCloud: () => CLOUD,
     ownCloud: (origin) => (origin === OWN ? 'second' : undefined),
     homeOrigin: () => undefined,
@@ -71,6 +72,15 @@ test('a frame, another window, another place on screen or an ended sign-in makes
       /plan:read is only available in this app's window/,
     )
   }
+})
+
+test('while the next place’s page is on its way, the one that is still there lets the person choose another', () => {
+  for (const url of [LOCAL, CLOUD]) {
+    const { workspaceOnly, asks } = classes(url, { activeOrigin: () => SAVED })
+    assert.equal(workspaceOnly(() => 'done')(asks), 'done')
+  }
+  const { workspaceOnly, asks } = classes('https://stranger.example')
+  assert.throws(() => workspaceOnly(() => assert.fail())(asks), /only available/)
 })
 
 test('this computer’s page keeps its own controls only while it is the place on screen', () => {

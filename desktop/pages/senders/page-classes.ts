@@ -19,6 +19,8 @@ export interface PageClassFacts<Cloud> {
   mainWindow(): AppWindow | undefined
   /** The saved place on screen; none for this computer. */
   activeOrigin(): Origin
+  /** Those of all saved places. */
+  savedOrigins(): readonly string[]
   /** My Cloud's, by the sign-in; none in a thin client of another computer. */
   myCloud(): Origin
   /** Another Cloud of the person's own, as the signed-in session lists it. */
@@ -44,7 +46,9 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
   }
   const isShownAt = (from: Sender, origin: Origin) => origin === facts.activeOrigin() && isMainFrameAt(from, origin)
 
-  const onScreen = (from: Sender) => isMainFrameAt(from, facts.activeOrigin() ?? getLocalOrigin())
+  /** Also a page that the window leaves, until the next place's is there: the person may change their mind meanwhile. */
+  const onScreen = (from: Sender) =>
+    [getLocalOrigin(), ...facts.savedOrigins()].some((origin) => isMainFrameAt(from, origin))
 
   const cloudPageAsking = (from: Sender): 'local' | 'cloud' | undefined => {
     if (isLocalSender(from) && onScreen(from)) return 'local'
