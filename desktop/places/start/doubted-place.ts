@@ -11,11 +11,13 @@ import type { SavedPlaces } from '../environments/saved-places.ts'
 /** A page that is still there and answers after so long is fit to start with. */
 const PROOF_MS = 3_000
 
-const stored = v.fallback(v.object({ server: v.nullable(v.string()) }), { server: null })
+const nobody = { server: null, surely: false }
+const stored = v.fallback(v.object({ server: v.nullable(v.string()), surely: v.optional(v.boolean(), false) }), nobody)
 
 /**
  * Notes the server whose page is being opened, or hangs, until it has proved that it stands. What is still noted at the
- * next start is what ended the last one: a start doesn't open that by itself again.
+ * next start may be what ended the last one. A start doesn't open by itself what hung, or ended two in a row: a computer
+ * that lost its power just then deserves no question.
  */
 export function createDoubtedPlace({
   file,
@@ -28,14 +30,20 @@ export function createDoubtedPlace({
   clock?: Clock
   log: Log
 }) {
-  let doubted: string | null | undefined
+  let doubted: v.InferOutput<typeof stored> | undefined
+  /** Opens although the last start ended with it. */
+  let triedAgain: string | undefined
   let proveNow = () => {}
 
   return {
     /** Before a start opens a place. Answers that place when it is the one in doubt. */
     avoid(): RemoteEntry | undefined {
       const place = activeRemote(places.current())
-      if (!place || place.id !== read()) return undefined
+      if (!place || place.id !== read().server) return undefined
+      if (!read().surely) {
+        triedAgain = place.id
+        return undefined
+      }
       log(`start: the page of ${place.name} did not stand last time; it doesn't open by itself`)
       places.stayHere()
       return place
@@ -44,19 +52,20 @@ export function createDoubtedPlace({
       let callOff = () => {}
       const answers = async () => {
         await page.run('0')
+        triedAgain = undefined
         note(null)
       }
       const prove = () => void (page.alive() && answers().catch(() => {}))
-      const doubt = () => {
+      const doubt = (hangs: boolean) => {
         callOff()
         const place = activeRemote(places.current())
-        if (place && webOrigin(page.url()) === place.origin) note(place.id)
+        if (place && webOrigin(page.url()) === place.origin) note(place.id, hangs || place.id === triedAgain)
         return place !== undefined
       }
       page.on('navigated', () => {
-        if (doubt()) callOff = clock.after(PROOF_MS, prove)
+        if (doubt(false)) callOff = clock.after(PROOF_MS, prove)
       })
-      page.on('hung', doubt)
+      page.on('hung', () => doubt(true))
       page.on('back-again', prove)
       page.on('destroyed', () => callOff())
       proveNow = prove
@@ -68,18 +77,18 @@ export function createDoubtedPlace({
   function read() {
     if (doubted !== undefined) return doubted
     try {
-      doubted = v.parse(stored, file.read()).server
+      doubted = v.parse(stored, file.read())
     } catch {
-      doubted = null
+      doubted = nobody
     }
     return doubted
   }
 
-  function note(server: string | null) {
-    if (server === read()) return
-    doubted = server
+  function note(server: string | null, surely = false) {
+    if (server === read().server && surely === read().surely) return
+    doubted = { server, surely }
     try {
-      file.write({ server })
+      file.write(doubted)
     } catch (error) {
       log(`place in doubt not saved: ${reasonOf(error)}`)
     }
