@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Phase } from '../one-home/phases.ts'
+import { anotherComputer } from './another-computer.ts'
+import { type MirrorFacts, type Mirrors, mirrorsHere } from './who-mirrors.ts'
+
+const ORIGIN = 'https://ana.example'
+const CLOUD = { account: 'ana', origin: ORIGIN, verified: true, ended: false }
+const KEEPS: MirrorFacts = {
+  signedOut: false,
+  cloud: CLOUD,
+  journal: null,
+  keeps: true,
+  mirrors: false,
+  ownCopy: true,
+  origin: ORIGIN,
+  chosen: false,
+  shared: false,
+}
+type Case = [Mirrors, string, Partial<MirrorFacts>]
+const journal = (phase: Phase, account = 'ana', more = {}) => ({ phase, cloud: { origin: ORIGIN, account }, ...more })
+
+test('a computer mirrors when the bots’ home is here and nothing about My Cloud is in doubt', () => {
+  const cases: Case[] = [
+    ['yes', 'keeps the bots', {}],
+    ['yes', 'bots came back', { journal: journal('back') }],
+    ['yes', 'mirrored before, and copies for a move', { keeps: false, mirrors: true, journal: journal('copy') }],
+    ['no', 'never kept them', { keeps: false }],
+    ['no', 'signed out', { cloud: null, signedOut: true }],
+    ['wait', 'a sign-in that is not restored yet', { cloud: null }],
+    ['no', 'a move of another account', { journal: journal('back', 'ben') }],
+    [
+      'apart',
+      'chosen bots live there, whatever the service says',
+      { chosen: true, cloud: { ...CLOUD, verified: false } },
+    ],
+    ['no', 'chosen bots, but never a home', { chosen: true, keeps: false }],
+    ['no', 'no Cloud', { cloud: { ...CLOUD, origin: null } }],
+    ['no', 'an ended Cloud', { cloud: { ...CLOUD, ended: true } }],
+    ['no', 'a second account, and never mirrored', { shared: true }],
+    ['yes', 'a second account, and mirrored before', { shared: true, mirrors: true }],
+    ['wait', 'no word of the service', { cloud: { ...CLOUD, verified: false } }],
+    ['wait', 'the window is at another Cloud', { origin: 'https://team.example' }],
+    ['wait', 'another folder runs', { ownCopy: false }],
+    ['wait', 'still switching on here', { journal: journal('back', 'ana', { switchBack: { 'routine:r1': true } }) }],
+    ...(['switch', 'done', 'home-again'] as const).map((phase): Case => ['no', phase, { journal: journal(phase) }]),
+    ...(['freeze', 'final', 'check', 'keeping'] as const).map(
+      (phase): Case => ['wait', phase, { journal: journal(phase), mirrors: true }],
+    ),
+  ]
+  for (const [answer, name, facts] of cases) assert.equal(mirrorsHere({ ...KEEPS, ...facts }), answer, name)
+})
+
+test('another computer is known by its install id, and by its name only where no id is known', () => {
+  const me = { holder: 'h1', environmentId: 'e1', names: ['Laptop', 'Ana’s laptop'] }
+  const cases: [string | null, object | null][] = [
+    [null, null],
+    [null, { held: false }],
+    [
+      null,
+      {
+        home: { holder: 'h1', computer: 'Old name' },
+        computers: [{ name: 'New name', environments: ['e1'] }, { name: 'Only a name' }],
+        movers: [{ environmentId: 'e1', computer: 'Laptop' }],
+        movedFrom: 'Tower',
+      },
+    ],
+    ['Tower', { home: { holder: 'h2', computer: '  Tower ' } }],
+    ['Laptop', { computers: [{ name: 'Laptop', environments: ['e2'] }] }],
+    [
+      'Tower',
+      {
+        movers: [
+          { environmentId: 'e2', computer: 'Tower' },
+          { environmentId: 'e1', computer: 'Laptop' },
+        ],
+      },
+    ],
+    ['', { movers: [{ environmentId: 'e2' }] }],
+    ['Tower', { computers: [{ name: 'Laptop' }, { name: 'Tower' }] }],
+    [null, { computers: [{ name: 'Laptop' }], movedFrom: 'Ana’s laptop' }],
+    ['Tower', { movedFrom: 'Tower' }],
+  ]
+  for (const [answer, lease] of cases) assert.equal(anotherComputer(lease, me), answer, JSON.stringify(lease))
+})

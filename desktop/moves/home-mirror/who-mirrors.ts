@@ -1,0 +1,56 @@
+import type { OneHomeJournal } from '../one-home/journal.ts'
+import type { OneHomeCloud } from '../one-home/needs.ts'
+import type { Phase } from '../one-home/phases.ts'
+
+/**
+ * Whether this computer shares the bots' work with My Cloud. "wait" settles nothing and changes nothing; "apart" is a
+ * computer that runs its bots while My Cloud runs others, and can't be put to rest for it.
+ */
+export type Mirrors = 'yes' | 'no' | 'wait' | 'apart'
+
+export interface MirrorFacts {
+  /** Nobody is signed in, for certain: a sign-in that isn't restored yet is no sign-out. */
+  readonly signedOut: boolean
+  readonly cloud: Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
+  readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack'> | null
+  /** The person keeps the bots on this computer. */
+  readonly keeps: boolean
+  /** This computer mirrored into this Cloud and hasn't let go of it since. */
+  readonly mirrors: boolean
+  /** This computer's own copy is the server that runs. */
+  readonly ownCopy: boolean
+  /** Where the mirror would sign in. */
+  readonly origin: string | null
+  /** Some of this computer's bots live on My Cloud by the person's choice. */
+  readonly chosen: boolean
+  /** Another account waits on this computer: nobody knows whose the bots are. */
+  readonly shared: boolean
+}
+
+/** What each phase of the one move says by itself: the bots run here, the move decides, or they live elsewhere. */
+const BY_PHASE: Readonly<Record<Phase, 'here' | 'wait' | 'no'>> = {
+  copy: 'here',
+  wait: 'here',
+  back: 'here',
+  freeze: 'wait',
+  final: 'wait',
+  check: 'wait',
+  keeping: 'wait',
+  switch: 'no',
+  done: 'no',
+  'home-again': 'no',
+}
+
+export function mirrorsHere(facts: MirrorFacts): Mirrors {
+  const { signedOut, cloud, journal, keeps, mirrors, ownCopy, origin, chosen, shared } = facts
+  if (!cloud) return signedOut ? 'no' : 'wait'
+  if (journal && journal.cloud.account !== cloud.account) return 'no'
+  const phase = journal ? BY_PHASE[journal.phase] : 'here'
+  if (phase !== 'here') return phase
+  if (!keeps && !mirrors) return 'no'
+  if (chosen) return 'apart'
+  if (!cloud.verified) return 'wait'
+  if (cloud.ended || !cloud.origin) return 'no'
+  if (shared && !mirrors) return 'no'
+  return cloud.origin !== origin || !ownCopy || journal?.switchBack ? 'wait' : 'yes'
+}
