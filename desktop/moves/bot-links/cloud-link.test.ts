@@ -101,18 +101,24 @@ test('a Cloud that refuses is left alone, unless the person turns the switch on 
 })
 
 test('no Cloud keeps a sign-in that this computer’s server didn’t take', async (t) => {
-  const { places, seen, links, clock, asked, guests } = await two(t)
-  places.computer.wish({ wishes: [{ at: 'PUT /api/bot-link', answer: { status: 500, body: { error: 'disk full' } } }] })
-  await links.lookAnew()
-  assert.deepEqual(asked('cloud'), [SIGNED_PAIR, forgets(places.computer.identity())])
-  assert.deepEqual(await guests('cloud'), [])
-  asked('cloud')
-  await clock.pass(30 * MINUTE)
-  assert.deepEqual(asked('cloud'), [])
-  assert.deepEqual(seen.log, [
-    "bot link: this computer's server did not take the link (disk full)",
-    'bot link: not linked to My Cloud (no-server)',
-  ])
+  const refusals = [
+    { answer: { status: 500, body: { error: 'disk full' } }, why: 'disk full' },
+    { answer: { status: 200, body: { on: false } }, why: 'it keeps no link' },
+  ]
+  for (const { answer, why } of refusals) {
+    const { places, seen, links, clock, asked, guests } = await two(t)
+    places.computer.wish({ wishes: [{ at: 'PUT /api/bot-link', answer }] })
+    await links.lookAnew()
+    assert.deepEqual(asked('cloud'), [SIGNED_PAIR, forgets(places.computer.identity())])
+    assert.deepEqual(await guests('cloud'), [])
+    asked('cloud')
+    await clock.pass(30 * MINUTE)
+    assert.deepEqual(asked('cloud'), [])
+    assert.deepEqual(seen.log, [
+      `bot link: this computer's server did not take the link (${why})`,
+      'bot link: not linked to My Cloud (no-server)',
+    ])
+  }
 })
 
 test('only the person’s own click wakes a Cloud for a link', async (t) => {

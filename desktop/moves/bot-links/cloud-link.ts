@@ -93,7 +93,8 @@ export function createCloudLink({
       const link = { on: true, origin, token, name: computer.name, cloud: place, account } as const
       const state = await here.change(link)
       noted(state)
-      return state.on ? 'linked' : 'no-server'
+      if (!state.on) throw new Error('it keeps no link')
+      return 'linked'
     } catch (error) {
       // Nobody holds the sign-in that was just made.
       await forget(origin, computer.id)
