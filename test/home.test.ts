@@ -20,6 +20,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   // A move that is over to the last request.
   const moved = { v: 1, phase: 'done', forgot: true, cloud: { origin: cloud.origin, account: account.id } }
   writeFileSync(file('one-home.json'), JSON.stringify(moved))
+  writeFileSync(file('places-together.json'), '{"v":1,"on":true}')
 
   const asked = (server: { asked(): readonly AskedEntry[] }, path: string) =>
     server.asked().filter(({ url }) => url.endsWith(path))
@@ -54,6 +55,8 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const back = await second.pages.showing('Signed in as its owner')
   void back.run('fwb.workspaces.thisComputer()').catch(() => {})
   await second.pages.showing('Your team is at home')
+  // The bots of My Cloud stand below its own.
+  await second.pages.showing('My Cloud\nZ\nZelk')
   const shownHere = home.record().filter(({ url }) => url === '/')
   assert.equal(shownHere.length, 1, 'only before the bots moved')
   second.app.kill('SIGTERM')

@@ -43,6 +43,8 @@ export function createOperations(needs: Needs) {
   let scope: string | undefined
   let callOffLook: (() => void) | undefined
   let joined = ''
+  /** What pages have heard of: whether there can be a list, and whether there is one. */
+  let offer = '[false,false]'
 
   /** In this order: only servers that are still listed hear that a session there ends. */
   const drops: readonly Step[] = [
@@ -77,7 +79,9 @@ export function createOperations(needs: Needs) {
     return Object.fromEntries(checked)
   }
 
+  const offerOfNow = () => JSON.stringify([choice.offered(), choice.on()])
   function changed() {
+    offer = offerOfNow()
     runSteps(needs.afterChange, log)
     tellJoining()
   }
@@ -119,7 +123,10 @@ export function createOperations(needs: Needs) {
   const operations = inScope({
     state,
     /** The account, My Cloud's address or the workspace that runs may be another one now. */
-    scopeChanged() {},
+    scopeChanged() {
+      // A page that asked before the sign-in was restored has seen neither a list nor the notice.
+      if (offerOfNow() !== offer) changed()
+    },
     /** Bots here reach those of the other place by new addresses, or by none. */
     linkChanged() {
       if (choice.active() && lists.any()) changed()

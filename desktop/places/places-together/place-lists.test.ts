@@ -152,6 +152,19 @@ test('a list is never shown for another account, Cloud or workspace, whoever tol
   assert.deepEqual([available, on, other, together.on()], [false, true, null, false])
 })
 
+test('a page that asked before the sign-in was restored hears that there is a list', async (t) => {
+  const { together, facts, seen, file } = await listOn(t)
+  file.write({ v: 1, choices: { a1: true } })
+  facts.account = facts.origin = undefined
+  together.scopeChanged()
+  assert.deepEqual([together.state('computer').available, seen.changes], [false, 0])
+  facts.account = 'a1'
+  facts.origin = 'https://cloud.example'
+  together.scopeChanged()
+  together.scopeChanged()
+  assert.equal(seen.changes, 1)
+})
+
 test('the list looks by itself while somebody sees it, and stops with the switch', async (t) => {
   const { together, told, facts, clock, asked, settled } = await listOn(t)
   assert.deepEqual(clock.waits(), [], 'nobody has asked')
