@@ -11,6 +11,7 @@ import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
 import { environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
+import { createHomeLease } from './home-lease.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
@@ -124,6 +125,8 @@ function furnish(needs: PlaceNeeds) {
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir)
+  const homeLease = createHomeLease({ store: workspace.store, clock, changed: work })
+  let isUp = false
   return {
     ...needs,
     name,
@@ -138,21 +141,34 @@ function furnish(needs: PlaceNeeds) {
     sharedWith: () => sessions.all().filter(({ role }) => role === 'member').length,
     choices: createChoices(random.id),
     stop,
+    homeLease,
+    /** The computers whose bots moved here, by their servers' ids. */
+    movers: workspace.store.records<{ readonly id: string; readonly computer: string }>('mover'),
     /** Everything runs from now on, unless the bots live elsewhere. */
     begin() {
       if (stop.on()) return
       if (!workspace.bots.all().length) welcome(workspace)
-      turns.begin()
-      automations.begin()
+      isUp = true
+      work()
       botLinks.begin()
       travellers.watch()
+      homeLease.watch()
     },
     rest() {
-      travellers.rest()
-      turns.rest()
-      automations.rest()
+      isUp = false
+      work()
       botLinks.rest()
+      travellers.rest()
+      homeLease.rest()
     },
+  }
+
+  /** The bots work here, unless they rest for another place. */
+  function work() {
+    for (const one of [turns, automations]) {
+      if (isUp && !homeLease.rests()) one.begin()
+      else one.rest()
+    }
   }
 
   function start({ id, botId, title, prompt }: Automation, run: Run) {

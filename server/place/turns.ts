@@ -42,11 +42,12 @@ export function createTurns({
 }) {
   const turns = store.records<Turn>('turn')
   const waits = new Map<string, () => void>()
-  const isBusy = (threadId: string) => turns.all().some((turn) => turn.threadId === threadId)
+  let running = false
+  const isBusy = (threadId: string) => running && turns.all().some((turn) => turn.threadId === threadId)
 
   return {
     isBusy,
-    /** Has the bot answer a row, once however often it is asked. */
+    /** Has the bot answer a row, once however often it is asked. A place whose bots rest answers it later. */
     answer({ threadId, to, text, run }: { threadId: string; to: string; text: string; run?: RunRef }) {
       // Two conversations may have a row of the same id.
       const id = `${threadId} ${to}`
@@ -57,14 +58,23 @@ export function createTurns({
       const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, run })
       if (what?.toLowerCase() === 'work')
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
-      chats.mark(threadId, { activity: 'working' })
-      follow(turn)
+      if (running) start(turn)
     },
     /** Goes on with what was under way when the server ended. */
-    begin: () => turns.all().forEach(follow),
+    begin() {
+      if (running) return
+      running = true
+      turns.all().forEach(start)
+    },
     rest() {
+      running = false
       for (const callOff of waits.values()) callOff()
     },
+  }
+
+  function start(turn: Turn) {
+    chats.mark(turn.threadId, { activity: 'working' })
+    follow(turn)
   }
 
   /** Writes the answer bit by bit at the end of its time. */

@@ -96,6 +96,15 @@ export function createAutomations({
       plan()
       return removed
     },
+    /** When each runs next. */
+    progress: () =>
+      Object.fromEntries(automations.all().flatMap(({ id, nextRunAt }) => (nextRunAt ? [[id, nextRunAt]] : []))),
+    /** They ran at another place, and go on from where they were there. */
+    goOnFrom(progress: Readonly<Record<string, number>>) {
+      for (const { id, nextRunAt } of automations.all())
+        if (nextRunAt && progress[id] && progress[id] !== nextRunAt) automations.change(id, { nextRunAt: progress[id] })
+      plan()
+    },
     ended(id: string, runId: string, outcome: 'done' | 'failed') {
       const run = runs(id).get(runId)
       if (run && !run.endedAt) runs(id).replace({ ...run, endedAt: clock.now(), outcome })

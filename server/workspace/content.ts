@@ -2,10 +2,7 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { FOLDERS, STORE_FILE } from './workspace.ts'
-
-/** Who is signed in where is a place's own, not the person's. */
-const OWN_KINDS = ['session', 'pairing']
+import { FOLDERS, OWN_KINDS, STORE_FILE } from './workspace.ts'
 
 /** Everything that a data folder holds for the person, so that two can be compared. A running server may go on. */
 export function contentOf(dataDir: string) {

@@ -18,11 +18,16 @@ const asked = v.object({
   ),
 })
 
-const arrived = v.looseObject({ v: v.literal(1), computer: v.string(), webhooks: texts })
+const arrived = v.looseObject({
+  v: v.literal(1),
+  computer: v.string(),
+  environmentId: v.optional(v.string()),
+  webhooks: texts,
+})
 
 /** All that is here of what a move carries, so that two places can be compared. */
 export const rows: Rows<Place> = (place) => {
-  const { dataDir, automations, control, workspace } = place
+  const { dataDir, automations, control, movers, workspace } = place
   const { bots, chats, rooms, notes, journal, learned, teamNotes, travel, connections } = workspace
   const files = createBotFiles({ dataDir, diskFull: () => control.state().fullDisk })
 
@@ -87,7 +92,31 @@ export const rows: Rows<Place> = (place) => {
       },
     }),
     // From now on the person finds their bots here.
-    row({ at: 'POST /api/cloud-send/arrived', who: ['owner'], body: arrived, answer: () => ({ ok: true }) }),
+    row({
+      at: 'POST /api/cloud-send/arrived',
+      who: ['owner'],
+      body: arrived,
+      answer({ body: { environmentId: id, computer } }) {
+        if (id) movers.put({ id, computer })
+        return { ok: true }
+      },
+    }),
+    // They are back where they came from, and so are the addresses of their webhooks.
+    row({
+      at: 'POST /api/cloud-send/home',
+      who: ['owner'],
+      body: v.object({ v: v.literal(1), webhooks: v.optional(texts) }),
+      answer: () => ({ ok: true }),
+    }),
+    row({
+      at: 'POST /api/cloud-send/automations-off',
+      who: ['owner'],
+      body: v.object({ v: v.literal(1), keys: texts }),
+      answer({ body: { keys } }) {
+        for (const key of keys) automations.turn(key, false)
+        return { ok: true }
+      },
+    }),
     row({
       at: 'POST /api/cloud-send/chats/verify',
       who: ['owner'],

@@ -48,7 +48,9 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns, tr
         const sections = new Set(bots.all().flatMap(({ section }) => (typeof section === 'string' ? section : [])))
         return {
           bots: bots.all().map(listed),
-          groups: rooms.all(),
+          groups: rooms
+            .all()
+            .map((room) => ({ ...room, busyBotId: turns.isBusy(room.threadId) ? room.members[0] : undefined })),
           sections: [...sections],
           together: { newBot: true },
         }

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createMadeUpClock } from '../../test/support/made-up-clock.ts'
+import { ownerAt } from '../../test/support/pass-between.ts'
+import { openWorld } from '../world.ts'
+
+const MINUTE = 60_000
+
+test('bots work at one of two places at a time, and each run of a routine happens once', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'lease-'))
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home, clock, sockets: false })
+  t.after(async () => {
+    await world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const [computer, cloud] = [await world.server({ name: 'Mac' }), await world.cloud({ name: 'My Cloud' })]
+  const [here, there] = [await ownerAt(world, computer), await ownerAt(world, cloud)]
+  const routine = { id: 'r1', botId: 'zelk', title: 'r1', prompt: 'r1', every: MINUTE }
+  for (const { call } of [here, there]) await call('POST', '/api/bots', { id: 'zelk', name: 'Zelk' })
+  const lease = async (more: object) => {
+    const { status, body } = await there.call('POST', '/api/home-lease', {
+      v: 1,
+      holder: 'mac',
+      computer: 'Mac',
+      ...more,
+    })
+    return { status, ...Object(body) }
+  }
+  const ran = () =>
+    world.runs().flatMap(({ what, due = 0, place }) => (what === 'started' ? `${due / MINUTE} ${place.name}` : []))
+
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  for (const { call } of [here, there]) await call('POST', '/api/routines', routine)
+  await clock.pass(MINUTE + 1)
+  const { routines } = await lease({})
+  assert.equal((await lease({ holder: 'attic', computer: 'Attic' })).computer, 'Mac')
+  // A server that starts anew waits, too.
+  await computer.stop()
+  await computer.start()
+  await clock.pass(MINUTE)
+  assert.deepEqual(ran(), ['1 My Cloud'])
+
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', routines })
+  await there.call('POST', '/api/bots/zelk/messages', { text: 'Hello', sendId: 'hello' })
+  await clock.pass(MINUTE - 2)
+  const { body } = await here.call('GET', '/api/home-lease/here')
+  await lease({ routines: Object(body).routines })
+  const answered = async () =>
+    JSON.stringify((await there.call('GET', '/api/bots?messages=9')).body).includes('hello-answer')
+  assert.equal(await answered(), false)
+  // The app is gone without a word: My Cloud goes on by itself.
+  await computer.stop()
+  await clock.pass(2 * MINUTE + 2)
+  assert.deepEqual(ran().slice(0, 3), ['1 My Cloud', '2 Mac', '3 My Cloud'])
+  assert.equal(await answered(), true)
+})

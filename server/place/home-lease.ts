@@ -1,0 +1,73 @@
+import type { Clock } from '../clock.ts'
+import type { Store } from '../workspace/store.ts'
+
+/** After each ask. */
+const LASTS_MS = 120_000
+
+/** The computer that runs the bots of this place, or ran them last. */
+interface Home {
+  readonly id: 'home'
+  readonly holder: string
+  readonly computer: string
+  readonly until: number
+}
+/** A computer may share its bots with a Cloud. Then it runs them only while it holds that Cloud's lease. */
+export type HomeState = 'off' | 'waiting' | 'running'
+
+/** The person's bots work in one place at a time: a Cloud rests while a computer of theirs holds its lease. */
+export function createHomeLease({
+  store,
+  clock,
+  changed,
+}: {
+  readonly store: Store
+  readonly clock: Clock
+  /** The bots may rest now, or go on. */
+  changed(): void
+}) {
+  const homes = store.records<Home>('home-lease')
+  const shared = store.records<{ readonly id: 'shared' }>('home-shared')
+  // Whoever ran them before this server started may not hold the lease any more.
+  let state: HomeState = shared.get('shared') ? 'waiting' : 'off'
+  let callOff = () => {}
+  const home = () => homes.get('home')
+  const isHeld = () => (home()?.until ?? 0) > clock.now()
+
+  function watch() {
+    callOff()
+    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), changed)
+  }
+
+  return {
+    home,
+    isHeld,
+    state: () => state,
+    rests: () => isHeld() || state === 'waiting',
+    /** Answers whose it is from now on. */
+    take(holder: string, computer: string): Home {
+      const known = home()
+      if (known && isHeld() && known.holder !== holder) return known
+      const taken = homes.put({ id: 'home', holder, computer, until: clock.now() + LASTS_MS })
+      watch()
+      changed()
+      return taken
+    },
+    release(holder: string, { forget = false }: { readonly forget?: boolean | undefined }) {
+      if (home()?.holder !== holder) return
+      if (forget) homes.remove('home')
+      else homes.change('home', { until: 0 })
+      watch()
+      changed()
+    },
+    /** What the desktop says of this computer. */
+    turn(next: HomeState) {
+      if (next === 'off') shared.remove('shared')
+      else if (!shared.get('shared')) shared.put({ id: 'shared' })
+      state = next
+      changed()
+    },
+    watch,
+    rest: () => callOff(),
+  }
+}
+export type HomeLease = ReturnType<typeof createHomeLease>

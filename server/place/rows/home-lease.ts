@@ -1,0 +1,61 @@
+import * as v from 'valibot'
+import { answered, type Rows, row } from '../../http.ts'
+import type { Place } from '../place.ts'
+
+const holder = { v: v.literal(1), holder: v.pipe(v.string(), v.nonEmpty()) }
+/** When each automation runs next, so that none runs twice for the same time. */
+const routines = v.optional(v.record(v.string(), v.number()), {})
+const ask = v.union([
+  v.looseObject({ ...holder, release: v.literal(true), forget: v.optional(v.boolean()), routines }),
+  v.looseObject({ ...holder, computer: v.string(), routines }),
+])
+const here = v.looseObject({ v: v.literal(1), state: v.picklist(['off', 'waiting', 'running']), routines })
+
+/** Which of the person's places runs their bots now. */
+export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
+  row({
+    at: 'GET /api/home-lease',
+    who: ['owner'],
+    answer() {
+      const { holder, computer } = homeLease.home() ?? {}
+      return {
+        v: 1,
+        held: homeLease.isHeld(),
+        ...(holder && { home: { holder, computer } }),
+        movers: movers.all().map(({ id: environmentId, computer }) => ({ environmentId, computer })),
+      }
+    },
+  }),
+  row({
+    at: 'POST /api/home-lease',
+    who: ['owner'],
+    body: ask,
+    answer({ body }) {
+      const isHolders = homeLease.home()?.holder === body.holder
+      // Whoever holds it ran them last. Whoever takes it hears from here how far they are.
+      if (isHolders && homeLease.isHeld()) automations.goOnFrom(body.routines)
+      if ('release' in body) {
+        homeLease.release(body.holder, { forget: body.forget === true })
+        return { v: 1, held: false }
+      }
+      const { holder, computer } = homeLease.take(body.holder, String(body.computer))
+      if (holder !== body.holder) return answered({ v: 1, held: false, computer }, { status: 409 })
+      return { v: 1, held: true, routines: automations.progress() }
+    },
+  }),
+  row({
+    at: 'GET /api/home-lease/here',
+    who: ['owner'],
+    answer: () => ({ v: 1, state: homeLease.state(), routines: automations.progress() }),
+  }),
+  row({
+    at: 'POST /api/home-lease/here',
+    who: ['owner'],
+    body: here,
+    answer({ body: { state, routines } }) {
+      automations.goOnFrom(routines)
+      homeLease.turn(state)
+      return { v: 1, state }
+    },
+  }),
+]
