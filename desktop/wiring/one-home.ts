@@ -20,14 +20,14 @@ export function wireOneHome(needs: MovesNeeds) {
   async function open(): Promise<Moves> {
     opening ??= import('./open-moves.ts').then(({ openMoves }) => openMoves(needs))
     opened = await opening
-    if (closed) opened.home.close()
+    if (closed) opened.close()
     return opened
   }
 
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
     if (closed || !account.isRestored()) return
-    if (!opened && !account.myCloud() && !existsSync(journalFile)) return
+    if (!opened && !account.client()?.state().account && !existsSync(journalFile)) return
     const { home } = await open()
     await home.kick()
   }
@@ -55,7 +55,7 @@ export function wireOneHome(needs: MovesNeeds) {
     holding: () => (opened?.home.moving() ? 'moving' : undefined),
     close() {
       closed = true
-      opened?.home.close()
+      opened?.close()
     },
     stop: { name: 'session of a move', run: () => opened?.session.end(), limitMs: SIGN_OUT_MS },
   }

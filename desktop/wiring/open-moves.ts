@@ -8,11 +8,14 @@ import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { createMoveLease } from '../moves/cloud-sessions/move-lease.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { endWelcome } from '../moves/one-home/end-welcome.ts'
 import { createFirstChoice } from '../moves/one-home/first-choice.ts'
 import { createGoneCheck } from '../moves/one-home/gone-check.ts'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
+import { moveStatus } from '../moves/one-home/move-status.ts'
+import { createMoveStatusSender } from '../moves/one-home/move-status-sender.ts'
 import type { OneHomeCloud } from '../moves/one-home/needs.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
@@ -20,6 +23,7 @@ import { computerName, createThisComputer } from '../moves/one-home/this-compute
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
 import type { Ground } from './ground.ts'
+import { wireHomecoming } from './homecoming.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wirePlaces } from './places.ts'
@@ -99,7 +103,11 @@ export function openMoves({
     source: {
       ask: (route, { method, timeoutMs = LOCAL_MS }) =>
         request(route, { method, silenceMs: timeoutMs, wholeMs: timeoutMs }),
-      secret: localServer.secret,
+      async secret(what) {
+        // Another workspace has keys of its own.
+        if (!clean.ownCopy()) throw new Error(t('native.home.ownCopyNotRunning'))
+        return localServer.secret(what)
+      },
     },
     cloud: createMyCloudTarget({
       home: myCloud,
@@ -163,15 +171,57 @@ export function openMoves({
       openHome: () => void placeSwitch.home.look(),
       openLocal: () => void placeSwitch.toThisComputer(),
       restart: mainWindow.relaunch,
-      async reportMove() {
-        const installation = await thisComputer.installation()
-        return installation !== null && ((await account.client()?.reportMove({ installation })) ?? false)
-      },
+      settled: () => endWelcome(local),
+      reportMove: () => tellOfMove('reportMove'),
+      reportKept: () => tellOfMove('reportKept'),
+      ...wireHomecoming({
+        shell,
+        account,
+        local,
+        request,
+        installation: thisComputer.installation,
+        movedTo: () => home.journal()?.cloud.origin,
+      }),
     },
-    onChange: () => pages.tell(),
+    onChange() {
+      pages.tell()
+      status.changed()
+    },
     log,
     t,
   })
+  async function tellOfMove(report: 'reportMove' | 'reportKept') {
+    const installation = await thisComputer.installation()
+    return installation !== null && ((await account.client()?.[report]({ installation })) ?? false)
+  }
 
-  return { home, pages, session: kept, lastInput }
+  const status = createMoveStatusSender({
+    status: () =>
+      moveStatus({
+        journal: home.journal(),
+        state: account.client()?.state(),
+        kept: home.keeps(),
+        facts: home.facts(),
+        now: Date.now(),
+        version: life.facts.version,
+      }),
+    signIn() {
+      const state = account.client()?.state()
+      // One that the service ended only gets refusals.
+      return state?.status === 'reauth-required' ? undefined : state?.deviceId
+    },
+    send: async (report) => (await account.client()?.reportMoveStatus(report)) ?? false,
+    log,
+  })
+
+  return {
+    home,
+    pages,
+    session: kept,
+    lastInput,
+    close() {
+      home.close()
+      status.close()
+    },
+  }
 }

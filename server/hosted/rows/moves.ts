@@ -39,7 +39,10 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => [
     at: 'POST /api/cloud/desktop/move-status',
     who: ['device'],
     body: v.looseObject({ v: v.number(), phase: v.string() }),
-    answer: () => done,
+    answer({ caller, body }) {
+      accounts.setMoveStatus(caller.id ?? '', body)
+      return done
+    },
   }),
   row({
     at: 'POST /api/cloud/desktop/moved-to',
