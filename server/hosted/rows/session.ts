@@ -34,6 +34,8 @@ export const rows: Rows<Hosted> = (hosted) => [
           role: 'owner',
           machine: summaryOf(team),
         })),
+        // Who was invited and has nothing of their own begins in their team.
+        landing: !mine && teams[0] ? { teamId: teams[0].id } : undefined,
         clouds: [...own, ...teams].map((cloud) => ({
           id: cloud.id,
           name: cloud.name,

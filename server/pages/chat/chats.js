@@ -6,7 +6,8 @@ import { team } from './team.js'
 
 /** Each with its last row. */
 export const BOTS = 'GET /api/bots?messages=1'
-const visible = ({ bots }) => bots.filter(({ hidden }) => !hidden)
+/** One that is still on its way here begins once it has come whole. */
+const visible = ({ bots }) => bots.filter(({ hidden, movedTo }) => !hidden && !movedTo?.back)
 
 /** The bots of this place on the left, and the conversation that is open beside them. */
 export function createChats({ side, main, place: { atHome, owner, label }, first }) {

@@ -24,7 +24,9 @@ export function team({ bots, open, allTasks, showAll }) {
   return h('ul', {}, bots.map(entry))
 }
 
-function lastWords({ busy, title = 'New here', messages: [last] = [] }) {
+function lastWords({ busy, title = 'New here', messages: [last] = [], movedTo }) {
+  if (movedTo)
+    return h('span', { class: 'soft' }, movedTo.state === 'moved' ? 'Lives in ' : 'Moves to ', own(movedTo.team.name))
   return h('span', { class: 'soft' }, busy ? 'Writing…' : own(last?.text ?? title))
 }
 

@@ -19,6 +19,7 @@ export const sections = {
   keys: 'Keys',
   files: 'Files and folders',
   workspaces: 'Places',
+  teams: 'Bots and teams',
   server: 'Server',
   privacy: 'Privacy',
   about: 'About',
@@ -34,7 +35,7 @@ export const otherNames = {
 }
 
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */
-export const needs = { account: 'cloudAccount', keys: 'credentialStore' }
+export const needs = { account: 'cloudAccount', keys: 'credentialStore', teams: 'cloudSendPage' }
 
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */
 export const anywhere = ['server']
