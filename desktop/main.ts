@@ -137,7 +137,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     mainWindow,
     senders,
     account,
-    openTeam: (team) => teams.show(team),
+    openTeam: placeSwitch.openTeam,
     changed: () => oneHome.tell(),
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })

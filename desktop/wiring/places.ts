@@ -319,6 +319,15 @@ export function wirePlaces(needs: Needs) {
       const id = serverAt(places.current(), account.myCloud())?.id
       return clicks.ask(id ?? 'cloud', (stale) => (id ? ways.place(id, stale) : toMyCloud('', stale)))
     },
+    /** The same for a team, as the account lists it. */
+    openTeam({ id, name }: { readonly id: string; readonly name: string }) {
+      const saved = places.current().environments.find((entry) => 'team' in entry && entry.team?.id === id)
+      const show = way(async () => {
+        workspaces.own.cancel()
+        await home.show({ team: id, name })
+      })
+      return clicks.ask(saved?.id ?? id, (stale) => show(id, stale))
+    },
     /** The next launch opens no place of an account that leaves. */
     accountLeaving() {
       homePlaces.remember(undefined)

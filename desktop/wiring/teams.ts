@@ -1,6 +1,5 @@
 import { join as joinPath } from 'node:path'
 import type { Launching } from '../app/launch/begin-launch.ts'
-import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Team } from '../moves/teams/team-join.ts'
@@ -22,7 +21,6 @@ export function wireTeams({
   account,
   accounts,
   placeSwitch,
-  errorBox,
   t,
   log,
 }: Ground &
@@ -34,15 +32,9 @@ export function wireTeams({
     placeSwitch: ReturnType<typeof wirePlaces>
   }) {
   const { life, desk } = shell
-  const run = createMenuAction({ errorBox, t })
   let canOpen = false
 
-  function show({ id, name }: Team) {
-    void run(() => {
-      placeSwitch.home.cancel()
-      return placeSwitch.home.show({ team: id, name })
-    })
-  }
+  const show = (team: Team) => void placeSwitch.openTeam(team)
   async function askForOther(email: string): Promise<boolean> {
     const question = {
       kind: 'question',
@@ -92,7 +84,7 @@ export function wireTeams({
   if (launching.teamLink) void opened().then(({ join }) => join.request(launching.teamLink ?? '', { launch: true }))
 
   return {
-    show,
+    /** A link was followed. */
     follow: (teamId: string) => void opened().then(({ join }) => join.request(teamId)),
     /** After each new state of the account. */
     async changed(state: CloudAccountState) {

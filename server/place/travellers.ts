@@ -40,7 +40,7 @@ const HOLD_MS = 30 * 60_000
 
 /** Bots that leave for another place or come from one. Meanwhile they start nothing here and run nothing by themselves. */
 export function createTravellers({
-  workspace: { bots, chats, store },
+  workspace: { bots, chats, store, moved },
   turns,
   automations,
   clock,
@@ -53,12 +53,16 @@ export function createTravellers({
   let callOff = () => {}
   const expected = store.records<Expected>('expected-bot')
   const movedTo = (id = '') => bots.get(id)?.movedTo as MovedTo | undefined
+  function keep(id: string, next: MovedTo | null) {
+    const bot = bots.change(id, { movedTo: next })
+    if (bot) moved(bot)
+  }
   const isAnswering = ({ id }: Bot) => chats.all().some((chat) => chat.bot === id && turns.isBusy(chat.id))
 
   /** It is here as it was before it left. */
   const free = (id: string, { held }: MovedTo) =>
     store.atOnce(() => {
-      bots.change(id, { movedTo: null })
+      keep(id, null)
       for (const key of held) automations.turn(key, true)
     })
 
@@ -78,7 +82,7 @@ export function createTravellers({
         const now = clock.now()
         const lapses = state === 'moving' && lapse && { at: known?.at ?? now, until: now + HOLD_MS }
         const next: MovedTo = { state, team, held, ...lapses }
-        bots.change(bot.id, { movedTo: next })
+        keep(bot.id, next)
         watch()
         return { movedTo: next }
       })
@@ -89,7 +93,7 @@ export function createTravellers({
       if (known?.state !== 'moving') return
       if (!known.back) return free(id, known)
       const { team, line = { state: 'moved', team, held: [] } } = known
-      bots.change(id, { movedTo: line })
+      keep(id, line)
     },
     /** The place where it lives is gone: it is here again as it went. False for one that went elsewhere. */
     takeBack(id: string, from: OtherEnd): boolean {
@@ -103,14 +107,14 @@ export function createTravellers({
       const known = movedTo(id)
       if (!known || known.team.id !== from.id || (known.state === 'moving' && !known.line)) return undefined
       const next: MovedTo = known.line ? known : { state: 'moving', team: from, held: [], back: true, line: known }
-      if (next !== known) bots.change(id, { movedTo: next })
+      if (next !== known) keep(id, next)
       return next
     },
     /** An automation of a bot that is still on its way here goes on with it. False for one of any other bot. */
     turnOnLater(id: string, key: string): boolean {
       const known = movedTo(id)
       if (!known?.line) return false
-      bots.change(id, { movedTo: { ...known, held: [...new Set([...known.held, key])] } })
+      keep(id, { ...known, held: [...new Set([...known.held, key])] })
       return true
     },
     /** A bot is on its way here. Asked twice, it keeps its first name. */

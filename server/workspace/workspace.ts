@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
-import { BOTS_FILE, createBots } from './bots.ts'
+import { BOTS_FILE, type Bot, createBots } from './bots.ts'
 import { createChatTravel, type Room } from './chat-travel.ts'
 import { createChats } from './chats.ts'
 import { createConnections } from './connections.ts'
@@ -100,6 +100,8 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     connections: createConnections({ store, environment: needs.environment ?? {} }),
     /** Tells of an answer that is still being written. */
     writing: changed,
+    /** Tells that a bot is here now, or has left. */
+    moved: ({ threadId }: Bot) => changed(threadId),
     /** Tells of each conversation that changes. Answers how to stop it. */
     onChange(hear: (change: Change) => void) {
       hearers.add(hear)

@@ -66,5 +66,6 @@ h1, #detail { white-space: pre-wrap; overflow-wrap: anywhere; user-select: text;
 h1 { font-size: 16px; line-height: 1.35; font-weight: 650; max-height: 160px; }
 h1:only-child { margin: auto 0; }
 #detail { color: var(--soft); max-height: 220px; }
+@media (min-device-height: 700px) { #detail { max-height: 420px; } }
 footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; }
 `
