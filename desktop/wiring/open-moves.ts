@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
 import { createCarriers } from '../moves/cloud-send/carriers.ts'
 import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
@@ -11,9 +10,6 @@ import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
 import { endWelcome } from '../moves/one-home/end-welcome.ts'
 import { createFirstChoice } from '../moves/one-home/first-choice.ts'
 import { createGoneCheck } from '../moves/one-home/gone-check.ts'
-import { createHomeHere } from '../moves/one-home/home-here.ts'
-import { createLastInput } from '../moves/one-home/last-input.ts'
-import { moveFile } from '../moves/one-home/move-file.ts'
 import { moveStatus } from '../moves/one-home/move-status.ts'
 import { createMoveStatusSender } from '../moves/one-home/move-status-sender.ts'
 import type { OneHomeCloud } from '../moves/one-home/needs.ts'
@@ -22,21 +18,12 @@ import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
-import type { Ground } from './ground.ts'
 import { wireHomecoming } from './homecoming.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
+import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
 import type { wireSenders } from './senders.ts'
 
-/** What this computer answers within, unless a request asks for much work. */
-const LOCAL_MS = 30_000
-
-export interface MovesNeeds extends Ground {
-  readonly localServer: ReturnType<typeof wireLocalServer>
-  readonly mainWindow: ReturnType<typeof wireMainWindow>
+export interface MovesNeeds extends LeavingHomeNeeds {
   readonly senders: ReturnType<typeof wireSenders>
-  readonly placeSwitch: ReturnType<typeof wirePlaces>
   readonly account: Account
   readonly accounts: ReturnType<typeof wireAccounts>
   /** The line of a bot on its way into a team. */
@@ -44,27 +31,13 @@ export interface MovesNeeds extends Ground {
 }
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
-export function openMoves({
-  shell,
-  cookieRequests,
-  localServer,
-  mainWindow,
-  placeSwitch,
-  account,
-  accounts,
-  teamMove,
-  t,
-  log,
-}: MovesNeeds) {
-  const { life, profiles, power } = shell
-  const { clean } = placeSwitch
+export function openMoves(given: MovesNeeds) {
+  const { shell, cookieRequests, mainWindow, account, accounts, teamMove, t, log } = given
+  const { profiles } = shell
   const page = () => mainWindow.current()?.page
-  const file = (name: string) => moveFile({ path: join(life.folder('data'), name), log })
-
-  const request = clean.realCopy(localServer.request)
-  const local = createHomeHere({ request, holding: clean.holding })
+  const { path, file, request, source, needs } = openLeavingHome(given)
+  const { local, lastInput } = needs
   const thisComputer = createThisComputer({ local })
-  const lastInput = createLastInput({ page })
 
   const kept = createKeptSession({
     open: (target) =>
@@ -100,15 +73,7 @@ export function openMoves({
     lines: { move: () => home, teamMove },
   })
   const send = createCloudSend({
-    source: {
-      ask: (route, { method, timeoutMs = LOCAL_MS }) =>
-        request(route, { method, silenceMs: timeoutMs, wholeMs: timeoutMs }),
-      async secret(what) {
-        // Another workspace has keys of its own.
-        if (!clean.ownCopy()) throw new Error(t('native.home.ownCopyNotRunning'))
-        return localServer.secret(what)
-      },
-    },
+    source,
     cloud: createMyCloudTarget({
       home: myCloud,
       asleep: account.gate.asleep,
@@ -117,7 +82,7 @@ export function openMoves({
       fetch: profiles.get().fetch,
       moveSession: async () => session.open(target()),
     }),
-    records: createSendRecords({ path: join(life.folder('data'), 'cloud-send.json'), log }),
+    records: createSendRecords({ path: path('cloud-send.json'), log }),
     carriers: createCarriers({
       room: {
         disk() {
@@ -141,6 +106,7 @@ export function openMoves({
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
     needs: {
+      ...needs,
       signInKnown: account.isRestored,
       cloud,
       send: {
@@ -150,8 +116,6 @@ export function openMoves({
         letGo: async () => Boolean(target()) && send.letGo(),
         takeBack: async () => Boolean(target()) && send.takeBack(),
       },
-      local,
-      ownCopy: clean.ownCopy,
       session: async () => session.open(target()),
       release: session.release,
       lease: lease.user(),
@@ -160,17 +124,7 @@ export function openMoves({
         ask: async (origin) => account.client()?.movedTo(origin),
         account: () => account.client()?.state().account?.id,
       }),
-      lastInput,
-      idle() {
-        const seconds = power.idle()
-        return seconds === undefined ? undefined : seconds * 1_000
-      },
       ...thisComputer,
-      version: life.facts.version,
-      // Whoever looks at another place stays there.
-      openHome: () => void placeSwitch.home.look(),
-      openLocal: () => void placeSwitch.toThisComputer(),
-      restart: mainWindow.relaunch,
       settled: () => endWelcome(local),
       reportMove: () => tellOfMove('reportMove'),
       reportKept: () => tellOfMove('reportKept'),
@@ -203,7 +157,7 @@ export function openMoves({
         kept: home.keeps(),
         facts: home.facts(),
         now: Date.now(),
-        version: life.facts.version,
+        version: needs.version,
       }),
     signIn() {
       const state = account.client()?.state()

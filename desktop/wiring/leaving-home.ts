@@ -1,0 +1,56 @@
+import { join } from 'node:path'
+import { createHomeHere } from '../moves/one-home/home-here.ts'
+import { createLastInput } from '../moves/one-home/last-input.ts'
+import { moveFile } from '../moves/one-home/move-file.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wirePlaces } from './places.ts'
+
+/** What this computer answers within, unless a request asks for much work. */
+const LOCAL_MS = 30_000
+
+export interface LeavingHomeNeeds extends Ground {
+  readonly localServer: ReturnType<typeof wireLocalServer>
+  readonly mainWindow: ReturnType<typeof wireMainWindow>
+  readonly placeSwitch: ReturnType<typeof wirePlaces>
+}
+
+/** This computer as the home that all its bots leave, wherever they go. */
+export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t, log }: LeavingHomeNeeds) {
+  const { life, power } = shell
+  const { clean } = placeSwitch
+  const request = clean.realCopy(localServer.request)
+  const path = (name: string) => join(life.folder('data'), name)
+
+  return {
+    path,
+    file: (name: string) => moveFile({ path: path(name), log }),
+    request,
+    /** For what a send reads here. */
+    source: {
+      ask: (route: string, { method, timeoutMs = LOCAL_MS }: { method: string; timeoutMs?: number }) =>
+        request(route, { method, silenceMs: timeoutMs, wholeMs: timeoutMs }),
+      async secret(what: Parameters<typeof localServer.secret>[0]) {
+        // Another workspace has keys of its own.
+        if (!clean.ownCopy()) throw new Error(t('native.home.ownCopyNotRunning'))
+        return localServer.secret(what)
+      },
+    },
+    /** What every move of all bots asks of this computer. */
+    needs: {
+      local: createHomeHere({ request, holding: clean.holding }),
+      ownCopy: clean.ownCopy,
+      lastInput: createLastInput({ page: () => mainWindow.current()?.page }),
+      idle() {
+        const seconds = power.idle()
+        return seconds === undefined ? undefined : seconds * 1_000
+      },
+      version: life.facts.version,
+      // Whoever looks at another place stays there.
+      openHome: () => void placeSwitch.home.look(),
+      openLocal: () => void placeSwitch.toThisComputer(),
+      restart: mainWindow.relaunch,
+    },
+  }
+}
