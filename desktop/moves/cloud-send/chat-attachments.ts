@@ -3,9 +3,9 @@ import { cleaner } from '../../ground/forms.ts'
 import { refusedError, type SendFailure } from './outcome.ts'
 import type { Pass } from './pass.ts'
 
-const NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
-const NAMES_AT_ONCE = 2_000
-const ROUTE = '/api/cloud-send/chats/attachment'
+export const ATTACHMENT_NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
+export const NAMES_AT_ONCE = 2_000
+export const ATTACHMENT_ROUTE = '/api/cloud-send/chats/attachment'
 const readMissing = cleaner(v.object({ missing: v.array(v.unknown()) }))
 
 const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new Map([
@@ -18,10 +18,10 @@ const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new
 
 /** Brings the Cloud the attachments that it lacks. One that it has no room for keeps no conversation from going. */
 export async function sendAttachments({ source, session, record, result }: Pass, given: readonly string[]) {
-  const names = given.filter((name) => NAME.test(name))
+  const names = given.filter((name) => ATTACHMENT_NAME.test(name))
   for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {
     const asked = names.slice(at, at + NAMES_AT_ONCE)
-    const answer = await session.call('POST', `${ROUTE}s`, { names: asked })
+    const answer = await session.call('POST', `${ATTACHMENT_ROUTE}s`, { names: asked })
     if (!answer.ok) throw refusedError('refused', answer, "My Cloud could not take the chats' attachments.")
     const missing = new Set(readMissing(answer.body)?.missing)
     for (const name of asked) {
@@ -31,9 +31,9 @@ export async function sendAttachments({ source, session, record, result }: Pass,
 
   /** Answers whether it is there now. */
   async function sendOne(name: string): Promise<boolean> {
-    const bytes = await source.bytes(`${ROUTE}/${name}`)
+    const bytes = await source.bytes(`${ATTACHMENT_ROUTE}/${name}`)
     if (!bytes) return false
-    const answer = await session.upload(`${ROUTE}/${name}`, bytes, 'application/octet-stream')
+    const answer = await session.upload(`${ATTACHMENT_ROUTE}/${name}`, bytes, 'application/octet-stream')
     if (answer.ok) return true
     const why = NOT_TAKEN.get(answer.status)
     if (!why) throw refusedError('refused', answer, 'My Cloud could not take an attachment of the chats.')

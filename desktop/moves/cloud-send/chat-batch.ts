@@ -15,7 +15,10 @@ const threads = v.pipe(
   v.fallback(v.optional(v.array(v.unknown()), []), []),
   v.transform((ids) => new Set(ids)),
 )
-const readTaken = cleaner(v.object({ accepted: threads, removed: threads, conversations: count, messages: count }))
+/** What a place took of conversations. */
+export const readTaken = cleaner(
+  v.object({ accepted: threads, removed: threads, conversations: count, messages: count }),
+)
 
 export type Cursor = Exclude<ChatCursor, 'removed'>
 

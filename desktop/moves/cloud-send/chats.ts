@@ -11,7 +11,8 @@ const PAGES_MAX = 10_000
 const START: Cursor = { after: 0, id: '' }
 
 const record = v.custom<object>(isRecord)
-const readPage = cleaner(
+/** Some rows of a conversation, as any place hands them over. */
+export const readChatPage = cleaner(
   v.object({
     rows: v.array(v.unknown()),
     task: v.fallback(v.nullable(record), null),
@@ -50,7 +51,7 @@ export async function sendChats(pass: Pass) {
     let from = isShort || !cursor || cursor === 'removed' ? START : cursor
     for (let pages = 0; pages < PAGES_MAX; pages += 1) {
       const route = `/api/cloud-send/chats/rows?thread=${threadId}&after=${from.after}&id=${encodeURIComponent(from.id)}`
-      const page = readPage(await source.json(route))
+      const page = readChatPage(await source.json(route))
       if (!page) return
       const { rows, task, leaf, last, lastId, roomInfo, attachments } = page
       if (page.restarted) record.put('chats', threadId, undefined)

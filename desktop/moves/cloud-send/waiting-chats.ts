@@ -9,7 +9,8 @@ const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const threadId = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
 const place = whole(0, Number.MAX_SAFE_INTEGER)
 
-const head = v.pipe(
+/** A conversation as any place lists it. */
+export const chatHead = v.pipe(
   v.object({
     bot: lenient(id),
     room: lenient(id),
@@ -33,11 +34,11 @@ const listing = cleaner(
     dataDir: v.fallback(v.optional(v.string(), ''), ''),
     /** How the source names its person. */
     owner: lenient(v.pipe(v.string(), v.regex(/^p_[\w-]{22}$/))),
-    conversations: list(head),
+    conversations: list(chatHead),
     rooms: list(emptyRoom),
   }),
 )
-export type ChatHead = v.InferOutput<typeof head> & { readonly isEmpty?: boolean }
+export type ChatHead = v.InferOutput<typeof chatHead> & { readonly isEmpty?: boolean }
 
 export async function readChats({ source, scoped }: Pick<ChatSides, 'source' | 'scoped'>) {
   const read = listing(await source.json(scoped('/api/cloud-send/chats')))

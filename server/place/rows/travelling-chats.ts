@@ -77,7 +77,11 @@ export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attach
     at: 'POST /api/cloud-send/chats',
     who: ['owner'],
     body: arriving,
-    answer: ({ body }) => travel.take(body.conversations),
+    answer({ body: { conversations } }) {
+      // Rows that come in under an answer would cut it off from its question.
+      const waiting = conversations.map(({ threadId }) => threadId).filter(turns.isBusy)
+      return { ...travel.take(conversations.filter(({ threadId }) => !waiting.includes(threadId))), waiting }
+    },
   }),
   row({
     at: 'POST /api/cloud-send/chats/owner',

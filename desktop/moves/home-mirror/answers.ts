@@ -1,0 +1,16 @@
+import { isRecord } from '../../ground/forms.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import type { CallOptions, CloudAnswer } from '../cloud-sessions/owner-session.ts'
+
+/** This computer's server, called as its owner. */
+export interface ServerHere {
+  call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
+  upload(route: string, bytes: Uint8Array): Promise<CloudAnswer>
+}
+
+/** What a refusal says of itself. */
+export const errorIn = ({ body }: Pick<CloudAnswer, 'body'>) => (isRecord(body) ? sentence(body.error) : undefined)
+
+/** An answer that ends what it was asked for. */
+export const failedBy = (answer: CloudAnswer, fallback: string) =>
+  Object.assign(new Error(errorIn(answer) ?? fallback), { status: answer.status })

@@ -1,0 +1,43 @@
+import * as v from 'valibot'
+import { cleaner, fittingItems } from '../../ground/forms.ts'
+import { ATTACHMENT_NAME, ATTACHMENT_ROUTE, NAMES_AT_ONCE } from '../cloud-send/chat-attachments.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { failedBy, type ServerHere } from './answers.ts'
+
+export interface BothSides {
+  /** At My Cloud. */
+  readonly session: Pick<OwnerSession, 'call' | 'fetch'>
+  readonly local: ServerHere
+}
+
+const listing = cleaner(v.object({ missing: fittingItems(v.string()) }))
+/** Too big, or no room for it: what names it comes without it. */
+const STAYS_AWAY = [413, 507]
+
+/** Those of some attachments that this computer lacks. */
+export async function missingHere({ local }: Pick<BothSides, 'local'>, given: readonly string[]): Promise<string[]> {
+  const names = [...new Set(given)].filter((name) => ATTACHMENT_NAME.test(name))
+  const missing: string[] = []
+  for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {
+    const asked = names.slice(at, at + NAMES_AT_ONCE)
+    const answer = await local.call('POST', `${ATTACHMENT_ROUTE}s`, { names: asked })
+    if (!answer.ok) throw failedBy(answer, 'Marlzelk on this computer did not answer.')
+    missing.push(...(listing(answer.body)?.missing ?? []).filter((name) => asked.includes(name)))
+  }
+  return missing
+}
+
+/** Brings one here. One that My Cloud has lost, or that this computer can't keep, fails nothing. */
+export async function bringAttachment({ session, local }: BothSides, name: string) {
+  const route = `${ATTACHMENT_ROUTE}/${name}`
+  const found = await session.fetch(route)
+  if (!found.ok) {
+    await found.body?.cancel()
+    if (found.status === 404) return
+    throw Object.assign(new Error('My Cloud did not hand over an attachment.'), { status: found.status })
+  }
+  const kept = await local.upload(route, new Uint8Array(await found.arrayBuffer()))
+  if (!kept.ok && !STAYS_AWAY.includes(kept.status)) {
+    throw failedBy(kept, 'This computer could not keep an attachment.')
+  }
+}

@@ -1,0 +1,100 @@
+import * as v from 'valibot'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import { cleaner, isRecord } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+
+/**
+ * The last row of a conversation that came here: how many of My Cloud's rows lie up to it, and its id. "removed" once
+ * the person deleted the conversation here, so that it never comes again.
+ */
+export type PullCursor = { readonly after: number; readonly id: string } | 'removed'
+export type Pulled = Pick<Map<string, PullCursor>, 'get' | 'set'>
+
+interface Mirrored {
+  /** This computer mirrors into it, and hasn't let go since. */
+  on: boolean
+  pulled: Map<string, PullCursor>
+}
+
+/** A lost cursor costs one page that comes again; a file for each of thousands would stop the windows. */
+const SAVED_WITHIN_MS = 1_000
+const ORIGIN = /^https?:\/\/[^/\s]+$/
+const THREAD = /^[\w-]{1,200}$/
+
+const cursor = v.union([v.literal('removed'), v.object({ after: v.pipe(v.number(), v.safeInteger()), id: v.string() })])
+const document = cleaner(v.object({ v: v.literal(1), clouds: v.custom<object>(isRecord) }))
+
+/** How far this computer and each Cloud that it ever mirrored into are in step. */
+export function openMirrorState({ file, clock = realClock }: { readonly file: JsonFile; readonly clock?: Clock }) {
+  const clouds = readClouds(file)
+  let isOwed = false
+  let callOff = () => {}
+
+  const state = {
+    isOn: (origin: string) => clouds.get(origin)?.on ?? false,
+    turn(origin: string, on: boolean) {
+      if (state.isOn(origin) === on) return
+      entry(origin).on = on
+      isOwed = true
+      state.save()
+    },
+    pulled: (origin: string): Pulled => ({
+      get: (threadId) => clouds.get(origin)?.pulled.get(threadId),
+      set(threadId, cursor) {
+        const pulled = entry(origin).pulled.set(threadId, cursor)
+        if (!isOwed) callOff = clock.after(SAVED_WITHIN_MS, state.save)
+        isOwed = true
+        return pulled
+      },
+    }),
+    /** The Cloud answers elsewhere now. */
+    follow(former: readonly string[], origin: string) {
+      const from = former.find((one) => one !== origin && clouds.has(one))
+      if (from === undefined || clouds.has(origin)) return
+      clouds.set(origin, entry(from))
+      clouds.delete(from)
+      isOwed = true
+      state.save()
+    },
+    /** Writes what waits. If that fails, the next change tries again. */
+    save() {
+      callOff()
+      if (!isOwed) return
+      isOwed = false
+      const all = [...clouds].map(([origin, { on, pulled }]) => [origin, { on, pulled: Object.fromEntries(pulled) }])
+      try {
+        file.write({ v: 1, clouds: Object.fromEntries(all) })
+      } catch {
+        // What it says is found out again.
+      }
+    },
+  }
+  return state
+
+  function entry(origin: string): Mirrored {
+    const known = clouds.get(origin) ?? { on: false, pulled: new Map() }
+    clouds.set(origin, known)
+    return known
+  }
+}
+export type MirrorState = ReturnType<typeof openMirrorState>
+
+function readClouds(file: JsonFile): Map<string, Mirrored> {
+  const kept = Object.entries(readFile(file) ?? {}).filter(([origin, one]) => ORIGIN.test(origin) && isRecord(one))
+  return new Map(
+    kept.map(([origin, { on, pulled }]) => {
+      const cursors = Object.entries(isRecord(pulled) ? pulled : {}).filter(
+        (one): one is [string, PullCursor] => THREAD.test(one[0]) && v.is(cursor, one[1]),
+      )
+      return [origin, { on: on === true, pulled: new Map(cursors) }]
+    }),
+  )
+}
+
+function readFile(file: JsonFile) {
+  try {
+    return document(file.read())?.clouds
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { sendBetween } from '../../../test/support/send-between.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import { createCarriers } from '../cloud-send/carriers.ts'
+import type { ServerHere } from './answers.ts'
+import { openMirrorState } from './mirror-state.ts'
+import { pullChats } from './pull-chats.ts'
+
+const CHATS = '/api/cloud-send/chats'
+
+/** This computer and My Cloud with one bot on both, and rows that come to either as a test says. */
+async function bothWithScout(t: TestContext) {
+  const two = await sendBetween(t, createCarriers())
+  const { here, there, from } = two
+  for (const side of [here, there]) await side.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+  const pulled = new Map()
+  const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
+  const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}) =>
+    side.call('POST', CHATS, {
+      v: 1,
+      conversations: [
+        {
+          threadId,
+          bot: 'scout',
+          task: null,
+          leaf: null,
+          sent: false,
+          rows: ids.map((id) => ({ ...row(id), ...more })),
+        },
+      ],
+    })
+  const local: ServerHere = {
+    call: here.call,
+    upload: (route, bytes) => here.upload(route, bytes, 'application/octet-stream'),
+  }
+  const asked = (place: typeof from) =>
+    place
+      .asked()
+      .filter(({ url }) => url.startsWith(CHATS))
+      .map(({ method, url }) => `${method} ${url}`)
+  return {
+    ...two,
+    pulled,
+    add,
+    asked,
+    pull: () => pullChats({ session: there, local, pulled }),
+    async rows(threadId: string) {
+      const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
+      return (body as { rows: { id: string; text: string }[] }).rows
+    },
+    async last(threadId: string) {
+      const { body } = await there.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
+      const { last: after, lastId: id } = body as { last: number; lastId: string }
+      return { after, id }
+    },
+  }
+}
+
+test('rows that My Cloud gathered come once, and nothing that is here changes', async (t) => {
+  const { here, there, from, to, pulled, add, asked, pull, rows, last } = await bothWithScout(t)
+  await add(there, 'walk', ['a1', 'a2', 'c1', 'c2'])
+  await add(here, 'walk', ['a1', 'a2', 'p1'], { text: 'as it is here' })
+  for (const side of [here, there]) await add(side, 'rest', ['r1'])
+
+  assert.deepEqual(await pull(), { conversations: 0, messages: 2, waiting: 0 })
+  const own = (id: string) => ({ id, text: 'as it is here' })
+  assert.deepEqual(
+    (await rows('walk')).map(({ id, text }) => ({ id, text })),
+    [own('a1'), own('a2'), own('p1'), { id: 'c1', text: 'c1' }, { id: 'c2', text: 'c2' }],
+  )
+  assert.deepEqual(Object.fromEntries(pulled), { rest: { after: 1, id: 'r1' }, walk: await last('walk') })
+  assert.ok(!asked(to).some((one) => one.includes('rows?thread=rest')), 'what is here already costs no row')
+
+  const [before, beforeThere] = [asked(from).length, asked(to).length]
+  assert.deepEqual(await pull(), { conversations: 0, messages: 0, waiting: 0 })
+  assert.deepEqual([asked(from).length, asked(to).slice(beforeThere)], [before, [`GET ${CHATS}`]])
+
+  await add(there, 'walk', ['c3'])
+  const { after, id } = pulled.get('walk')
+  assert.equal((await pull()).messages, 1)
+  assert.equal(asked(to).at(-1), `GET ${CHATS}/rows?thread=walk&after=${after}&id=${id}`)
+})
+
+test('a conversation waits while a bot answers in it, and one that was deleted here never comes again', async (t) => {
+  const { here, there, clock, pulled, add, asked, to, pull, rows } = await bothWithScout(t)
+  const say = (side: typeof here, threadId: string) =>
+    side.call('POST', '/api/bots/scout/messages', { text: 'wait 5', threadId, sendId: `${threadId}-said` })
+  for (const one of ['busy-there', 'busy-here', 'deleted']) await add(there, one, ['a1'])
+  await say(there, 'busy-there')
+  await say(here, 'busy-here')
+  await add(here, 'deleted', ['a0'])
+  await here.call('DELETE', '/api/threads/deleted')
+  pulled.set('deleted', { after: 0, id: '' })
+
+  assert.deepEqual(await pull(), { conversations: 0, messages: 0, waiting: 2 })
+  assert.deepEqual([...pulled], [['deleted', 'removed']])
+  await clock.pass(10_000)
+  const before = asked(to).length
+  const { messages, waiting } = await pull()
+  assert.deepEqual([messages, waiting], [4, 0])
+  assert.ok((await rows('busy-here')).some(({ id }) => id === 'a1'))
+  assert.ok(
+    !asked(to)
+      .slice(before)
+      .some((one) => one.includes('deleted')),
+  )
+})
+
+test('attachments come before the rows that name them, and one that is lost keeps no row away', async (t) => {
+  const { here, there, from, add, asked, pull, rows } = await bothWithScout(t)
+  const attach = (side: typeof here, name: string) =>
+    side.upload(`${CHATS}/attachment/${name}`, new TextEncoder().encode(name), 'application/octet-stream')
+  await attach(here, 'here.txt')
+  await attach(there, 'there.txt')
+  await attach(there, 'big.txt')
+  await add(there, 'walk', ['a1'], { attachments: ['here.txt', 'there.txt', 'lost.txt', 'big.txt'] })
+  from.wish({ wishes: [{ at: `POST ${CHATS}/attachment/big.txt`, answer: { status: 413, body: {} } }] })
+  assert.equal((await pull()).messages, 1)
+  assert.deepEqual(
+    asked(from).filter((one) => one.startsWith('POST') && !one.endsWith('/here.txt')),
+    [
+      `${CHATS}/verify`,
+      `${CHATS}/attachments`,
+      `${CHATS}/attachment/there.txt`,
+      `${CHATS}/attachment/big.txt`,
+      CHATS,
+    ].map((route) => `POST ${route}`),
+  )
+  assert.equal((await rows('walk')).length, 1)
+})
+
+test('a pull that is cut off goes on from where it was, and its file names no Cloud that it can’t know', async (t) => {
+  const { there, from, pulled, add, pull } = await bothWithScout(t)
+  for (const one of ['first', 'second']) await add(there, one, ['a1'])
+  from.wish({ wishes: [{ at: `POST ${CHATS}`, nth: 4, answer: { status: 503, body: { error: 'No room.' } } }] })
+  await assert.rejects(pull(), { message: 'No room.', status: 503 })
+  assert.deepEqual([...pulled.keys()], ['first'])
+
+  let written: unknown = {
+    v: 1,
+    clouds: {
+      'https://ana.example': {
+        on: true,
+        pulled: { a: { after: 3, id: 'm3' }, b: 'removed', c: { after: 'x', id: '' }, 'd !': 'removed' },
+      },
+      'not an address': { on: true },
+    },
+  }
+  const file: JsonFile = {
+    read: () => written,
+    write(value) {
+      written = value
+    },
+  }
+  const state = openMirrorState({ file })
+  state.follow(['https://ana.example'], 'https://new.example')
+  assert.deepEqual(written, {
+    v: 1,
+    clouds: { 'https://new.example': { on: true, pulled: { a: { after: 3, id: 'm3' }, b: 'removed' } } },
+  })
+})

@@ -1,0 +1,102 @@
+import * as v from 'valibot'
+import { listOf } from '../../cloud/clouds/forms.ts'
+import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
+import { readTaken } from '../cloud-send/chat-batch.ts'
+import { readChatPage } from '../cloud-send/chats.ts'
+import { type ChatHead, chatHead } from '../cloud-send/waiting-chats.ts'
+import { failedBy } from './answers.ts'
+import { type BothSides, bringAttachment, missingHere } from './attachments.ts'
+import type { Pulled } from './mirror-state.ts'
+
+const ROUTE = '/api/cloud-send/chats'
+const IDS_PAGE = 5_000
+/** The most that one pull reads of one conversation. */
+const PAGES_MAX = 10_000
+
+const listing = cleaner(v.object({ dataDir: v.string(), conversations: listOf(chatHead, Number.POSITIVE_INFINITY) }))
+const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
+const lacking = cleaner(v.object({ conversations: v.tuple([v.object({ missing: v.array(v.unknown()) })]) }))
+
+/**
+ * Brings the rows that My Cloud gathered while this computer was away. Rows that are here stay as they are. Fails when
+ * one side doesn't answer, and goes on from there the next time.
+ */
+export async function pullChats({ session, local, pulled }: BothSides & { readonly pulled: Pulled }) {
+  const brought = { conversations: 0, messages: 0, waiting: 0 }
+  const listed = await session.call('GET', ROUTE)
+  const there = listed.ok ? listing(listed.body) : undefined
+  if (!there) throw failedBy(listed, 'My Cloud did not list its conversations.')
+  const { dataDir } = there
+  for (const head of there.conversations) await bring(head)
+  return brought
+
+  async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
+    const cursor = pulled.get(threadId)
+    if (cursor === 'removed' || (cursor?.after === last && cursor.id === lastId)) return
+    if (busy) {
+      brought.waiting += 1
+      return
+    }
+    if (!cursor && (await isWhole(threadId))) {
+      pulled.set(threadId, { after: last, id: lastId })
+      return
+    }
+    let from = cursor ?? { after: 0, id: '' }
+    for (let pages = 0; pages < PAGES_MAX; pages += 1) {
+      const route = `${ROUTE}/rows?thread=${threadId}&after=${from.after}&id=${encodeURIComponent(from.id)}`
+      const answer = await session.call('GET', route)
+      if (answer.own && answer.status === 404) return
+      const page = answer.ok ? readChatPage(answer.body) : undefined
+      if (!page) throw failedBy(answer, "My Cloud did not hand over a conversation's rows.")
+      const { rows, attachments, task, leaf, roomInfo, more } = page
+      if (rows.length) {
+        for (const name of await missingHere({ local }, attachments)) await bringAttachment({ session, local }, name)
+        const owner = room ? { room, roomInfo } : { bot }
+        const sent = pulled.get(threadId) !== undefined
+        if (!(await add({ ...owner, threadId, task, rows, leaf, sent }))) return
+      }
+      if (!page.lastId) return
+      from = { after: page.last, id: page.lastId }
+      pulled.set(threadId, from)
+      if (!more) return
+    }
+  }
+
+  /** Answers whether this computer took them. */
+  async function add(conversation: { readonly threadId: string; readonly [field: string]: unknown }) {
+    const { threadId } = conversation
+    const answer = await local.call('POST', ROUTE, { v: 1, dataDir, conversations: [conversation] })
+    const said = answer.ok ? readTaken(answer.body) : undefined
+    if (!said) throw failedBy(answer, "This computer could not add a conversation's rows.")
+    if (said.removed.has(threadId)) {
+      pulled.set(threadId, 'removed')
+      return false
+    }
+    if (!said.accepted.has(threadId)) {
+      brought.waiting += 1
+      return false
+    }
+    brought.conversations += said.conversations
+    brought.messages += said.messages
+    return true
+  }
+
+  /** A conversation that is met first is mostly here already: its ids say so without a row. */
+  async function isWhole(threadId: string): Promise<boolean> {
+    for (let pages = 0; pages < PAGES_MAX; pages += 1) {
+      const answer = await session.call('GET', `${ROUTE}/ids?thread=${threadId}&from=${pages * IDS_PAGE}`)
+      const page = answer.ok ? idsPage(answer.body) : undefined
+      if (!page) throw failedBy(answer, "My Cloud did not list a conversation's rows.")
+      if (page.ids.length) {
+        const checked = await local.call('POST', `${ROUTE}/verify`, {
+          v: 1,
+          conversations: [{ threadId, ids: page.ids }],
+        })
+        if (!checked.ok) throw failedBy(checked, 'Marlzelk on this computer did not answer.')
+        if (lacking(checked.body)?.conversations[0].missing.length !== 0) return false
+      }
+      if (!page.more) return true
+    }
+    return false
+  }
+}
