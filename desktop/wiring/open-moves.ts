@@ -44,6 +44,10 @@ export function openMoves(given: MovesNeeds) {
       openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Move to My Cloud', background: false }),
   })
   const session = kept.user()
+  /** Nobody waits for what keeps My Cloud in step: it must not keep it awake. */
+  const mirrorSession = createKeptSession({
+    open: (target) => openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
+  })
   function myCloud() {
     const [origin, client] = [account.myCloud(), account.client()]
     return origin && client ? { origin, grant: () => client.pairHome() } : undefined
@@ -80,7 +84,7 @@ export function openMoves(given: MovesNeeds) {
       cookieFetch: cookieRequests.fetch,
       reconnect: account.reconnectCloud,
       fetch: profiles.get().fetch,
-      moveSession: async () => session.open(target()),
+      sessions: { move: async () => session.open(target()), mirror: (mine) => mirrorSession.at(mine) },
     }),
     records: createSendRecords({ path: path('cloud-send.json'), log }),
     carriers: createCarriers({

@@ -6,6 +6,7 @@ import { attentiveSession } from './attentive-session.ts'
 import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
 import { itemKey } from './kinds.ts'
 import { letGo } from './let-go.ts'
+import { createMirror } from './mirror/mirror.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
 import type { Carriers, SendSource, TeamMove } from './pass.ts'
 import { type PatienceNeeds, patientSession, unanswered } from './patience.ts'
@@ -25,6 +26,9 @@ import { askWhetherItTakesMoves } from './takes-move.ts'
 const WHOLE_REASONS = ['button', 'my-cloud', 'menu', 'move']
 const DISMISSED_MAX = 20_000
 
+/** What the app signs in for, beside what the person sends. */
+export type SessionFor = 'move' | 'mirror'
+
 export interface SendTarget {
   /** Nothing while there is no Cloud. */
   origin(): string | null
@@ -32,7 +36,7 @@ export interface SendTarget {
   /** Reads as the person's own page there would. Fails when nothing answered. */
   read(route: string): Promise<CloudAnswer>
   /** Signs the app in as the Cloud's owner. In a move that counts as the person's use of it. */
-  open(how?: { readonly move: true }): Promise<OwnerSession>
+  open(how?: SessionFor): Promise<OwnerSession>
 }
 
 export interface CloudSendNeeds {
@@ -100,6 +104,8 @@ export function createCloudSend({
   let compared: Compared = { place: 'none' }
   let checking: CheckStep | null = null
   let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
+  /** Something goes of which no page tells. */
+  let quiet = false
   let turn: Promise<unknown> = Promise.resolve()
   let sends = 0
 
@@ -108,7 +114,34 @@ export function createCloudSend({
     return origin === null ? null : records.cloud(origin)
   }
 
+  const mirror = createMirror({
+    source: createSource({ ask, secret }),
+    carriers,
+    t,
+    origin: () => cloud.origin() ?? throwNoCloud(),
+    open: () => open('mirror'),
+    record: records.cloud,
+    meet,
+    quietly(work) {
+      const done = turn.then(async () => {
+        quiet = true
+        sends += 1
+        // Nothing may be planned by what was there before.
+        compared = { ...compared, there: undefined }
+        try {
+          return await work()
+        } finally {
+          quiet = false
+          records.fold()
+        }
+      })
+      turn = done.catch(() => {})
+      return done
+    },
+  })
+
   return {
+    ...mirror,
     snapshot,
 
     /** Looks at both sides and plans. A Cloud that sleeps stays asleep. */
@@ -120,7 +153,7 @@ export function createCloudSend({
         const before = sends
         const found = await lookAtBoth()
         // What went meanwhile isn't in these lists, and must not count as removed there.
-        if (!running && sends === before) await compareBy(record, found)
+        if (!running && !quiet && sends === before) await compareBy(record, found)
       }
       return publish()
     },
@@ -136,7 +169,7 @@ export function createCloudSend({
     async check({ scope = null, secrets = true, stopped, to }: CheckOptions = {}): Promise<MoveCheck> {
       const origin = cloud.origin()
       if (origin === null || (to !== undefined && to !== origin)) throw noCloud()
-      const session = await open(true, origin)
+      const session = await open('move', origin)
       try {
         return await checkMove({
           source: createSource({ ask, secret, scope }),
@@ -217,7 +250,7 @@ export function createCloudSend({
     const record = known()
     if (!record) throw noCloud()
     if (!record.all('handedEvents').size && !record.value('release').length) return true
-    const session = await open(true)
+    const session = await open('move')
     try {
       return await settle(session, record)
     } finally {
@@ -277,7 +310,7 @@ export function createCloudSend({
     const here = readSummary(await source.json(move ? scopedTo(team)('/api/cloud-send?move=1') : '/api/cloud-send'))
     if (!here) throw noAnswerHere()
     const result = emptyResult(move)
-    const session = await open(move, origin)
+    const session = await open(move ? 'move' : undefined, origin)
     try {
       const there = await runPass({
         source,
@@ -319,9 +352,9 @@ export function createCloudSend({
     if (environmentId) records.meet(origin, environmentId)
   }
 
-  async function open(move: boolean, origin = cloud.origin()): Promise<OwnerSession> {
+  async function open(how?: SessionFor, origin = cloud.origin()): Promise<OwnerSession> {
     try {
-      const session = await (move ? cloud.open({ move }) : cloud.open())
+      const session = await cloud.open(how)
       if (session.origin === origin) return session
       // Another account signed in just now.
       await session.close().catch(() => {})
@@ -377,5 +410,8 @@ export function createCloudSend({
 }
 export type CloudSend = ReturnType<typeof createCloudSend>
 
+const throwNoCloud = () => {
+  throw noCloud()
+}
 const noCloud = () => new CloudSendError('no_cloud', 'This computer has no My Cloud yet.')
 const BOT = itemKey.bot('')

@@ -29,7 +29,7 @@ export async function sendMovedItem(pass: Pass, row: PlanRow) {
 }
 
 /** Calls have no switch: one is on while it has a next time. */
-const isOn = (kind: SendKind, { enabled, nextRunAt }: Readonly<Record<string, unknown>>) =>
+export const isOn = (kind: SendKind, { enabled, nextRunAt }: Readonly<Record<string, unknown>>) =>
   kind === 'call' ? nextRunAt !== undefined && nextRunAt !== null : enabled === true
 
 /**

@@ -33,7 +33,10 @@ test('looking at My Cloud never counts as its use; a move there does', async (t)
       return true
     },
     fetch: world.fetch,
-    moveSession: (mine) => openOwnerSession(mine, { fetch: world.fetch, background: false }),
+    sessions: {
+      move: (mine) => openOwnerSession(mine, { fetch: world.fetch, background: false }),
+      mirror: (mine) => openOwnerSession(mine, { fetch: world.fetch }),
+    },
   })
   const asked = () => cloud.asked().map(({ url, headers }) => `${url} ${headers['x-kiv-background'] ?? 'use'}`)
 
@@ -41,7 +44,7 @@ test('looking at My Cloud never counts as its use; a move there does', async (t)
   mayReconnect = true
   assert.equal((await target.read('/api/cloud-send')).ok, true)
   await (await target.open()).close()
-  await (await target.open({ move: true })).close()
+  await (await target.open('move')).close()
   assert.deepEqual(asked(), [
     '/api/cloud-send 1',
     '/api/cloud-send 1',

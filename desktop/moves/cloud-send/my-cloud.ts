@@ -1,7 +1,7 @@
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
 import { type CloudTarget, type OwnerSession, openOwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
-import type { SendTarget } from './cloud-send.ts'
+import type { SendTarget, SessionFor } from './cloud-send.ts'
 
 const READ_MS = 10_000
 
@@ -12,7 +12,7 @@ export function createMyCloudTarget({
   cookieFetch,
   reconnect,
   fetch,
-  moveSession,
+  sessions,
 }: {
   /** Nothing while there is none. */
   readonly home: () => CloudTarget | undefined
@@ -23,8 +23,8 @@ export function createMyCloudTarget({
   readonly reconnect: (origin: string) => Promise<boolean>
   /** Without them. */
   readonly fetch: Fetch
-  /** All passes of a move share one. */
-  readonly moveSession: (target: CloudTarget) => Promise<OwnerSession>
+  /** All passes of a move share one, and so does all that keeps My Cloud in step. */
+  readonly sessions: Readonly<Record<SessionFor, (target: CloudTarget) => Promise<OwnerSession>>>
 }): SendTarget {
   return {
     origin: () => home()?.origin ?? null,
@@ -46,7 +46,7 @@ export function createMyCloudTarget({
     },
     async open(how) {
       const target = home() ?? noCloud()
-      return how?.move ? moveSession(target) : openOwnerSession(target, { fetch })
+      return how ? sessions[how](target) : openOwnerSession(target, { fetch })
     },
   }
 }

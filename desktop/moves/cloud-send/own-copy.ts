@@ -15,6 +15,8 @@ const form = v.object({
   runs: lenient(v.array(v.unknown())),
   changedAt: lenient(v.pipe(v.number(), v.safeInteger())),
   computer: lenient(v.pipe(v.string(), v.nonEmpty())),
+  /** Somebody else wrote it, and it may do less there. */
+  confined: lenient(v.boolean()),
 })
 export type OwnCopy = v.InferOutput<typeof form>
 export const parseCopy = cleaner(form)

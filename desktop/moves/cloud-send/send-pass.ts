@@ -1,18 +1,15 @@
-import * as v from 'valibot'
-import { listOf } from '../../cloud/clouds/forms.ts'
-import { cleaner } from '../../ground/forms.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { aboutKind, itemKey, type PlanRow, type SendSummary } from './kinds.ts'
-import { oncePerPass } from './once-per-pass.ts'
-import { CloudSendError, failureOf, type SendFailure, type SendResult, unusable } from './outcome.ts'
-import type { Carriers, Pass, SendSource, SourceBot, TeamMove } from './pass.ts'
+import { createPass, FILES_STEP, summaryRoute } from './one-pass.ts'
+import { CloudSendError, type SendResult, unusable } from './outcome.ts'
+import type { Carriers, Pass, SendSource, TeamMove } from './pass.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
-import { createRecording, settleArrived, settleNewBots } from './recording.ts'
+import { settleArrived, settleNewBots } from './recording.ts'
 import type { SendRecord } from './send-record.ts'
-import { noAnswerHere, scopedTo, withQuery } from './source.ts'
-import { botsAmong, readSummary } from './summary.ts'
+import { scopedTo } from './source.ts'
+import { readSummary } from './summary.ts'
 import { OUTDATED_FOR_MOVE } from './takes-move.ts'
 
 export interface PassNeeds {
@@ -49,8 +46,7 @@ export interface PassNeeds {
 export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined> {
   const { source, session, carriers, here, result, keys, move, final, files, team, t, progress } = needs
   const ownMove = move && !team
-  const scoped = scopedTo(team)
-  const route = move ? scoped('/api/cloud-send?move=1') : '/api/cloud-send'
+  const route = scopedTo(team)(summaryRoute(move))
 
   const first = await session.call('GET', route)
   if (first.own && first.status === 404) throw outdated(move)
@@ -73,37 +69,18 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
       (kind !== 'app-event' || final),
   )
 
-  const recording = createRecording({
-    record,
-    here: here.items,
-    there: there.items,
-    async askFor(key) {
-      const { ok, body } = await session.call('GET', withQuery(route, 'item', key))
-      return ok ? readSummary(body)?.items : undefined
-    },
-  })
-  const botsThere = botsAmong(there.items)
-  const pass: Pass = {
+  const { pass, remember, carry, step } = createPass({
     ...before,
-    ...recording.marks,
-    made(key) {
-      recording.marks.made(key)
-      botsThere.add(key.slice(itemKey.bot('').length))
-    },
+    carriers,
+    here,
+    there,
+    rows,
     move,
     ownMove,
     final,
-    ...(team && { team }),
     computer,
-    here: here.items,
-    there: there.items,
-    planned: new Map(rows.map((row) => [row.key, row])),
-    botsThere,
-    bots: () => botsHere(pass),
-    movedBots: async () =>
-      [...(await botsHere(pass)).values()].filter(({ id }) => botsThere.has(id) && here.items.has(itemKey.bot(id))),
-    scoped,
-  }
+    ...(team && { team }),
+  })
 
   const rank = ({ kind }: PlanRow) => aboutKind(kind).rank
   const items = going.filter(({ kind }) => !aboutKind(kind).automation).sort((a, b) => rank(a) - rank(b))
@@ -118,11 +95,10 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
   }
 
   if (ownMove) await carriers.memory(pass)
-  if (move && files)
-    await step(carriers.files, { key: 'files', kind: 'files', label: 'Files' }, 'The files could not be sent.')
+  if (move && files) await step(carriers.files, ...FILES_STEP)
 
   let closing = readSummary((await session.call('GET', route)).body)
-  if (closing) recording.remember(closing.items)
+  if (closing) remember(closing.items)
   if (needs.whole && (closing ?? there).chats) {
     needs.chatsBegin()
     await step(carriers.chats, { key: 'chats', kind: 'chats', label: 'Chats' }, 'The chats could not be added.')
@@ -135,29 +111,6 @@ export async function runPass(needs: PassNeeds): Promise<SendSummary | undefined
   // Read before they went, it would tell of each as removed there.
   if (automations.length) closing = readSummary((await session.call('GET', route)).body)
   return closing
-
-  async function carry(row: PlanRow) {
-    const { key, kind, label } = row
-    try {
-      await carriers.rows[kind](pass, row)
-    } catch (error) {
-      fail({ key, kind, label }, error, 'It could not be sent.')
-    }
-    // What can't be recorded now is, at the latest, at the end.
-    await recording.recordItem(key).catch(() => {})
-  }
-
-  async function step(run: (pass: Pass) => Promise<void>, what: Omit<SendFailure, 'error'>, fallback: string) {
-    try {
-      await run(pass)
-    } catch (error) {
-      fail(what, error, fallback)
-    }
-  }
-
-  function fail(what: Omit<SendFailure, 'error'>, error: unknown, fallback: string) {
-    result.failed.push(failureOf(what, error, fallback))
-  }
 }
 
 const outdated = (move: boolean) =>
@@ -167,10 +120,3 @@ const outdated = (move: boolean) =>
       ? OUTDATED_FOR_MOVE
       : 'My Cloud needs an update before it can receive bots from this computer. It updates by itself; try again later.',
   )
-
-const botList = cleaner(v.object({ bots: listOf(v.looseObject({ id: v.string(), name: v.string() }), 10_000) }))
-const botsHere = oncePerPass(async ({ source }) => {
-  const read = botList(await source.json('/api/bots?messages=0'))
-  if (!read) throw noAnswerHere()
-  return new Map<string, SourceBot>(read.bots.map((bot) => [bot.id, bot]))
-})

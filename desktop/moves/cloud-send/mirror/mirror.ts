@@ -1,0 +1,191 @@
+import type { NativeText } from '../../../ground/words/native-text.ts'
+import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import { itemKey, type PlanRow, type SendKind, type SendSummary } from '../kinds.ts'
+import { createPass, FILES_STEP, summaryRoute } from '../one-pass.ts'
+import { CloudSendError, emptyResult, failureOf, refusedError, type SendResult, unusable } from '../outcome.ts'
+import type { Carriers, Pass, SendSource } from '../pass.ts'
+import { waitingRows } from '../plan.ts'
+import { planByRecord } from '../recorded-plan.ts'
+import { settleArrived, settleNewBots } from '../recording.ts'
+import type { SendRecord } from '../send-record.ts'
+import { noAnswerHere } from '../source.ts'
+import { readSummary } from '../summary.ts'
+import { OUTDATED_FOR_MOVE } from '../takes-move.ts'
+import { alignSwitches, isSwitched, onHere, stopDeleted, switchOff } from './automations.ts'
+import { type MayRunHere, mayRunAlone, mayRunBesideOthers } from './may-run-here.ts'
+
+/** In this order. App events aren't among them: only one side can collect them. Nor is anything secret. */
+const MIRRORED_KINDS: readonly SendKind[] = [
+  'setting',
+  'library-skill',
+  'imported-skill',
+  'bot',
+  'skill',
+  'routine',
+  'call',
+  'webhook',
+]
+const rank = ({ kind }: PlanRow) => MIRRORED_KINDS.indexOf(kind)
+const ROUTE = summaryRoute(true)
+
+/** What a pass takes along beside the conversations. */
+export interface MirrorOptions {
+  /** The bots with their skills and automations, and the conversations' own settings. */
+  readonly records?: boolean
+  readonly memory?: boolean
+  readonly files?: boolean
+  /** With the records: the person's profile and language. */
+  readonly settings?: boolean
+  /** All that My Cloud ran is this computer's. */
+  readonly everything?: boolean
+  /** What this computer is called, to tell two of one name apart. */
+  readonly computer?: string | null
+}
+
+interface Needs {
+  readonly source: SendSource
+  readonly carriers: Carriers
+  readonly t: NativeText
+  /** Fails while this computer has no My Cloud. */
+  origin(): string
+  open(): Promise<OwnerSession>
+  record(origin: string): SendRecord
+  /** Fails when My Cloud takes no move. */
+  meet(origin: string, session: OwnerSession): Promise<void>
+  /** Waits until nothing else is sent, and shows nothing of itself. */
+  quietly<Result>(work: () => Promise<Result>): Promise<Result>
+}
+
+/** Keeps My Cloud in step with a computer that runs the bots itself, and says when it may. It never deletes anything. */
+export function createMirror({ source, carriers, t, origin, open, record, meet, quietly }: Needs) {
+  /** What My Cloud held when both sides were last compared: the conversations need no more than that. */
+  let last: { readonly origin: string; readonly there: SendSummary } | undefined
+
+  return {
+    mirror: (options: MirrorOptions = {}): Promise<SendResult> =>
+      quietly(() => {
+        const to = origin()
+        return signedIn((session) => pass(to, session, options))
+      }),
+
+    /** Whether the bots may run here alone now. `sole`: no other computer of the person's uses My Cloud. */
+    async mirrorable({ sole }: { readonly sole: boolean }): Promise<MayRunHere> {
+      const to = origin()
+      return signedIn(async (session) => {
+        const { here, there } = await lookAtBoth(session)
+        const sides = { source, session, record: record(to), here: here.items, there: there.items }
+        return sole ? mayRunAlone(sides) : mayRunBesideOthers(sides)
+      })
+    },
+
+    /** This computer goes on by itself: what is on here stops there. Answers how many automations did. */
+    mirrorLeave: (): Promise<number> =>
+      signedIn(async (session) => {
+        const { here, there } = await lookAtBoth(session)
+        const keys: string[] = []
+        for (const item of [...here.items.values()].filter((one) => isSwitched(one) && there.items.has(one.key))) {
+          if (await onHere({ source, session }, item)) keys.push(item.key)
+        }
+        if (!keys.length) return 0
+        const { answer, off } = await switchOff({ source, session }, keys)
+        if (!answer.ok) throw refusedError('refused', answer, "My Cloud did not stop this computer's automations.")
+        return off
+      }),
+  }
+
+  async function signedIn<Result>(work: (session: OwnerSession) => Promise<Result>): Promise<Result> {
+    const session = await open()
+    try {
+      return await work(session)
+    } finally {
+      await session.close().catch(() => {})
+    }
+  }
+
+  async function lookAtBoth(session: OwnerSession) {
+    const here = readSummary(await source.json(ROUTE))
+    if (!here) throw noAnswerHere()
+    return { here, there: await heldBy(await session.call('GET', ROUTE)) }
+  }
+
+  async function pass(to: string, session: OwnerSession, options: MirrorOptions): Promise<SendResult> {
+    const { records = false, memory = false, files = false, everything = false, computer = null } = options
+    const result = emptyResult(true)
+    const about = { source, session, carriers, result, t, computer, files, move: true, ownMove: true, final: false }
+    const begin = (here: SendSummary['items'], there: SendSummary, rows: readonly PlanRow[] = []) =>
+      createPass({ ...about, record: record(to), here: { items: here }, there, rows, progress() {} })
+
+    const isPlain = !records && !memory && !files
+    const known = isPlain && last?.origin === to ? last.there : undefined
+    const sides = known ? { here: { items: new Map() }, there: known } : await compared()
+    const { pass, step } = begin(sides.here.items, sides.there)
+    if (records) await archiveDeleted(pass)
+    last = { origin: to, there: sides.there }
+
+    if (sides.there.chats) await carriers.chats(pass)
+    if (records) {
+      await carriers.conversationSettings(pass)
+      result.switched = await alignSwitches(pass, { everything })
+      // A computer that lists nothing has not deleted everything.
+      if (hasBots(pass)) result.switched += await stopDeleted(pass, { everything })
+    }
+    if (memory) await carriers.memory(pass)
+    if (files) await step(carriers.files, ...FILES_STEP)
+    return result
+
+    async function compared() {
+      const { here, there } = await lookAtBoth(session)
+      if (!records) return { here, there }
+      await meet(to, session)
+      settleNewBots(record(to), there.items)
+      const first = await carryAll(here, there, () => true)
+      // What a new bot does by itself goes once the bot is there.
+      const isNew = ({ bot = '' }: PlanRow) => !there.items.has(itemKey.bot(bot)) && first.items.has(itemKey.bot(bot))
+      return { here, there: await carryAll(here, first, isNew) }
+    }
+
+    /** Answers what My Cloud holds then. */
+    async function carryAll(here: SendSummary, there: SendSummary, goes: (row: PlanRow) => boolean) {
+      const kept = record(to)
+      const { rows } = planByRecord({ record: kept, here, there, move: true, ownMove: true })
+      settleArrived(kept, rows)
+      const going = waitingRows(rows)
+        .filter((row) => rank(row) >= 0 && (row.kind !== 'setting' || options.settings) && goes(row))
+        .sort((a, b) => rank(a) - rank(b))
+      if (!going.length) return there
+      const { carry, remember } = begin(here.items, there, rows)
+      for (const row of going) await carry(row)
+      const now = readSummary((await session.call('GET', ROUTE)).body)
+      if (now) remember(now.items)
+      return now ?? there
+    }
+  }
+}
+
+async function heldBy(answer: CloudAnswer): Promise<SendSummary> {
+  if (answer.own && answer.status === 404) throw new CloudSendError('outdated', OUTDATED_FOR_MOVE)
+  const there = answer.ok ? readSummary(answer.body) : undefined
+  if (!there) throw unusable(answer)
+  return there
+}
+
+const hasBots = ({ here }: Pass) => [...here.values()].some(({ kind }) => kind === 'bot')
+
+/** A bot that went there and was deleted here leaves My Cloud's page, once: the person can bring it back there. */
+async function archiveDeleted(pass: Pass) {
+  const { session, record, result, here, there } = pass
+  result.archived = 0
+  if (!hasBots(pass)) return
+  for (const { key, kind, id, label } of there.values()) {
+    const isDeleted = kind === 'bot' && id && !here.has(key) && record.get('sent', key) && !record.get('archived', key)
+    if (!isDeleted) continue
+    const fail = (error: unknown) =>
+      void result.failed.push(failureOf({ key: itemKey.bot(id), kind, label }, error, NOT_ARCHIVED))
+    const answer = await session.call('PATCH', `/api/bots/${id}`, { hidden: true }).catch(fail)
+    if (!answer) continue
+    if (answer.ok) result.archived += 1
+    if (answer.ok || (answer.own && answer.status === 404)) record.put('archived', key, true)
+    else fail(refusedError('refused', answer, NOT_ARCHIVED))
+  }
+}
+const NOT_ARCHIVED = 'It could not be archived on My Cloud.'
