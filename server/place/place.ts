@@ -11,6 +11,7 @@ import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
 import { environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
+import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
@@ -126,6 +127,7 @@ function furnish(needs: PlaceNeeds) {
   const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir)
   const homeLease = createHomeLease({ store: workspace.store, clock, changed: work })
+  const homeInbox = createHomeInbox({ store: workspace.store, clock, turns, homeLease })
   let isUp = false
   return {
     ...needs,
@@ -142,6 +144,7 @@ function furnish(needs: PlaceNeeds) {
     choices: createChoices(random.id),
     stop,
     homeLease,
+    homeInbox,
     /** The computers whose bots moved here, by their servers' ids. */
     movers: workspace.store.records<{ readonly id: string; readonly computer: string }>('mover'),
     /** Everything runs from now on, unless the bots live elsewhere. */
@@ -165,8 +168,10 @@ function furnish(needs: PlaceNeeds) {
 
   /** The bots work here, unless they rest for another place. */
   function work() {
+    const works = isUp && !homeLease.rests()
+    if (works) homeInbox.clear()
     for (const one of [turns, automations]) {
-      if (isUp && !homeLease.rests()) one.begin()
+      if (works) one.begin()
       else one.rest()
     }
   }

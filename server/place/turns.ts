@@ -60,6 +60,8 @@ export function createTurns({
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
       if (running) start(turn)
     },
+    /** Somebody else answers it. */
+    forget: (id: string) => turns.remove(id),
     /** Goes on with what was under way when the server ended. */
     begin() {
       if (running) return

@@ -17,6 +17,8 @@ export interface Automation {
   /** Counted from here, so that the same routine falls due at the same moments wherever it lives. */
   readonly from?: number
   readonly nextRunAt?: number
+  /** Somebody who is no owner here wrote it. */
+  readonly confined?: true
 }
 
 export interface Run {

@@ -28,7 +28,7 @@ export function createBots({
 }) {
   const bots = store.records<Bot>('bot')
   /** For the desktop, which looks into the folder while no server runs on it. */
-  const listed = <Changed extends Bot | undefined>(changed: Changed): Changed => {
+  const listed = <Changed extends Bot | boolean | undefined>(changed: Changed): Changed => {
     replaceFile(join(dataDir, BOTS_FILE), JSON.stringify(bots.all()))
     return changed
   }
@@ -40,6 +40,7 @@ export function createBots({
     /** Taken by its id: one that is there stays as it is. */
     add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
       bots.get(id) ?? listed(bots.put({ ...fields, id, threadId, createdAt: now() })),
+    remove: (id: string) => bots.remove(id) && listed(true),
     /** Null takes a field away. */
     change: (id: string, fields: Readonly<Record<string, unknown>>) =>
       listed(

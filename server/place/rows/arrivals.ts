@@ -113,8 +113,9 @@ export const rows: Rows<Place> = (place) => {
       who: ['owner'],
       body: v.object({ v: v.literal(1), keys: texts }),
       answer({ body: { keys } }) {
-        for (const key of keys) automations.turn(key, false)
-        return { ok: true }
+        const off = keys.filter((key) => automations.get(key)?.enabled)
+        for (const key of off) automations.turn(key, false)
+        return { v: 1, off }
       },
     }),
     row({

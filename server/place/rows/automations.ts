@@ -52,6 +52,12 @@ export const rows: Rows<Place> = ({ automations, travellers, workspace: { bots }
       answer: ({ path, body }) => turned('routine', path.id, body.enabled),
     }),
     row({
+      at: 'DELETE /api/routines/:id',
+      who: ['owner'],
+      answer: ({ path }) =>
+        automations.remove(`routine:${path.id}`) ? { ok: true } : refused(404, 'there is no such automation'),
+    }),
+    row({
       at: 'PATCH /api/webhooks/:id',
       who: ['owner'],
       body: enabled,

@@ -17,7 +17,7 @@ const asked = {
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns, travellers }) => {
+export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, travellers }) => {
   const lacksModel = (given: {
     modelSelection?: v.InferOutput<typeof model> | null
     requireAvailableModel?: boolean
@@ -84,6 +84,14 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms }, turns, tr
         if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
         const bot = bots.change(path.id ?? '', fields)
         return bot ? { bot } : refused(404, 'there is no such bot')
+      },
+    }),
+    row({
+      at: 'DELETE /api/bots/:id',
+      who: ['owner'],
+      answer({ path: { id = '' } }) {
+        for (const one of automations.all()) if (one.botId === id) automations.remove(one.id)
+        return bots.remove(id) ? { ok: true } : refused(404, 'there is no such bot')
       },
     }),
   ]

@@ -15,13 +15,26 @@ const message = v.object({
 })
 const TITLE_LENGTH = 60
 
-export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, turns, travellers, stop, random }) => {
+export const rows: Rows<Place> = ({
+  workspace: { bots, chats, rooms, store },
+  turns,
+  homeInbox,
+  travellers,
+  stop,
+  random,
+}) => {
   /** A message is kept together with the answer that it waits for. */
-  const say = (threadId: string, write: () => Row | undefined) =>
+  const say = (
+    threadId: string,
+    asked: { readonly path: string; readonly body: object },
+    write: () => Row | undefined,
+  ) =>
     store.atOnce(() => {
       const message = write()
       if (!message) return refused(404, 'there is no such message')
       turns.answer({ threadId, to: message.id, text: message.text })
+      const body = { ...asked.body, sendId: message.id }
+      homeInbox.add({ path: asked.path, body, threadId, to: message.id })
       return { message, threadId }
     })
   const noBot = () => refused(404, 'there is no such bot')
@@ -36,7 +49,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       at: 'POST /api/bots/:id/messages',
       who: ['owner', 'member'],
       body: message,
-      answer({ path, body: { text, attachments, sendId, threadId } }) {
+      answer({ path, body }) {
+        const { text, attachments, sendId, threadId } = body
         if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
@@ -49,14 +63,15 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
         })
         if (thread.bot !== bot.id) return refused(409, 'this conversation is another bot’s')
         const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
-        return say(thread.id, () => chats.write(thread.id, said))
+        return say(thread.id, { path: `/api/bots/${bot.id}/messages`, body }, () => chats.write(thread.id, said))
       },
     }),
     row({
       at: 'POST /api/bots/:id/messages/:message/edit',
       who: ['owner', 'member'],
       body: message,
-      answer({ path, body: { text, sendId, threadId } }) {
+      answer({ path, body }) {
+        const { text, sendId, threadId } = body
         if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
@@ -65,7 +80,9 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
         const thread = threadId ?? bot.threadId
         if (chats.get(thread)?.bot !== bot.id) return refused(404, 'the bot has no such conversation')
         const said = { id: sendId, kind: 'text', role: 'user', text } as const
-        return say(thread, () => chats.rewrite(thread, path.message ?? '', said))
+        return say(thread, { path: `/api/bots/${bot.id}/messages/${path.message}/edit`, body }, () =>
+          chats.rewrite(thread, path.message ?? '', said),
+        )
       },
     }),
     row({
@@ -83,12 +100,15 @@ export const rows: Rows<Place> = ({ workspace: { bots, chats, rooms, store }, tu
       at: 'POST /api/groups/:id/messages',
       who: ['owner', 'member'],
       body: message,
-      answer({ path, body: { text, attachments, sendId } }) {
+      answer({ path, body }) {
+        const { text, attachments, sendId } = body
         if (stop.on()) return noAnswers()
         const room = rooms.get(path.id ?? '')
         if (!room) return refused(404, 'there is no such room')
         const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const
-        return say(room.threadId, () => chats.write(room.threadId, said))
+        return say(room.threadId, { path: `/api/groups/${room.id}/messages`, body }, () =>
+          chats.write(room.threadId, said),
+        )
       },
     }),
     row({

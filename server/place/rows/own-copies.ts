@@ -25,7 +25,7 @@ export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bot
     if (isSkill(kind)) return { record: sharedSkills(kind).get(id) }
     const record = automations.get(`${kind}:${id}`)
     const runs = kind === 'routine' ? automations.runs(`${kind}:${id}`, SHOWN_RUNS) : undefined
-    return { record, runs, changedAt: record?.changedAt }
+    return { record, runs, changedAt: record?.changedAt, confined: record?.confined === true }
   }
 
   return [

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { sendBetween } from '../../../../test/support/send-between.ts'
+import { createCarriers } from '../carriers.ts'
+
+const ROUTINES = '/api/routines'
+
+/** This computer with the bot Scout, whose automations a test says, and My Cloud. */
+async function withScout(t: TestContext) {
+  const two = await sendBetween(t, createCarriers())
+  const { here, there, to } = two
+  for (const side of [here, there]) {
+    const { body } = await side.call('GET', '/api/bots?messages=0')
+    for (const { id } of (body as { bots: { id: string }[] }).bots) await side.call('DELETE', `/api/bots/${id}`)
+  }
+  await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+  const routine = (side: typeof here, id: string, enabled = true) =>
+    side.call('POST', ROUTINES, { id, botId: 'scout', title: id, prompt: 'Look.', every: 86_400_000, enabled })
+  return {
+    ...two,
+    routine,
+    async on(side = there) {
+      const { body } = await side.call('GET', ROUTINES)
+      const { routines } = body as { routines: { id: string; enabled: boolean }[] }
+      return routines.flatMap(({ id, enabled }) => (enabled ? id.slice('routine:'.length) : [])).sort()
+    },
+    /** What My Cloud was asked since this was last asked. */
+    asked: (
+      (seen = 0) =>
+      () => {
+        const all = to.asked().filter(({ url }) => !url.startsWith('/api/auth/'))
+        const fresh = all.slice(seen).map(({ method, url }) => `${method} ${url}`)
+        seen = all.length
+        return fresh
+      }
+    )(),
+  }
+}
+
+test('conversations go row by row, and a pass with nothing else to do reads no list of what is there', async (t) => {
+  const { here, clock, start, asked } = await withScout(t)
+  const say = (sendId: string, text = 'Hello') => here.call('POST', '/api/bots/scout/messages', { text, sendId })
+  const { mirror, snapshot } = await start()
+  await mirror({ records: true, memory: true })
+  await say('one')
+  assert.equal((await mirror()).chats?.left, 1)
+  await clock.pass(5_000)
+  asked()
+  assert.deepEqual((await mirror()).chats, { conversations: 0, messages: 2, left: 0 })
+  assert.ok(!asked().some((one) => one.includes('?move=1') || one.startsWith('GET /api/bots')))
+  assert.deepEqual((await mirror()).chats, { conversations: 0, messages: 0, left: 0 })
+  assert.deepEqual([snapshot().running, snapshot().last], [null, null])
+
+  await say('two')
+  await clock.pass(5_000)
+  // The app starts anew.
+  assert.equal((await (await start()).mirror()).chats?.messages, 2)
+})
+
+test('My Cloud’s switches follow this computer’s, and what is deleted here stops there once', async (t) => {
+  const { here, there, start, routine, on, asked } = await withScout(t)
+  const turn = (side: typeof here, id: string, enabled: boolean) => side.call('PATCH', `${ROUTINES}/${id}`, { enabled })
+  const { mirror } = await start()
+  for (const id of ['stays', 'turned-off', 'deleted']) await routine(here, id)
+  const first = await mirror({ records: true })
+  assert.deepEqual([first.switched, first.failed, await on()], [3, [], ['deleted', 'stays', 'turned-off']])
+
+  await routine(there, 'theirs')
+  await routine(here, 'theirs', false)
+  await turn(here, 'turned-off', false)
+  await there.call('PUT', '/api/cloud-send/kind', {
+    v: 1,
+    key: 'routine:guest',
+    record: { botId: 'scout', title: 'guest', prompt: 'Look.', changedAt: 1, confined: true },
+  })
+  await turn(there, 'guest', true)
+  await routine(here, 'guest', false)
+  await here.call('DELETE', '/api/routines/deleted')
+  assert.equal((await mirror({ records: true })).switched, 2)
+  assert.deepEqual(await on(), ['guest', 'stays', 'theirs'])
+
+  await turn(there, 'deleted', true)
+  assert.equal((await mirror({ records: true, everything: true })).switched, 1)
+  assert.deepEqual(await on(), ['deleted', 'guest', 'stays'])
+  asked()
+  await mirror({ records: true, everything: true })
+  assert.ok(asked().every((one) => one.startsWith('GET ')))
+})
+
+test('a bot that was deleted here is archived there once, and never by a computer that lists no bots', async (t) => {
+  const { here, there, from, start } = await withScout(t)
+  await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
+  await there.call('POST', '/api/bots', { id: 'pip', name: 'Pip' })
+  const { mirror } = await start()
+  await mirror({ records: true })
+  const hidden = async () => {
+    const { body } = await there.call('GET', '/api/bots?messages=0')
+    return (body as { bots: { id: string; hidden?: boolean }[] }).bots.flatMap(({ id, hidden }) => (hidden ? id : []))
+  }
+  from.wish({ wishes: [{ at: 'GET /api/cloud-send?move=1', answer: { status: 200, body: { v: 1, items: [] } } }] })
+  assert.equal((await mirror({ records: true })).archived, 0)
+  from.wish({})
+  await here.call('DELETE', '/api/bots/juno')
+  assert.equal((await mirror({ records: true })).archived, 1)
+  assert.deepEqual(await hidden(), ['juno'])
+  await there.call('PATCH', '/api/bots/juno', { hidden: false })
+  assert.equal((await mirror({ records: true })).archived, 0)
+  assert.deepEqual(await hidden(), [])
+})
+
+test('what My Cloud runs tells whether this computer may run the bots, and what must stop there when it leaves', async (t) => {
+  const { here, there, start, routine, on, asked } = await withScout(t)
+  const { mirror, mirrorable, mirrorLeave } = await start()
+  await routine(here, 'r1')
+  await mirror({ records: true })
+  for (const sole of [true, false]) assert.deepEqual(await mirrorable({ sole }), { ok: true })
+  await here.call('PATCH', `${ROUTINES}/r1`, { enabled: false })
+  assert.deepEqual(await mirrorable({ sole: false }), { ok: true })
+
+  await routine(there, 'new')
+  assert.deepEqual(await mirrorable({ sole: false }), { ok: false, why: 'automations', names: ['new'] })
+  await there.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+  assert.deepEqual(await mirrorable({ sole: false }), { ok: false, why: 'bots', names: ['Nova'] })
+  const { keys, ...behind } = { keys: [] as readonly string[], ...(await mirrorable({ sole: true })) }
+  assert.deepEqual(behind, { ok: false, why: 'behind', names: ['Nova', 'new'] })
+  assert.deepEqual(keys, ['bot:nova', 'routine:new'])
+
+  asked()
+  assert.equal(await mirrorLeave(), 0)
+  assert.ok(asked().every((one) => one.startsWith('GET ')))
+  await here.call('PATCH', `${ROUTINES}/r1`, { enabled: true })
+  assert.equal(await mirrorLeave(), 1)
+  assert.deepEqual(await on(), ['new'])
+})
