@@ -40,6 +40,14 @@ test('bots that are hidden, moved away or malformed have no row, and others keep
     assert.deepEqual(botsOfPlace(sent, 'cloud'), { bots: [], sections: [], newBot: false })
 })
 
+test('a place that sends without end keeps nobody busy, and what it sent first counts', () => {
+  const endless = { ...bot, id: 'b2', tasks: Array.from({ length: 200_000 }, () => ({ updatedAt: 1 })) }
+  assert.deepEqual(
+    rows(bot, endless).map(({ id }) => id),
+    ['b1'],
+  )
+})
+
 test('a place’s departments come in its own order, each once, and its word on new bots must be a plain yes', () => {
   const sent = { sections: [' Sales ', '', 'Finance', 'Sales', 7, 'x'.repeat(61)], together: { newBot: true } }
   assert.deepEqual(botsOfPlace(sent, 'cloud'), { bots: [], sections: ['Sales', 'Finance'], newBot: true })

@@ -1,9 +1,13 @@
 import * as v from 'valibot'
-import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
+import { cleaner, fittingItems, lenient, withoutMissing } from '../../ground/forms.ts'
 import type { BotsOfPlace, PlaceBotRow, PlaceKey } from './listed-bots.ts'
 
 const MAX_BOTS = 500
 const MAX_SECTIONS = 200
+/** Bots and conversations that are read of one answer, the archived too. Who sends more is out to keep the app busy. */
+const MAX_READ = 100_000
+/** A turn's steps among them. */
+const MAX_MESSAGES = 50
 const LINE_MAX = 80
 const PREVIEW_MAX = 300
 /** What asks a place for its bots, each with the newest few messages: more than one, as a turn's steps follow its words. */
@@ -31,12 +35,9 @@ const exactlyTrue = lenient(v.literal(true))
 /** Whatever it holds, it matters only that it is there. */
 const mark = v.optional(v.unknown())
 
-/** A list in which what doesn't fit is left out. */
-function listOf<Schema extends v.GenericSchema>(schema: Schema) {
-  const read = cleaner(schema)
-  const fitting = (items: unknown[]) => items.map(read).filter((item) => item !== undefined)
-  return v.fallback(v.pipe(v.array(v.unknown()), v.transform(fitting)), [])
-}
+/** A list of whatever length and content, at which nobody has looked yet. */
+export const anyList = v.custom<readonly unknown[]>(Array.isArray)
+const listOrNone = v.fallback(anyList, [])
 
 const conversation = v.object({
   threadId: lenient(v.string()),
@@ -68,27 +69,35 @@ const bot = v.object({
   activity: lenient(v.string()),
   busy: mark,
   unread: exactlyTrue,
-  tasks: listOf(conversation),
-  messages: v.fallback(v.array(v.unknown()), []),
+  tasks: fittingItems(conversation),
+  messages: listOrNone,
 })
 type Bot = v.InferOutput<typeof bot>
+const readBot = cleaner(bot)
+const countTasks = cleaner(v.object({ tasks: anyList }))
 
 const answer = v.object({
-  bots: listOf(bot),
-  sections: listOf(sectionName),
+  bots: listOrNone,
+  sections: listOrNone,
   together: lenient(v.object({ newBot: mark })),
 })
 const readAnswer = cleaner(answer)
+const readSections = v.parser(fittingItems(sectionName))
 
 /** Reads what a place says of its bots, in its own order. Of everything else that it sends, nothing is kept. */
 export function botsOfPlace(sent: unknown, home: PlaceKey): BotsOfPlace {
   const { bots = [], sections = [], together } = readAnswer(sent) ?? {}
+  const rows: PlaceBotRow[] = []
+  let read = 0
+  for (const one of bots) {
+    read += 1 + (countTasks(one)?.tasks.length ?? 0)
+    if (read > MAX_READ || rows.length === MAX_BOTS) break
+    const bot = readBot(one)
+    if (bot && !bot.hidden && !bot.sidebarHidden && !bot.movedTo) rows.push(rowOf(home, bot))
+  }
   return {
-    bots: bots
-      .filter(({ hidden, sidebarHidden, movedTo }) => !hidden && !sidebarHidden && !movedTo)
-      .slice(0, MAX_BOTS)
-      .map((one) => rowOf(home, one)),
-    sections: [...new Set(sections)].slice(0, MAX_SECTIONS),
+    bots: rows,
+    sections: [...new Set(readSections(sections.slice(0, MAX_READ)))].slice(0, MAX_SECTIONS),
     newBot: together?.newBot === true,
   }
 }
@@ -157,7 +166,13 @@ const readWords = cleaner(
 
 /** The start of the newest message, while that is plain words. One before it never stands in for it. */
 function previewOf(messages: readonly unknown[]): string | undefined {
-  const { kind: _, role, text, attachments, ...marks } = readWords(messages.findLast((one) => !kindOf(one))) ?? {}
+  const {
+    kind: _,
+    role,
+    text,
+    attachments,
+    ...marks
+  } = readWords(messages.slice(-MAX_MESSAGES).findLast((one) => !kindOf(one))) ?? {}
   const isAttached = Array.isArray(attachments) ? attachments.length > 0 : attachments
   if (!text || isAttached || Object.values(marks).some(Boolean)) return undefined
   return role === 'user' && FROM_A_BOT.test(text) ? undefined : startOf(text, PREVIEW_MAX)

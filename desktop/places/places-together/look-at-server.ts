@@ -3,14 +3,14 @@ import type { Clock } from '../../ground/clock.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { askSignedIn, type Trouble, troubleWith, whoseServer } from './ask-signed-in.ts'
-import { BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'
+import { anyList, BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'
 import { type OwnServer, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
 import { type Tunnels, wayTo } from './tunnel.ts'
 import { whoAnswers } from './who-answers.ts'
 
 /** Many years of bots. A server that sends more is out to fill the app's memory. */
 const BOTS_MAX_BYTES = 16 * 2 ** 20
-const listing = v.looseObject({ bots: v.array(v.unknown()) })
+const listing = v.object({ bots: anyList })
 
 /** Its name is the saved entry's. */
 export interface HeldServer extends Omit<OwnServer, 'name' | 'home'> {
