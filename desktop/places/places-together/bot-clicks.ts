@@ -104,7 +104,7 @@ export function createBotClicks(
     const since = held.making.get(key)
     if (since === undefined || clock.now() - since > MAKING_MS) return
     held.making.delete(key)
-    await servers.again().catch(() => {})
+    await servers.again(key).catch(() => {})
   }
 
   /** Lets this computer's page make a bot on a server by itself. */

@@ -88,7 +88,8 @@ export interface ServerBehind {
 export interface OwnServers {
   on(): boolean
   look(): void
-  again(): Promise<void>
+  /** Asks a listed server at once, whatever becomes of the others. */
+  again(key: ServerKey): Promise<void>
   places(): readonly OwnServer[] | null
   /** Every saved server was asked since the list was last forgotten: one that isn't listed now isn't the person's. */
   isRead(): boolean

@@ -10,7 +10,7 @@ import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
-import type { OwnServer } from './listed-bots.ts'
+import { type OwnServer, serverKey } from './listed-bots.ts'
 import { createOwnServers } from './own-servers.ts'
 import type { TunnelState } from './tunnel.ts'
 
@@ -176,6 +176,27 @@ test('whatever keeps a server from telling its bots, they stay listed, through a
   assert.deepEqual([row?.color, row?.preview, lastSeenAt], ['teal', undefined, 60_000])
 })
 
+test('a server that hangs holds up no other', async (t) => {
+  const { servers, window, own, clock, states, minute } = await household(t, ['Garage', 'Office'])
+  const [garage, office] = servers as [RunningPlace, RunningPlace]
+  await window.signIn(garage)
+  await window.signIn(office)
+  garage.wish({ wishes: [{ fate: 'never' }] })
+  await clock.pass(60_000)
+  own.look()
+  await own.settled()
+  await clock.pass(1_000)
+  assert.deepEqual(states(), ['Office ready Zelk'])
+
+  await confide(office, window)
+  await own.again(serverKey(office.identity()))
+  assert.equal(own.places()?.[0]?.bots[0]?.preview, 'Between us')
+  garage.wish({})
+  await clock.pass(10_000)
+  await minute()
+  assert.deepEqual(states(), ['Garage ready Zelk', 'Office ready Zelk'])
+})
+
 test('a server behind a tunnel is asked only while that is up, and waits for as long as it connects', async (t) => {
   const { servers, window, facts, minute, states, own } = await household(t)
   const [office] = servers as [RunningPlace]
@@ -221,13 +242,12 @@ test('nobody is asked who needn’t be, and what is turned off is forgotten as f
   })
   facts.focused = false
   await quiet('the window isn’t used', minute)
+  const key = serverKey(office.identity())
   const before = count()
-  await own.again()
-  assert.equal(count(), before + 6, 'a bot was made there just now')
+  await own.again(key)
+  assert.equal(count(), before + 3, 'a bot was made there just now')
 
-  const [first] = own.places() ?? []
-  const key = first?.key ?? ''
-  const reading = own.again()
+  const reading = own.again(key)
   facts.off = [key]
   own.forget()
   await reading

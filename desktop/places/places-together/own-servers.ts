@@ -17,6 +17,8 @@ import { wayTo } from './tunnel.ts'
 /** Each server is asked at most this often, and only while the person uses the window. */
 const EVERY_MS = 60_000
 const RECONNECTING_MS = 120_000
+/** Servers that answer so soon are listed then, however long another hangs. */
+const SOON_MS = 1_000
 const NOTHING_LISTED = '[]'
 
 const config = cleaner(v.looseObject({}))
@@ -70,6 +72,9 @@ export function createOwnServers({
   const nothing = (told: string) => ({
     account: account() ?? '',
     held: new Map<string, HeldServer>(),
+    /** By saved entry: what it is being asked, and what came of it that isn't listed yet. */
+    looks: new Map<string, Promise<void>>(),
+    found: new Map<string, HeldServer | 'drop' | undefined>(),
     loaded: false,
     isRead: false,
     readAt: firstReadAt,
@@ -164,19 +169,33 @@ export function createOwnServers({
   }
 
   async function readAll(mine: typeof memory) {
-    const lookAt = (entry: RemoteEntry) =>
-      lookAtServer(entry, { pin: seen.pin(entry.id), held: mine.held.get(entry.id), self: self ?? '' }, looking)
-    const found = await Promise.all(
-      candidates().map(async (entry) => {
-        const outcome = await lookAt(entry).catch(failed)
-        return [entry.id, outcome] as const
-      }),
-    )
-    if (memory === mine && mine.account === (account() ?? '') && isOn()) settle(new Map(found))
+    const looks = candidates().map((entry) => ask(entry, mine))
+    const callOff = clock.after(SOON_MS, () => settle(mine))
+    await Promise.all(looks)
+    callOff()
+    mine.isRead = true
+    settle(mine)
   }
 
-  /** Carries what the servers answered into memory, into the file and onto the page. */
-  function settle(found: ReadonlyMap<string, HeldServer | 'drop' | undefined>) {
+  /** One question after the other, so that the newest answer counts. */
+  function ask(entry: RemoteEntry, mine: typeof memory): Promise<void> {
+    const { id } = entry
+    const before = mine.looks.get(id)
+    const look = async () => {
+      await before
+      const known = { pin: seen.pin(id), held: mine.held.get(id), self: self ?? '' }
+      mine.found.set(id, await lookAtServer(entry, known, looking).catch(failed))
+    }
+    const asked = look()
+    mine.looks.set(id, asked)
+    return asked
+  }
+
+  /** Carries what servers have answered into memory, into the file and onto the page. */
+  function settle(mine: typeof memory) {
+    if (memory !== mine || mine.account !== (account() ?? '') || !isOn()) return
+    const { found } = mine
+    mine.found = new Map()
     const next = new Map<string, HeldServer>()
     const listed = new Set<ServerKey>()
     const dropped = new Set<ServerKey>()
@@ -193,7 +212,6 @@ export function createOwnServers({
       }
     }
     memory.held = next
-    memory.isRead = true
 
     seen.keep({
       answered: new Map(saved.map(({ id }) => [id, next.get(id)?.environmentId])),
@@ -234,11 +252,11 @@ export function createOwnServers({
   return {
     on: isOn,
     look,
-    async again() {
-      if (!isOn() || !canList()) return
-      load()
-      while (memory.reading) await memory.reading
-      await read()
+    async again(key) {
+      const mine = memory
+      const entry = find(key)?.entry
+      if (entry) await ask(entry, mine)
+      settle(mine)
     },
     places: () => (isOn() && canList() ? places() : null),
     isRead: () => memory.isRead,
