@@ -54,6 +54,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     localServer,
     mainWindow: () => mainWindow.current(),
     followClouds: (state) => placeSwitch.home.follow(state),
+    moving: () => oneHome.underWay(),
     followers: [
       { name: 'bought Cloud', run: (state) => rail.announceAddedCloud(state) },
       { name: 'accounts', run: () => accounts.changed() },

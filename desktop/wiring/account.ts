@@ -61,6 +61,7 @@ export function wireAccount({
   mainWindow,
   followClouds,
   followers,
+  moving,
   t,
   log,
 }: Ground & {
@@ -68,6 +69,8 @@ export function wireAccount({
   mainWindow: () => AppWindow | undefined
   /** Brings the saved places in line with the account. */
   followClouds: (state: CloudAccountState) => Promise<void>
+  /** Bots on their way go by what the service says, whoever looks. */
+  moving: () => boolean
   /** Others who hear of each new state, in order. */
   followers: readonly Step<[CloudAccountState]>[]
 }) {
@@ -110,7 +113,7 @@ export function wireAccount({
   const attended = () => {
     const window = mainWindow()
     const shown = window?.alive() && window.state().visible && !window.state().minimised
-    return shown || appWindows.all().some((other) => other.state().focused)
+    return shown || moving() || appWindows.all().some((other) => other.state().focused)
   }
 
   async function open() {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { reasonOf } from '../ground/steps.ts'
-import type { SendPages } from '../moves/cloud-send/send-pages.ts'
+import type { Guard } from '../pages/senders/local-origin.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 /** A quit waits so long for My Cloud to sign the move out. */
@@ -10,7 +10,8 @@ const SIGN_OUT_MS = 3_000
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
   const { shell, senders, account, log } = needs
-  const journalFile = join(shell.life.folder('data'), 'one-home.json')
+  const hasMoved = () =>
+    ['one-home.json', 'bot-moves.json'].some((name) => existsSync(join(shell.life.folder('data'), name)))
   type Moves = ReturnType<typeof openMoves>
   let opening: Promise<Moves> | undefined
   let opened: Moves | undefined
@@ -27,22 +28,33 @@ export function wireOneHome(needs: MovesNeeds) {
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
     if (closed || !account.isRestored()) return
-    if (!opened && !account.client()?.state().account && !existsSync(journalFile)) return
-    const { home } = await open()
-    await home.kick()
+    if (!opened && !account.client()?.state().account && !hasMoved()) return
+    const { home, chosen } = await open()
+    await Promise.all([chosen.kick(), home.kick()])
   }
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.signIns().then(lookSoon)
 
-  const channels: Readonly<Record<string, (pages: SendPages, given: unknown) => unknown>> = {
-    'cloud-send:notice': (pages) => pages.notice(),
-    'cloud-send:dismiss': (pages, signature) => pages.dismiss(String(signature)),
-    'cloud-send:move-retry': (pages) => pages.retryMove(),
-  }
-  for (const [channel, answer] of Object.entries(channels)) {
+  const { cloudPageSender: eitherPage, computerPageSender: thisPage } = senders
+  /** What pages ask: by whom it may be asked, and who answers. */
+  const channels: readonly [name: string, guard: Guard, answer: (moves: Moves, ...given: unknown[]) => unknown][] = [
+    ['cloud-send:notice', eitherPage, ({ pages }) => pages.notice()],
+    ['cloud-send:dismiss', eitherPage, ({ pages }, signature) => pages.dismiss(String(signature))],
+    ['cloud-send:move-retry', eitherPage, ({ pages }) => pages.retryMove()],
+    ['one-home:keep', eitherPage, ({ keepSwitch }) => keepSwitch.state()],
+    ['one-home:keep-set', eitherPage, ({ keepSwitch }, on) => keepSwitch.set(on === true)],
+    ['cloud-send:bot-move-state', thisPage, ({ choice }) => choice.state()],
+    ['cloud-send:bot-choices', eitherPage, ({ choice }) => choice.choices()],
+    ['cloud-send:move-changes', thisPage, ({ choice }, ids) => choice.changes(texts(ids))],
+    ['cloud-send:move-bots', eitherPage, ({ choice }, ids, how) => choice.move(texts(ids), readHow(how))],
+    ['cloud-send:move-everything', eitherPage, ({ choice }) => choice.moveEverything()],
+    ['cloud-send:bot-move-retry', thisPage, ({ choice }) => choice.retry()],
+    ['cloud-send:open-my-cloud', thisPage, () => void needs.placeSwitch.openMyCloud()],
+  ]
+  for (const [name, guard, answer] of channels) {
     shell.hub.answer(
-      channel,
-      senders.cloudPageSender(channel, async (_, given) => answer((await open()).pages, given)),
+      name,
+      guard(name, async (_, ...given) => answer(await open(), ...given)),
     )
   }
 
@@ -52,11 +64,20 @@ export function wireOneHome(needs: MovesNeeds) {
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell: () => void opened?.pages.tell(),
     /** Why the account in use can't be left now. */
-    holding: () => (opened?.home.moving() ? 'moving' : undefined),
+    holding: () => (opened && (opened.home.moving() || opened.chosen.underWay()) ? 'moving' : undefined),
+    /** A move goes on by what the service says of the account. */
+    underWay: () => opened !== undefined && (opened.home.underWay() || opened.chosen.underWay()),
     close() {
       closed = true
       opened?.close()
     },
     stop: { name: 'session of a move', run: () => opened?.session.end(), limitMs: SIGN_OUT_MS },
   }
+}
+
+const texts = (given: unknown) => (Array.isArray(given) ? given.map(String) : [])
+/** Unless the person says otherwise, the bots' folders are lent, and commands aren't. */
+function readHow(given: unknown) {
+  const { folder, commands } = Object(given)
+  return { folder: folder !== false, commands: commands === true }
 }

@@ -5,7 +5,7 @@ import { createMyCloudTarget } from '../moves/cloud-send/my-cloud.ts'
 import { createSendPages, type MoveLine } from '../moves/cloud-send/send-pages.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
-import { createMoveLease } from '../moves/cloud-sessions/move-lease.ts'
+import { createMoveLease, type LeaseUser } from '../moves/cloud-sessions/move-lease.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
 import { endWelcome } from '../moves/one-home/end-welcome.ts'
 import { createFirstChoice } from '../moves/one-home/first-choice.ts'
@@ -18,8 +18,10 @@ import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
+import { wireChosenBots } from './chosen-bots.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
+import { openMoveTable } from './move-table.ts'
 import type { wireSenders } from './senders.ts'
 
 export interface MovesNeeds extends LeavingHomeNeeds {
@@ -44,6 +46,7 @@ export function openMoves(given: MovesNeeds) {
       openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Move to My Cloud', background: false }),
   })
   const session = kept.user()
+  const chosenSession = kept.user()
   /** Nobody waits for what keeps My Cloud in step: it must not keep it awake. */
   const mirrorSession = createKeptSession({
     open: (target) => openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
@@ -52,15 +55,20 @@ export function openMoves(given: MovesNeeds) {
     const [origin, client] = [account.myCloud(), account.client()]
     return origin && client ? { origin, grant: () => client.pairHome() } : undefined
   }
+  const noCloud = () => new Error('This computer has no My Cloud yet.')
   /** The Cloud that the move goes to. The person's own can be another by now, which must not hear of it. */
   function target() {
     const mine = myCloud()
     const origin = home.journal()?.cloud.origin
-    if (!mine || (origin !== undefined && origin !== mine.origin)) throw new Error('This computer has no My Cloud yet.')
+    if (!mine || (origin !== undefined && origin !== mine.origin)) throw noCloud()
     return mine
   }
   const lease = createMoveLease({
-    session: () => session.open(target()),
+    async session() {
+      const mine = myCloud()
+      if (!mine) throw noCloud()
+      return kept.at(mine)
+    },
     holder: thisComputer.installation,
     label: () => computerName(local),
     log,
@@ -74,7 +82,7 @@ export function openMoves(given: MovesNeeds) {
     },
     page,
     send: () => send,
-    lines: { move: () => home, teamMove },
+    lines: { move: () => home, teamMove, botMove: () => chosen },
   })
   const send = createCloudSend({
     source,
@@ -84,7 +92,7 @@ export function openMoves(given: MovesNeeds) {
       cookieFetch: cookieRequests.fetch,
       reconnect: account.reconnectCloud,
       fetch: profiles.get().fetch,
-      sessions: { move: async () => session.open(target()), mirror: (mine) => mirrorSession.at(mine) },
+      sessions: { move: kept.at, mirror: mirrorSession.at },
     }),
     records: createSendRecords({ path: path('cloud-send.json'), log }),
     carriers: createCarriers({
@@ -100,9 +108,16 @@ export function openMoves(given: MovesNeeds) {
     t,
   })
 
+  const table = openMoveTable({ shell, log })
+  const gone = createGoneCheck({
+    ask: async (origin) => account.client()?.movedTo(origin),
+    account: () => account.client()?.state().account?.id,
+  })
+  const firstChoice = createFirstChoice({ file: file('one-home-choice.json'), local })
+  const cloudNow = () => oneHomeCloud(account.client()?.state())
   /** With several accounts on this computer, no move begins by itself: nobody knows whose the bots are. */
   function cloud(): OneHomeCloud | null {
-    const mine = oneHomeCloud(account.client()?.state())
+    const mine = cloudNow()
     const phase = home.journal()?.phase
     const begins = phase === undefined || phase === 'back'
     return mine && begins && accounts.waiting().length > 0 ? { ...mine, moves: false } : mine
@@ -120,14 +135,18 @@ export function openMoves(given: MovesNeeds) {
         letGo: async () => Boolean(target()) && send.letGo(),
         takeBack: async () => Boolean(target()) && send.takeBack(),
       },
+      local: {
+        ...local,
+        async freeze(origin) {
+          const bot = table.needsHere()
+          return bot ? { busy: bot.name, what: 'bot' } : local.freeze(origin)
+        },
+      },
       session: async () => session.open(target()),
       release: session.release,
-      lease: lease.user(),
-      choosing: createFirstChoice({ file: file('one-home-choice.json'), local }).isOpen,
-      gone: createGoneCheck({
-        ask: async (origin) => account.client()?.movedTo(origin),
-        account: () => account.client()?.state().account?.id,
-      }),
+      lease: turnWith(async () => session.open(target())),
+      choosing: firstChoice.isOpen,
+      gone,
       ...thisComputer,
       settled: () => endWelcome(local),
       reportMove: () => tellOfMove('reportMove'),
@@ -172,14 +191,48 @@ export function openMoves(given: MovesNeeds) {
     log,
   })
 
+  const { chosen, ...chosenPages } = wireChosenBots({
+    home,
+    table,
+    firstChoice,
+    journal: file('bot-moves.json'),
+    local,
+    ownCopy: needs.ownCopy,
+    send,
+    cloud: cloudNow,
+    target: myCloud,
+    session: chosenSession,
+    turn: turnWith(async () => chosenSession.open(myCloud() ?? target())),
+    gone,
+    installation: thisComputer.installation,
+    onChange: () => pages.tell(),
+    log,
+    t,
+  })
+
   return {
     home,
+    chosen,
+    ...chosenPages,
     pages,
     session: kept,
     lastInput,
     close() {
+      chosen.close()
       home.close()
       status.close()
     },
+  }
+
+  /** One move's turn at My Cloud. It keeps the session that the turn is renewed with. */
+  function turnWith(open: () => Promise<unknown>): LeaseUser {
+    const turn = lease.user()
+    return {
+      async take() {
+        await open()
+        return turn.take()
+      },
+      release: turn.release,
+    }
   }
 }

@@ -32,6 +32,8 @@ export type ChosenLine = MoveLine & { readonly commandsError?: string }
 export interface ChosenMovesNeeds {
   readonly journal: JsonFile
   readonly local: Pick<HomeHere, 'call' | 'json' | 'frozen'>
+  /** Whether this computer's own copy is what answers. */
+  readonly ownCopy?: () => boolean
   readonly send: Pick<CloudSend, 'send' | 'check' | 'letGo' | 'setItem'>
   /** My Cloud, by what the service says of it now. */
   readonly cloud: () => OneHomeCloud | null
@@ -57,6 +59,7 @@ export interface ChosenMovesNeeds {
 export function createChosenMoves({
   journal,
   local,
+  ownCopy = () => true,
   send,
   cloud,
   target,
@@ -178,8 +181,9 @@ export function createChosenMoves({
         .moves()
         .filter(({ phase }) => phase !== 'done')
         .flatMap((move) => botsOf(move).map(({ id }) => id)),
-    /** Whether one of them goes on by itself. */
-    underWay: () => travellersOf(notes.moves()).length > 0,
+    /** Whether one of this account's goes on by itself. */
+    underWay: () =>
+      travellersOf(notes.moves().filter((move) => choiceIn(move).account === cloud()?.account)).length > 0,
     /** Everything moves instead: each choice ends that isn't at its switch yet. */
     async drop() {
       const ending = notes.moves().filter(({ phase }) => phase !== 'switch' && phase !== 'done')
@@ -208,6 +212,8 @@ export function createChosenMoves({
    * bots goes on: it fails, which gives them back.
    */
   function verdict(move: BotMove): Verdict {
+    // Nothing that it asks of this computer would reach these bots.
+    if (!ownCopy()) return { wait: MINUTE }
     const mine = cloud()
     if (move.phase === 'switch') return isOwn(move) || lost.has(move.bot.id) ? 'go' : { wait: HOUR }
     const mayWait = move.phase === 'copy' && !move.thaw
@@ -253,7 +259,7 @@ export function createChosenMoves({
 
   async function bringBack() {
     for (const move of notes.moves()) {
-      if (closed || move.phase !== 'done' || !(await isGone(move))) continue
+      if (closed || move.phase !== 'done' || !ownCopy() || !(await isGone(move))) continue
       for (const { id } of botsOf(move)) {
         const isBack = await comesBack(id)
         if (isBack) continue

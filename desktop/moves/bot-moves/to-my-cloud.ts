@@ -87,6 +87,8 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
       return { bots: [...bots] }
     },
     async begin() {
+      // Nobody else's Cloud hears of it.
+      needs.origin()
       for (let other = await turn.take(); other; other = await turn.take()) {
         log(`bot move: waiting for ${other.name || 'another computer'} to finish moving to My Cloud`)
         await wait(clock, TURN_MS)
@@ -102,6 +104,7 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
     },
 
     async hold() {
+      needs.origin()
       // Whoever has the turn by now, these bots are as good as there.
       await turn.take().catch(() => {})
       const on: string[] = []

@@ -72,6 +72,11 @@ export function createOneHome({
     away: () => awayIn(stored()) || (stored()?.phase === 'back' && stored()?.behind?.stuck === true),
     /** An update of the app waits. */
     busy: () => running !== undefined || isSending() || isCutShort(),
+    /** Before the bots have a home elsewhere, or on their way back: it goes by what the service says. */
+    underWay() {
+      const { phase, paused } = stored() ?? {}
+      return phase !== undefined && phase !== 'done' && phase !== 'back' && !paused
+    },
     /** The person can't turn to another account. */
     moving: () => !isOthers() && (isSending() || isCutShort()),
     keeps: () => keep.on(),

@@ -93,6 +93,13 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
         `${channel} is only available in this app's window`,
         handler,
       )) satisfies Guard,
+    /** For this computer's page alone. */
+    computerPageSender: ((channel, handler) =>
+      guard(
+        (from) => cloudPageAsking(from) === 'local',
+        `${channel} is only available on this computer's page`,
+        handler,
+      )) satisfies Guard,
     cloudPageAsking,
     ownCloudPage,
     ownCloudAsking,
