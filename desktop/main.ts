@@ -10,6 +10,7 @@ import { wireGround } from './wiring/ground.ts'
 import { wireInboxWatch } from './wiring/inbox-watch.ts'
 import { wireLaunch } from './wiring/launch.ts'
 import { wireOneHome } from './wiring/one-home.ts'
+import { wirePlaceMoves } from './wiring/place-moves.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wirePlacesTogether } from './wiring/places-together.ts'
 import { wireQuit } from './wiring/quit.ts'
@@ -30,6 +31,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'menu', run: () => app.menu.refresh() },
       { name: 'window title', run: () => mainWindow.renewTitle() },
       { name: 'rail', run: () => rail.changed() },
+      { name: 'bots between places', run: () => placeMoves.look() },
     ],
   })
   const railChanged = () => rail.changed()
@@ -46,6 +48,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'rail', run: railChanged },
       listLooksAgain,
       { name: 'links between bots', run: () => botLinks.serverChanged() },
+      { name: 'bots between places', run: () => placeMoves.look() },
     ],
   })
   const { credentials, localServer } = thisComputer
@@ -62,6 +65,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       { name: 'ready Cloud', run: (state) => app.buying.tellReady(state) },
       listLooksAgain,
       { name: 'bots into teams', run: () => teamMoves.look() },
+      { name: 'bots between places', run: () => placeMoves.look() },
       { name: 'teams', run: (state) => teams.changed(state) },
       { name: 'links between bots', run: () => botLinks.lookAnew() },
       moveLooksAgain,
@@ -143,6 +147,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })
   const oneHome = wireOneHome({ ...everywhere, accounts, teamMove: teamMoves.line })
+  const placeMoves = wirePlaceMoves({ ...everywhere, together })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
@@ -165,6 +170,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
         teamMoves.stop,
         oneHome.stop,
+        placeMoves.stop,
         credentials.stop,
         { name: 'local server', run: localServer.stop },
         ...account.stops,

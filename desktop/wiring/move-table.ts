@@ -22,6 +22,7 @@ export function openMoveTable({ shell: { life }, log }: Pick<Ground, 'shell' | '
       },
     },
     chosen: { here: true, after: ['everything'], travellers: travellersIn('bot-moves.json') },
+    place: { here: true, after: ['everything'], travellers: travellersIn('place-moves.json') },
     team: { travellers: travellersIn('team-moves.json') },
   })
 }

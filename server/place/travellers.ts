@@ -105,8 +105,8 @@ export function createTravellers({
     /** A bot whose line leads there is coming back onto it. Nothing for one that lives here or elsewhere. */
     expectBack(id: string, from: OtherEnd): MovedTo | undefined {
       const known = movedTo(id)
-      if (!known || known.team.id !== from.id || (known.state === 'moving' && !known.line)) return undefined
-      const next: MovedTo = known.line ? known : { state: 'moving', team: from, held: [], back: true, line: known }
+      if (!known || known.team.id !== from.id || (known.state === 'moving' && !known.back)) return undefined
+      const next: MovedTo = known.back ? known : { state: 'moving', team: from, held: [], back: true, line: known }
       if (next !== known) keep(id, next)
       return next
     },

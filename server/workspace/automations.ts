@@ -51,6 +51,8 @@ export function createAutomations({
     get: automations.get,
     all: automations.all,
     runs: (id: string, count: number) => runs(id).newest(count),
+    /** Those that are over: the others change still, and move once they don't. */
+    pastRuns: (id: string, count: number) => automation.runs(id, count).filter(({ endedAt }) => endedAt),
     add(kind: AutomationKind, { id = newId(), ...given }: Omit<Automation, 'id' | 'changedAt'> & { id?: string }) {
       const known = automations.get(`${kind}:${id}`)
       if (known) return known

@@ -17,9 +17,14 @@ const listed = cleaner(
         name: v.string(),
         hidden: yes,
         /** Whatever it says, the bot has left or is leaving. */
-        movedTo: v.optional(v.nullable(v.fallback(v.object({ team: lenient(end) }), {}))),
+        movedTo: v.optional(
+          v.nullable(
+            v.fallback(v.object({ team: lenient(end), state: lenient(v.string()), back: yes }), { back: false }),
+          ),
+        ),
         defaultBot: yes,
         chiefOfStaff: yes,
+        modelSelection: lenient(v.object({ instanceId: v.string() })),
         threadId: lenient(v.string()),
       }),
       Number.POSITIVE_INFINITY,

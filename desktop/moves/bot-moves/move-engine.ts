@@ -56,6 +56,8 @@ export interface MoveEngineNeeds {
   readonly cancelled?: (move: BotMove) => boolean
   /** The same bot on its way by another kind of move. */
   readonly elsewhere?: (botId: string) => Pick<Traveller, 'name' | 'to'> | undefined
+  /** What becomes of the others when a move begins: the lines of those that are over are closed. */
+  readonly beside?: (moves: readonly BotMove[]) => readonly BotMove[]
   /** What makes room for another move when as many as can be are kept. */
   readonly makeRoom?: (moves: readonly BotMove[]) => readonly BotMove[]
   readonly onChange?: (line: MoveLine | null) => void
@@ -79,6 +81,7 @@ export function createMoveEngine({
   verdict,
   cancelled = () => false,
   elsewhere = () => undefined,
+  beside = closeDone,
   makeRoom = dropOldestDone,
   onChange = () => {},
   called,
@@ -155,6 +158,14 @@ export function createMoveEngine({
     /** The bot's move, while it is on its way. */
     moving: (botId: string) => read().find(({ bot, phase }) => bot.id === botId && phase !== 'done'),
     moves: read,
+    /** The mover's own word on a move, written at one stroke. Nothing when there is none, or nothing to change. */
+    note(botId: string, decide: (move: BotMove) => Partial<BotMove> | undefined): BotMove | undefined {
+      const move = find(botId)
+      const fields = move && decide(move)
+      if (!fields) return undefined
+      change(move, fields)
+      return find(botId)
+    },
 
     /** Begins a move, or goes on with the same one. Fails at once when it can't; what it answers settles when it stands. */
     start({ bot, team, ...own }: Pick<BotMove, 'bot' | 'team'> & Readonly<Record<string, unknown>>): Promise<void> {
@@ -165,8 +176,7 @@ export function createMoveEngine({
       }
       const other = elsewhere(bot.id)
       if (other) throw new MovingElsewhere(other)
-      const others = read().filter((move) => move.bot.id !== bot.id)
-      const kept = others.map((move) => (move.phase === 'done' ? { ...move, told: true as const } : move))
+      const kept = beside(read().filter((move) => move.bot.id !== bot.id))
       const fitting = kept.length < MOVES_MAX ? kept : makeRoom(kept)
       if (fitting.length >= MOVES_MAX) throw new Error('Too many bots are moving. Try again once some have arrived.')
       write([...fitting, { ...own, bot, team, phase: 'copy', startedAt: now() } as BotMove])
@@ -388,6 +398,9 @@ export class MovingElsewhere extends Error {
 
 /** Whether the place that it leaves may hold the bot. */
 const isHeld = ({ phase }: BotMove) => phase !== 'copy' && phase !== 'done'
+
+const closeDone = (moves: readonly BotMove[]) =>
+  moves.map((move) => (move.phase === 'done' ? { ...move, told: true as const } : move))
 
 function dropOldestDone(moves: readonly BotMove[]): readonly BotMove[] {
   const oldest = moves.findIndex(({ phase }) => phase === 'done')

@@ -14,13 +14,17 @@ export type EnvironmentsFile = ReturnType<typeof createEnvironmentsFile>
 export function createEnvironmentsFile({ path, now = Date.now, log }: { path: string; now?: () => number; log: Log }) {
   /** The file's text, once the places in memory hold all of it. */
   let known: string | undefined
+  let whole = false
 
   return {
+    /** Whether all places were read that the person saved: one that is missing is then one that they removed. */
+    isWhole: () => whole,
     read(): EnvironmentsState {
       const text = textThere()
-      const { state, whole } = parseEnvironments(text ?? '')
+      const read = parseEnvironments(text ?? '')
+      whole = read.whole
       known = whole ? text : undefined
-      return state
+      return read.state
     },
     write(state: EnvironmentsState) {
       const text = serializeEnvironments(state)
@@ -33,6 +37,7 @@ export function createEnvironmentsFile({ path, now = Date.now, log }: { path: st
         known = old // Kept once, also when this write fails and the next one tries again.
         replaceFile(path, text)
         known = text
+        whole ||= old === undefined
       } catch (error) {
         log(`environments save failed: ${reasonOf(error)}`)
         const failure = new Error('Could not save server connections on this computer. Please try again.', {

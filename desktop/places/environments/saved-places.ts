@@ -9,6 +9,8 @@ import type { EnvironmentsFile } from './environments-file.ts'
 /** The person's places as they are now, and the one way to change them. The file is read once, when first asked for. */
 export interface SavedPlaces extends BootPlaces {
   current(): EnvironmentsState
+  /** Whether a place that isn't among them was removed by the person, and not lost with a broken file. */
+  isWhole(): boolean
   /** Fails when the places can't be saved; then nothing has changed. */
   persistEnvironments(next: EnvironmentsState): void
 }
@@ -37,6 +39,10 @@ export function createSavedPlaces({
 
   return {
     current,
+    isWhole() {
+      current()
+      return file.isWhole()
+    },
     persistEnvironments,
     async bootFolder(defaultDir) {
       const active = activeEnvironment(current())

@@ -66,33 +66,38 @@ export async function openServerSession(place: OwnServerPlace, { t, ...needs }: 
   }
 
   const { cookieFetch, clock } = needs
-  const ask = (route: string, { headers, ...init }: Omit<Sending, 'fetch'>) =>
+  return sessionOver(origin, (route, { headers, ...init }) =>
     send(origin + route, {
       fetch: cookieFetch,
       ...(clock && { clock }),
       credentials: 'include',
       ...init,
       headers: { ...Object.fromEntries(new Headers(headers)), origin },
-    })
-  const within = (ms: number = REQUEST_MS) => ({ silenceMs: ms, wholeMs: ms })
-
-  return {
-    origin,
-    call: async (method: string, route: string, json?: unknown, { timeoutMs }: Limit = {}): Promise<CloudAnswer> =>
-      readAnswer(await ask(route, { method, json, ...within(timeoutMs) })),
-    async upload(route: string, bytes: Uint8Array, type: string): Promise<CloudAnswer> {
-      const body = bytes as Uint8Array<ArrayBuffer>
-      return readAnswer(await ask(route, { method: 'POST', body, headers: { 'content-type': type }, ...within() }))
-    },
-    /** The answer unread, for a download of any size: only a silence ends it. */
-    fetch: (route: string, { timeoutMs = REQUEST_MS, ...init }: RequestInit & Limit = {}): Promise<Response> =>
-      ask(route, { ...init, silenceMs: timeoutMs }),
-    async close() {},
-  }
+    }),
+  )
 }
 
 interface Limit {
   readonly timeoutMs?: number
 }
+const within = (ms: number = REQUEST_MS) => ({ silenceMs: ms, wholeMs: ms })
+
+/** A session of requests that somebody else signs. Nothing has to be signed out. */
+export const sessionOver = (
+  origin: string,
+  ask: (route: string, init: Omit<Sending, 'fetch'>) => Promise<Response>,
+) => ({
+  origin,
+  call: async (method: string, route: string, json?: unknown, { timeoutMs }: Limit = {}): Promise<CloudAnswer> =>
+    readAnswer(await ask(route, { method, json, ...within(timeoutMs) })),
+  async upload(route: string, bytes: Uint8Array, type: string): Promise<CloudAnswer> {
+    const body = bytes as Uint8Array<ArrayBuffer>
+    return readAnswer(await ask(route, { method: 'POST', body, headers: { 'content-type': type }, ...within() }))
+  },
+  /** The answer unread, for a download of any size: only a silence ends it. */
+  fetch: (route: string, { timeoutMs = REQUEST_MS, ...init }: RequestInit & Limit = {}): Promise<Response> =>
+    ask(route, { ...init, silenceMs: timeoutMs }),
+  async close() {},
+})
 
 const unreached = () => Object.assign(new Error('The server did not answer.'), { code: 'unreachable' })

@@ -35,6 +35,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
   let current: typeof window | undefined
   const needs: Omit<Parameters<typeof createServerReopening>[0], 'ownEnvironmentId' | 'personChose'> = {
     places: {
+      isWhole: () => true,
       current: () => state,
       persistEnvironments,
       stayHere: () => persistEnvironments(withActive(state, 'local')),

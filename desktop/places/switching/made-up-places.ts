@@ -74,6 +74,7 @@ export async function createMadeUpPlaces(
 
   const places = createSavedPlaces({
     file: {
+      isWhole: () => true,
       read: () => ({
         environments: [
           { id: 'w', kind: 'local', name: 'Work', dataDir: dir('work') },

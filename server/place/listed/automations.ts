@@ -14,7 +14,7 @@ export const automations: List = ({ automations }, { move }) =>
       parts: () => ({
         // Whether it is on is each place's own: it arrives switched off.
         def: { title, prompt, every, from },
-        ...(kind === 'routine' && { runs: automations.runs(id, SHOWN_RUNS).map((run) => run.id) }),
+        ...(kind === 'routine' && { runs: automations.pastRuns(id, SHOWN_RUNS).map((run) => run.id) }),
       }),
     }
   })

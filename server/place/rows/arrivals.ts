@@ -76,10 +76,7 @@ export const rows: Rows<Place> = (place) => {
             .all()
             .filter(({ id }) => id.startsWith('routine:'))
             .flatMap(({ id }) =>
-              automations
-                .runs(id, RUNS)
-                .filter(({ endedAt }) => endedAt)
-                .map((run) => ({ id: run.id, routine: id.slice('routine:'.length) })),
+              automations.pastRuns(id, RUNS).map((run) => ({ id: run.id, routine: id.slice('routine:'.length) })),
             ),
           automations: automations
             .all()

@@ -24,7 +24,7 @@ export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bot
     if (kind === 'bot') return { record: bots.get(id), computer: name }
     if (isSkill(kind)) return { record: sharedSkills(kind).get(id) }
     const record = automations.get(`${kind}:${id}`)
-    const runs = kind === 'routine' ? automations.runs(`${kind}:${id}`, SHOWN_RUNS) : undefined
+    const runs = kind === 'routine' ? automations.pastRuns(`${kind}:${id}`, SHOWN_RUNS) : undefined
     return { record, runs, changedAt: record?.changedAt, confined: record?.confined === true }
   }
 

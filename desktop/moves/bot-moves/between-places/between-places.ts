@@ -1,0 +1,317 @@
+import * as v from 'valibot'
+import type { Clock } from '../../../ground/clock.ts'
+import { cleaner } from '../../../ground/forms.ts'
+import type { Log } from '../../../ground/log.ts'
+import { reasonOf } from '../../../ground/steps.ts'
+import type { NativeText } from '../../../ground/words/native-text.ts'
+import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
+import { createCarriers } from '../../cloud-send/carriers.ts'
+import { type CloudSend, createCloudSend } from '../../cloud-send/cloud-send.ts'
+import { CloudSendError, sentence } from '../../cloud-send/outcome.ts'
+import type { SendRecords } from '../../cloud-send/send-records.ts'
+import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
+import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import type { MoveSides } from '../move-engine.ts'
+import { botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
+import { createBothEnds, type End, orderOf, refused, type Said } from './both-ends.ts'
+import { calledOff, type Gate } from './gate.ts'
+import { createMayMove } from './may-move.ts'
+import { type MovePlace, unreachable } from './move-place.ts'
+import { comesHere, type FarEnd, farEnd, isDecided, type PlaceMove } from './place-move.ts'
+import { MoveRefused, refusalOf } from './refusals.ts'
+
+/** Well within the half hour after which a place lets go by itself. */
+const RENEW_MS = 300_000
+const NAMES_MAX = 20
+/** A pair of places has a file of its own, so it says which they are. */
+const PAIR = 'place'
+
+const scoped = cleaner(v.object({ scope: v.string() }))
+
+export interface BetweenNeeds {
+  /** Nothing while a place can't be named, or isn't proved. */
+  readonly place: (key: PlaceKey) => MovePlace | undefined
+  /** The person took the place off this app. */
+  readonly removed: (far: FarEnd) => boolean
+  /** What sends from the first place to the second remember. */
+  readonly records: (from: string, to: string) => SendRecords
+  /** The move as it is on disk now. */
+  readonly read: () => PlaceMove | undefined
+  /** Changes it there at one stroke. */
+  readonly note: (change: Partial<PlaceMove>) => void
+  /** Decides the switch, unless the person called the move off before. */
+  readonly decide: () => boolean
+  readonly gate: Gate
+  readonly onSent: (snapshot: CloudSendSnapshot) => void
+  readonly clock: Clock
+  readonly now?: () => number
+  readonly log: Log
+  readonly t: NativeText
+}
+
+/** One run of a bot's move between this computer and another place of the person's. */
+export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
+  const { place, removed, read, note, decide, gate, clock, now, log, t } = needs
+  const { bot, team, from, to } = move
+  const here = comesHere(move)
+  const refuse = refusalOf(move, t)
+  const order = orderOf(move)
+  const about = { from, to }
+  const isGone = () => removed(farEnd(move))
+
+  function placeAt(end: End): MovePlace {
+    const { key, environmentId } = about[end]
+    const found = place(key)
+    if (!found) throw key === 'computer' ? new Error(t('native.home.localNoAnswer')) : unreachable('No answer.')
+    if (found.environmentId !== environmentId) throw refuse('changed')
+    return found
+  }
+  const open: { [one in End]?: Promise<OwnerSession> } = {}
+  const session = async (end: End) => {
+    open[end] ??= placeAt(end).open(gate)
+    return open[end]
+  }
+  const ends = createBothEnds(move, { session, held: () => read()?.held })
+  let scope: Promise<string> | undefined
+  const scopeToken = () => {
+    scope ??= askScope()
+    return scope
+  }
+  const may = createMayMove(move, { session, ends, scope: scopeToken, t })
+
+  async function askScope() {
+    const answer = await (await session('from')).call('POST', '/api/cloud-send/scope', { v: 1, bots: [bot.id] })
+    const token = answer.ok && scoped(answer.body)?.scope
+    if (!token) throw new Error('The place where the bot is did not say what belongs to it.')
+    return token
+  }
+
+  let carrier: CloudSend | undefined
+  function send(): CloudSend {
+    if (carrier) return carrier
+    const records = needs.records(from.environmentId, to.environmentId)
+    followFiles(needs.records(to.environmentId, from.environmentId), records)
+    carrier = createCloudSend({
+      source: { ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how)), secret: noSecret },
+      cloud: {
+        origin: () => PAIR,
+        asleep: () => false,
+        read: async (route) => (await session('to')).call('GET', route),
+        open: async () =>
+          botOnlySession(await session('to'), {
+            bot: bot.id,
+            from: { id: from.id, name: from.name },
+            origin: PAIR,
+            log,
+          }),
+      },
+      records,
+      carriers: createCarriers({ clock: gate.clock }),
+      onChange: needs.onSent,
+      t,
+      clock: gate.clock,
+      ...(now && { now }),
+    })
+    return carrier
+  }
+
+  /** Work that ends with the person's word, and whose failure is kept so that it can be said in any language. */
+  async function step<Result>(work: () => Promise<Result>): Promise<Result> {
+    try {
+      gate.assert()
+      const result = await work()
+      gate.assert()
+      return result
+    } catch (error) {
+      gate.assert()
+      const reason: unknown = asRefusal(error)
+      note(
+        reason instanceof MoveRefused
+          ? { code: reason.code, params: reason.params }
+          : { code: codeOf(reason), params: undefined },
+      )
+      throw reason
+    }
+  }
+  /** A server that isn't the same, or the person's alone any more, said so as it was signed in to. */
+  function asRefusal(error: unknown) {
+    const { code } = Object(error)
+    if (code === 'other_server') return refuse('changed')
+    return code === 'not_own' ? refuse(here ? 'sharedThere' : 'shared') : error
+  }
+  function codeOf(error: unknown) {
+    const { code } = Object(error)
+    // A send speaks of its two sides, whichever of them is this computer.
+    const farSilence = error instanceof CloudSendError && here ? 'local' : 'unreachable'
+    if (code === farSilence) return 'unreachable'
+    return code === 'signed_out' ? code : 'failed'
+  }
+
+  /** The same hold keeps its time. Another one means that the bot may have worked in between. */
+  async function stillHeld() {
+    const holdAt = read()?.holdAt
+    if (holdAt === undefined) return
+    const { ok, movedTo } = await ends.write('hold')
+    if (ok && movedTo?.at === holdAt) return
+    throw Object.assign(new Error(`${from.name} let go of ${bot.name} while the move waited.`), { restart: true })
+  }
+
+  /** Keeps the hold for as long as the work takes. */
+  async function whileHeld<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (!order.lapses) return work()
+    await stillHeld()
+    let lost: unknown
+    const renew = (): (() => void) =>
+      clock.after(RENEW_MS, () => {
+        stillHeld().catch((error) => {
+          if (error.restart) lost = error
+        })
+        off = renew()
+      })
+    let off = renew()
+    try {
+      const result = await work()
+      if (lost) throw lost
+      return result
+    } finally {
+      off()
+    }
+  }
+
+  /** Asks an end to let go, on the strength of a sign-in that no cancel closes. */
+  async function end(at: End) {
+    const { key, environmentId } = about[at]
+    const found = place(key)
+    if (!found) throw unreachable('No answer.')
+    // Another one in its place holds nothing of this move's.
+    if (found.environmentId !== environmentId) return
+    const { ok, own, status, body } = await (await found.open()).call('DELETE', `/api/bot-moves/${bot.id}`)
+    if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
+  }
+
+  return {
+    prepare: () =>
+      step(async () => {
+        await may.isThere()
+        await may.bothMoveOne()
+        // On disk before the other place is asked for anything: it has to be let go of, too.
+        return { sized: read()?.sized ?? (await may.measure()), there: true }
+      }),
+    begin: () =>
+      step(async () => {
+        const { ok, own, status, movedTo, ...said } = await ends.read('to')
+        // The copy makes it there, held from its first moment.
+        if (own && status === 404) return { name: bot.name }
+        if (!ok) throw Object.assign(refused({ ...said, ok, own, status }), status === 403 && { code: 'signed_out' })
+        if (!movedTo) throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
+        const answer = await ends.write('await')
+        if (answer.ok) return { name: bot.name }
+        if (answer.status === 400) throw refuse('update')
+        if (answer.shared) throw refuse(here ? 'sharedHere' : 'shared')
+        throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
+      }),
+    carry: ({ final }) =>
+      step(async () => {
+        const pass = async () => send().send({ reason: 'move', final, scope: await scopeToken() })
+        return final ? whileHeld(pass) : pass()
+      }),
+    arrived: () =>
+      step(async () => {
+        const { ok } = await whileHeld(async () => send().check({ scope: await scopeToken(), stopped: gate.cancelled }))
+        if (!ok) note({ code: 'failed', params: undefined })
+        return ok
+      }),
+    hold: () =>
+      step(async () => {
+        const answer = await ends.write('hold')
+        const { ok, status, busy, shared, movedTo } = answer
+        if (status === 409 && busy !== undefined) return { busy }
+        if (shared) throw refuse(here ? 'sharedThere' : 'sharedHere')
+        if (!ok || !movedTo) throw refused(answer)
+        if (order.lapses) note({ holdAt: movedTo.at })
+        return { held: movedTo.held ?? [] }
+      }),
+
+    async switchOn() {
+      if (isGone()) {
+        log(`place move: ${bot.id} stays where it was, since the other place was removed during the switch`)
+        note({ switching: undefined, cancelled: true })
+        throw Object.assign(calledOff(), { restart: true })
+      }
+      if (!read()?.switching) {
+        const ready = async () => {
+          await may.isThere()
+          await may.bothMoveOne()
+          if (order.lapses) await stillHeld()
+        }
+        await step(ready).catch(startAgain)
+      }
+      if (!decide()) throw Object.assign(calledOff(), { restart: true })
+      const answer = await ends.write(order.first)
+      if (answer.ok) return
+      if (answer.held !== false) throw refused(answer, `${here ? from.name : team.name} did not answer.`)
+      if (await ends.hasTaken(order.first)) return
+      note({ switching: undefined, code: 'failed', params: undefined })
+      startAgain(refused(answer, 'The copy was no longer held.'))
+    },
+
+    /** The end that is left. The bot lives at the other one by now, or nowhere until this takes. */
+    async leaveLine() {
+      let answer = await ends.write(order.second)
+      const taken = answer.held === false && (await ends.hasTaken(order.second))
+      if (answer.held === false && !taken) answer = await ends.writeAgain(order.second)
+      if (!answer.ok && !taken) throw refused(answer)
+      if (here) note({ offHere: offHere(answer) })
+      // Nobody can ask a place that the person gave up.
+      if (here || !isGone()) await may.livesThere()
+    },
+
+    async letGo() {
+      const current = read() ?? move
+      if (isDecided(current)) throw new Error('A move at its switch only goes forward.')
+      if (!here) {
+        await end('from')
+        if (!current.there || isGone()) return
+        // What came there stays hidden in any case.
+        await end('to').catch((error) =>
+          log(`place move: ${to.key} keeps a copy of ${bot.id} held (${reasonOf(error)})`),
+        )
+        return
+      }
+      if (current.there) await end('to')
+      if (!isGone()) await end('from')
+      if (current.holdAt !== undefined) note({ holdAt: undefined })
+    },
+    async close() {},
+  }
+}
+
+const startAgain = (error: unknown): never => {
+  throw Object.assign(error as Error, { restart: true })
+}
+
+const listed = v.pipe(
+  v.fallback(v.optional(v.array(v.unknown()), []), []),
+  v.transform((given) => given.flatMap((one) => sentence(Object(one).name ?? one) ?? []).slice(0, NAMES_MAX)),
+)
+const off = v.object({ webhooks: listed, mcpServers: listed })
+/** What was on where the bot was and stays off here, by name. */
+function offHere({ arrived }: Said): PlaceMove['offHere'] {
+  const { webhooks, mcpServers: tools } = v.parse(off, arrived?.offHere ?? {})
+  return webhooks.length + tools.length ? { webhooks, tools } : undefined
+}
+
+/**
+ * What the last move the other way brought here is what lies here, unless somebody changed it since: it may be replaced.
+ * Otherwise each way back would leave an old file beside each new one.
+ */
+function followFiles(back: SendRecords, there: SendRecords) {
+  const [brought, known] = [back.cloud(PAIR), there.cloud(PAIR)]
+  const files = [...brought.all('files')]
+  known.atOnce(() => {
+    for (const [path, sha256] of files) known.put('files', path, sha256)
+  })
+  brought.atOnce(() => {
+    for (const [path] of files) brought.put('files', path, undefined)
+  })
+}

@@ -1,0 +1,63 @@
+import type { Clock } from '../../../ground/clock.ts'
+
+/** Neither a silence nor a refusal: a send that waited it out would ask again. */
+export const calledOff = () => Object.assign(new Error('The move was cancelled.'), { code: 'cancelled' })
+
+type Ask<Init, Answer> = (to: string, init: Init) => Promise<Answer>
+
+/** What all requests of a run pass, so that the person's word ends them at once. */
+export function createGate({
+  cancelled,
+  clock,
+}: {
+  /** Read anew before each request. */
+  readonly cancelled: () => boolean
+  readonly clock: Clock
+}) {
+  const end = new AbortController()
+
+  const gate = {
+    cancelled,
+    assert() {
+      if (cancelled()) throw calledOff()
+    },
+    end: () => end.abort(calledOff()),
+    through:
+      <Init extends { signal?: AbortSignal | null }, Answer>(ask: Ask<Init, Answer>): Ask<Init, Answer> =>
+      async (to, init) => {
+        gate.assert()
+        const signal = init?.signal ? AbortSignal.any([init.signal, end.signal]) : end.signal
+        try {
+          return await ask(to, { ...init, signal })
+        } catch (error) {
+          gate.assert()
+          throw error
+        }
+      },
+    /** Every wait is over at once, too. */
+    clock: {
+      now: clock.now,
+      after(ms, run) {
+        if (end.signal.aborted) {
+          run()
+          return () => {}
+        }
+        const off = clock.after(ms, () => {
+          end.signal.removeEventListener('abort', now)
+          run()
+        })
+        const now = () => {
+          off()
+          run()
+        }
+        end.signal.addEventListener('abort', now, { once: true })
+        return () => {
+          off()
+          end.signal.removeEventListener('abort', now)
+        }
+      },
+    } satisfies Clock,
+  }
+  return gate
+}
+export type Gate = ReturnType<typeof createGate>

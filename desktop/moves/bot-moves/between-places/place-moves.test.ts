@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { ControlState } from '../../../../server/control.ts'
+import { fillWithRover, type Household, openHousehold, rover } from '../../../../test/support/between-places.ts'
+import { createBlade } from '../../../../test/support/cuts.ts'
+
+const MINUTE = 60_000
+const GB = 1024 ** 3
+
+async function household(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'places-'))
+  const house = await openHousehold(home)
+  t.after(async () => {
+    await house.world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  await fillWithRover(house.here)
+  await house.clock.pass(5_000)
+  return house
+}
+
+/** Lets time pass until something holds. */
+async function until({ clock }: Household, holds: () => unknown, step = MINUTE) {
+  for (let times = 0; times < 90 && !holds(); times += 1) await clock.pass(step)
+  assert.ok(holds(), String(holds))
+}
+const lineAt = async ({ call }: Household['here']) => {
+  const { status, body } = await call('GET', '/api/bot-moves/rover')
+  if (status === 404) return 'nobody'
+  const { movedTo } = Object(body)
+  return movedTo ? `${movedTo.back ? 'coming' : movedTo.state} ${movedTo.team.id}` : 'lives'
+}
+const writes = (effects: readonly string[]) =>
+  effects
+    .filter((one) => /bot-moves|POST \/api\/bots /.test(one))
+    .map((one) => one.replace('/api/bot-moves/rover ', ''))
+
+test('each way has its own order of writes, and each place its own words; back home is told of until it is heard', async (t) => {
+  const house = await household(t)
+  const { key, here, there, atCloud } = house
+  const told: string[] = []
+  let isDeaf = true
+  const go = async (way: { to: typeof key | 'computer'; from?: typeof key | 'cloud' }) => {
+    const blade = createBlade()
+    const app = house.start({
+      blade,
+      arrived(bot, from) {
+        if (isDeaf) throw new Error('not now')
+        told.push(`${bot} ${from}`)
+      },
+    })
+    void app.start(rover, way)
+    await until(house, () => app.moving().length === 0)
+    app.close()
+    return writes(blade.effects)
+  }
+  const away = ['POST /api/bots Mac mini', 'POST place-moving PC', 'POST place-arrived Mac mini', 'POST place-moved PC']
+  assert.deepEqual(await go({ to: key }), away)
+  assert.deepEqual([await lineAt(here), await lineAt(there)], [`moved place-${key}`, 'lives'])
+
+  const back = [
+    'POST place-returning PC',
+    'POST place-moving Mac mini',
+    'POST place-moved Mac mini',
+    'POST place-arrived PC',
+  ]
+  const isHold = (one: string) => one !== 'POST place-moving Mac mini'
+  const home = await go({ to: 'computer', from: key })
+  assert.deepEqual([home.filter(isHold), home[1]], [back.filter(isHold), back[1]])
+  assert.deepEqual([await lineAt(here), await lineAt(there), told], ['lives', 'moved computer-pc', []])
+  isDeaf = false
+  const app = house.start({ arrived: (bot, from) => told.push(`${bot} ${from}`) })
+  app.seen('nobody')
+  await app.kick()
+  assert.deepEqual(told, [`rover ${key}`])
+
+  // My Cloud knows the same words by older names.
+  const team = { id: 'my-cloud', name: 'My Cloud' }
+  for (const state of ['place-moving', 'place-moved'])
+    await here.call('POST', '/api/bot-moves/rover', { v: 1, state, team })
+  await atCloud.call('POST', '/api/bots', rover)
+  const fromCloud = await go({ to: 'computer', from: 'cloud' })
+  assert.deepEqual(
+    new Set(fromCloud),
+    new Set(['POST place-returning PC', 'POST moving My Cloud', 'POST moved My Cloud', 'POST place-arrived PC']),
+  )
+  assert.deepEqual(
+    [await lineAt(here), await lineAt(atCloud), told.at(-1)],
+    ['lives', 'moved computer-pc', 'rover cloud'],
+  )
+})
+
+test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
+  const house = await household(t)
+  const { mac, pc, here, there, key, start } = house
+  const size = (body: object): ControlState => ({
+    wishes: [{ at: 'GET /api/bot-moves/rover/size', answer: { status: 200, body } }],
+  })
+  const cases: [string, string, () => unknown, (() => unknown)?][] = [
+    [
+      'tooBig',
+      'Rover has 12 GB to carry (files, chat attachments and memory). A move carries up to 5 GB.',
+      () => pc.wish(size({ bytes: 12 * GB, files: 3 })),
+    ],
+    [
+      'tooManyFiles',
+      'Rover has 50,001 files. A move carries up to 50,000.',
+      () => pc.wish(size({ bytes: 1, files: 50_001 })),
+    ],
+    [
+      'overCap',
+      'Rover has more than 200,000 files. A move carries up to 50,000.',
+      () => pc.wish(size({ bytes: 1, files: 9, cap: 200_000, overCap: true })),
+    ],
+    [
+      'noRoom',
+      'Mac mini has 2 GB free and Rover needs 4.3 GB.',
+      () => {
+        pc.wish(size({ bytes: 4 * GB, files: 3 }))
+        mac.wish({ disk: { freeBytes: 2 * GB } })
+      },
+    ],
+    [
+      'alreadyThere',
+      'Rover lives on Mac mini already, and nothing takes its place there.',
+      () => there.call('POST', '/api/bots', rover),
+    ],
+    [
+      'shared',
+      "Mac mini has other people on it, so bots don't move there.",
+      async () => {
+        pc.wish({})
+        await house.window.signIn(mac, { role: 'member' })
+        await house.window.signIn(mac)
+      },
+      () => mac.endSessions(),
+    ],
+    ['changed', 'Mac mini is no longer the server that this move began with.', () => {}],
+    [
+      'chief',
+      "Rover is your Chief of Staff, which doesn't move alone.",
+      () => here.call('PATCH', '/api/bots/rover', { chiefOfStaff: true }),
+    ],
+  ]
+  for (const [code, says, arrange, after] of cases) {
+    await arrange()
+    const blade = createBlade()
+    const app = start({ blade })
+    void app.start(rover, { to: key })
+    if (code === 'changed') mac.wish({ identity: 'a3f1c2d4-0000-4000-8000-000000000001' })
+    await until(house, () => app.views()[0]?.state === 'refused', 1_000)
+    assert.partialDeepStrictEqual(app.views()[0], { code, error: says, cancel: true })
+    assert.deepEqual(
+      [writes(blade.effects).filter((one) => !one.includes('returning')), await lineAt(here)],
+      [[], 'lives'],
+      code,
+    )
+    assert.equal(app.cancel('rover'), true)
+    await until(house, () => app.views().length === 0)
+    app.close()
+    mac.wish({})
+    await after?.()
+    if (after) await house.window.signIn(mac)
+  }
+})

@@ -1,0 +1,201 @@
+import { type Clock, realClock } from '../../../ground/clock.ts'
+import type { JsonFile } from '../../../ground/json-file.ts'
+import type { Log } from '../../../ground/log.ts'
+import type { NativeText } from '../../../ground/words/native-text.ts'
+import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
+import type { SendRecords } from '../../cloud-send/send-records.ts'
+import type { Progress } from '../../cloud-send/snapshot.ts'
+import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
+import { type BotMove, ID } from '../move-record.ts'
+import { travellersOf } from '../move-table.ts'
+import { betweenPlaces } from './between-places.ts'
+import { createGate, type Gate } from './gate.ts'
+import type { MovePlace } from './move-place.ts'
+import { comesHere, type FarEnd, farEnd, isDecided, type PlaceMove, readPlaceMove } from './place-move.ts'
+import { type PlaceMoveView, viewOf } from './place-move-view.ts'
+import { MoveRefused } from './refusals.ts'
+
+/** How often a place is looked for that can't be named yet. */
+const PLACE_WAIT_MS = 15_000
+
+export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
+  /** Nothing while a place can't be named, or hasn't proved to be the person's in this run of the app. */
+  readonly place: (key: PlaceKey) => MovePlace | undefined
+  /** The person took it off this app: it takes and gives no bot. */
+  readonly removed: (far: FarEnd) => boolean
+  /** All bots are on their way to one home, or there: none goes alone until its switch is over. */
+  readonly blocked: () => boolean
+  readonly journal: JsonFile
+  readonly records: (from: string, to: string) => SendRecords
+  /** A bot has come here for good, from that place. Told until it is taken. */
+  readonly arrived: (botId: string, from: PlaceKey) => unknown
+  readonly onChange: () => unknown
+  readonly now?: () => number
+  readonly clock?: Clock
+  readonly log: Log
+  readonly t: NativeText
+}
+
+/** Moves single bots between this computer and the person's other places. */
+export function createPlaceMoves(needs: PlaceMovesNeeds) {
+  const {
+    place,
+    removed,
+    blocked,
+    journal,
+    records,
+    arrived,
+    onChange,
+    now = Date.now,
+    clock = realClock,
+    log,
+    t,
+  } = needs
+  const gates = new Map<string, Gate>()
+  const progress = new Map<string, Progress>()
+  const telling = new Set<string>()
+
+  const engine = createMoveEngine({
+    journal,
+    called: 'place move',
+    sides: sidesOf,
+    verdict,
+    cancelled: isCalledOff,
+    ...(needs.elsewhere && { elsewhere: needs.elsewhere }),
+    // Each bot has a line of its own, until the person closes it.
+    beside: (moves) => moves.filter(({ phase, told }) => phase !== 'done' || !told),
+    onChange() {
+      tellArrivals()
+      onChange()
+    },
+    now,
+    clock,
+    log,
+  })
+  const all = () => engine.moves().flatMap((move) => readPlaceMove(move) ?? [])
+  const find = (botId: string) => all().find(({ bot }) => bot.id === botId)
+
+  function sidesOf(engineMove: BotMove) {
+    const move = readPlaceMove(engineMove)
+    if (!move) throw new Error(`the move of ${engineMove.bot.id} doesn't say where it goes`)
+    const { id } = move.bot
+    const read = () => find(id)
+    const gate = createGate({ clock, cancelled: () => isCalledOff(read()) })
+    gates.set(id, gate)
+    return betweenPlaces(move, {
+      ...{ place, removed, records, read, gate, clock, now, log, t },
+      note: (fields) => void engine.note(id, () => fields),
+      decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
+      onSent({ running }) {
+        const [before, next] = [progress.get(id), running?.progress]
+        if (before?.done === next?.done && before?.total === next?.total) return
+        if (next) progress.set(id, next)
+        else progress.delete(id)
+        onChange()
+      },
+    })
+  }
+
+  /** By the person's own word, or since all of their bots go another way. From the switch on, nothing counts any more. */
+  function isCalledOff(move: BotMove | undefined) {
+    return move !== undefined && !move.switching && !move.teamDone && (move.cancelled === true || blocked())
+  }
+
+  /** Whether all places answer to their names that the rest of a move needs. */
+  function isInReach(move: PlaceMove) {
+    const needsFar = !(comesHere(move) && move.teamDone)
+    return place('computer') !== undefined && (!needsFar || place(farEnd(move).key) !== undefined)
+  }
+
+  function verdict(engineMove: BotMove): Verdict {
+    const move = readPlaceMove(engineMove)
+    if (!move) return { stop: 'This move doesn’t say where it goes.' }
+    if (isCalledOff(move) || isInReach(move)) return 'go'
+    if (!place('computer') || !removed(farEnd(move))) return { wait: PLACE_WAIT_MS }
+    return move.phase === 'switch' ? 'go' : { stop: t('native.placeMove.notAPlace') }
+  }
+
+  /** Once for each move, and again until it was taken. */
+  function tellArrivals() {
+    for (const move of all()) {
+      const { bot, phase, from, reported } = move
+      if (phase !== 'done' || !comesHere(move) || reported || telling.has(bot.id)) continue
+      telling.add(bot.id)
+      void tellArrival(bot.id, from.key)
+    }
+  }
+  async function tellArrival(botId: string, from: PlaceKey) {
+    try {
+      await arrived(botId, from)
+      engine.note(botId, ({ phase }) => (phase === 'done' ? { reported: true } : undefined))
+    } catch (error) {
+      log(`place move: that ${botId} came here is told again later (${error})`)
+    } finally {
+      telling.delete(botId)
+    }
+  }
+
+  /** Why a bot can't begin another move now. */
+  function whyNot(bot: BotMove['bot'], to: MovePlace, from: MovePlace) {
+    const words = { bot: bot.name, place: to.name, from: from.name }
+    const known = find(bot.id)
+    if (known?.cancelled && !isDecided(known)) {
+      const text = comesHere(known) ? 'native.placeMove.cancellingHere' : 'native.placeMove.cancelling'
+      return Object.assign(new Error(t(text, { bot: bot.name, place: known.team.name })), { code: 'cancelling' })
+    }
+    const isUnderWay = known && known.phase !== 'done' && !known.stopped
+    const isSame = known?.to.key === to.key && known.from.key === from.key
+    if (isUnderWay && !isSame)
+      return comesHere(known)
+        ? new MoveRefused('elsewhereHere', { bot: bot.name }, t)
+        : new MoveRefused('elsewhere', { ...words, other: known.team.name }, t)
+    const other = isUnderWay ? undefined : needs.elsewhere?.(bot.id)
+    return other && new MoveRefused('elsewhere', { ...words, other: other.to }, t)
+  }
+
+  return {
+    kick: engine.kick,
+    close: engine.close,
+    /** Begins a move. Fails at once when it can't be, and settles when it stands. */
+    start(bot: BotMove['bot'], { to: toKey, from: fromKey = 'computer' }: { to: PlaceKey; from?: PlaceKey }) {
+      const [to, from] = [place(toKey), place(fromKey)]
+      if (!ID.test(bot.id)) throw new MoveRefused('gone', { bot: '', place: to?.name ?? '', from: from?.name ?? '' }, t)
+      if (!to || !from || (toKey === 'computer') === (fromKey === 'computer'))
+        throw Object.assign(new Error(t('native.placeMove.notAPlace')), { code: 'unreachable' })
+      const why = whyNot(bot, to, from)
+      if (why) throw why
+      progress.delete(bot.id)
+      return engine.start({
+        bot,
+        team: { id: to.id, name: to.name },
+        to: endOf(to),
+        from: { id: from.id, name: from.name, ...endOf(from) },
+      })
+    },
+    /** Whether the person's word still counts: not once the switch is decided. */
+    cancel(botId: string): boolean {
+      const noted = engine.note(botId, ({ phase, switching }) =>
+        phase === 'done' || switching ? undefined : { cancelled: true },
+      )
+      if (!noted) return false
+      gates.get(botId)?.end()
+      progress.delete(botId)
+      void engine.kick()
+      return true
+    },
+    retry: engine.retry,
+    /** The person closed the line of a bot that has moved. */
+    seen: (botId: string) => void engine.note(botId, ({ phase }) => (phase === 'done' ? { told: true } : undefined)),
+    views: (): readonly PlaceMoveView[] =>
+      all()
+        .filter(({ told }) => !told)
+        .map((move) =>
+          viewOf(move, { isInReach: isInReach(move), progress: progress.get(move.bot.id), now: now(), t }),
+        ),
+    /** The bots on their way, by the places at both ends. */
+    moving: () => all().filter(({ phase }) => phase !== 'done'),
+    travellers: () => travellersOf(engine.moves()),
+  }
+}
+const endOf = ({ key, environmentId, savedAs }: MovePlace) => ({ key, environmentId, savedAs })
+export type PlaceMoves = ReturnType<typeof createPlaceMoves>
