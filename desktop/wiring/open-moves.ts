@@ -16,6 +16,7 @@ import type { OneHomeCloud } from '../moves/one-home/needs.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
+import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
 import { wireChosenBots } from './chosen-bots.ts'
@@ -124,6 +125,7 @@ export function openMoves(given: MovesNeeds) {
   }
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
+    ways: waysHome,
     needs: {
       ...needs,
       signInKnown: account.isRestored,
@@ -149,6 +151,7 @@ export function openMoves(given: MovesNeeds) {
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
+      written: path('written-at-home'),
       reportMove: () => tellOfMove('reportMove'),
       reportKept: () => tellOfMove('reportKept'),
       ...wireHomecoming({

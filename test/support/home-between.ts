@@ -1,10 +1,14 @@
 import { join } from 'node:path'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers.ts'
+import { createBackupHome } from '../../desktop/moves/one-home/backup-home.ts'
+import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
 import { moveFile } from '../../desktop/moves/one-home/move-file.ts'
-import type { OneHomeNeeds } from '../../desktop/moves/one-home/needs.ts'
+import type { OneHomeCloud, OneHomeNeeds } from '../../desktop/moves/one-home/needs.ts'
 import { createOneHome } from '../../desktop/moves/one-home/one-home.ts'
+import { waysHome } from '../../desktop/moves/one-home/ways-home/ways-home.ts'
 import { type Blade, createBlade } from './cuts.ts'
+import { ownerAt } from './pass-between.ts'
 import { cutSession, openTwoPlaces } from './send-between.ts'
 
 const LONGEST_MS = 6 * 3_600_000
@@ -14,8 +18,14 @@ export async function openTwoHomes(home: string) {
   const two = await openTwoPlaces(home, createCarriers())
   const { clock, here, there, to } = two
 
-  /** The app as it starts. It goes on until the move is done, or the app is killed. */
-  async function run(blade: Blade = createBlade()) {
+  /**
+   * The app as it starts. It goes on until the move is done or, with other wishes, as it was told, or until the app is
+   * killed. Answers whether it wants to be opened again.
+   */
+  async function run(
+    blade: Blade = createBlade(),
+    { isOver: isDone = ({ phase }) => phase === 'done', keeps = false, cloud = {} }: Wishes = {},
+  ): Promise<boolean> {
     let asking = 0
     const counted: Blade = {
       ...blade,
@@ -42,9 +52,19 @@ export async function openTwoHomes(home: string) {
       if (!ok) throw new Error('This computer did not answer.')
       return body
     }
+    let opensAgain = false
+    const backups = createBackupHome({
+      grant: async () => ({ grant: { origin: to.origin, code: to.admit(), expiresAt: Number.MAX_SAFE_INTEGER } }),
+      open: async () => cutSession(await ownerAt(two.world, to), counted),
+      movedTo: () => to.origin,
+      local: { call: local },
+      request: (route, { method = 'GET', body = null, headers = {} } = {}) =>
+        counted.request(`${method} ${route} here`, () => here.fetch(route, { method, body, headers })),
+      folders: [join(home, 'staged')],
+    })
     const needs: OneHomeNeeds = {
       signInKnown: () => true,
-      cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin }),
+      cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin, ...cloud }),
       ownCopy: () => true,
       send: {
         ...send,
@@ -53,13 +73,15 @@ export async function openTwoHomes(home: string) {
       local: {
         call: local,
         json,
+        bytes: async () => undefined,
+        upload: (route, bytes) => counted.request(`POST ${route} here`, () => here.upload(route, bytes, '')),
         async freeze(cloud) {
           const { ok, body } = await local('POST', '/api/move/freeze', { cloud })
           if (ok) return { frozen: true }
           return body as { busy: string }
         },
-        async unfreeze() {
-          if (!(await local('DELETE', '/api/move/freeze', {})).ok) throw new Error('It could not go on.')
+        async unfreeze(how) {
+          if (!(await local('DELETE', '/api/move/freeze', how ?? {})).ok) throw new Error('It could not go on.')
         },
         frozen: async () => ((await json('/api/move/freeze')) as { frozen: boolean }).frozen,
         marker: async () => (await json('/api/move/freeze')) as { frozen: boolean },
@@ -74,13 +96,20 @@ export async function openTwoHomes(home: string) {
       version: '1.0.0',
       openHome() {},
       openLocal() {},
-      restart() {},
+      restart() {
+        opensAgain = true
+      },
       settled: async () => {},
+      reportKept: async () => true,
+      written: join(home, 'written'),
+      again: backups,
+      keepHome: backups,
     }
     const log: string[] = []
     const app = createOneHome({
       needs,
       files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
+      ways: waysHome,
       clock,
       log: (line) => log.push(line),
     })
@@ -89,16 +118,26 @@ export async function openTwoHomes(home: string) {
       isOver = true
     })
     const until = clock.now() + LONGEST_MS
-    void app.kick().catch(() => {})
-    while (!isOver && app.journal()?.phase !== 'done') {
+    const isThere = () => opensAgain || isDone(app.journal() ?? {})
+    void (keeps && !app.keeps() ? app.keep(true) : app.kick()).catch(() => {})
+    while (!isOver && !isThere()) {
       for (let still = 0; still < 5 && !isOver; still = asking ? 0 : still + 1) await new Promise(setImmediate)
-      if (isOver) return
+      if (isOver) return false
       if (clock.now() > until) throw new Error(`The move never ended: ${log.slice(-5).join('\n')}`)
-      if (app.journal()?.phase !== 'done') await clock.pass(clock.waits()[0] ?? 1_000)
+      if (!isThere()) await clock.pass(clock.waits()[0] ?? 1_000)
     }
     app.close()
+    return opensAgain
   }
   return { ...two, run }
+}
+
+interface Wishes {
+  readonly isOver?: (journal: Partial<OneHomeJournal>) => boolean
+  /** The person keeps the bots here. */
+  readonly keeps?: boolean
+  /** What the hosted service says of My Cloud. */
+  readonly cloud?: Partial<OneHomeCloud>
 }
 
 const MINE = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }

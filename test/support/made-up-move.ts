@@ -5,6 +5,7 @@ import { type CloudSendSnapshot, snapshotOf } from '../../desktop/moves/cloud-se
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
 import type { OneHomeCloud, OneHomeNeeds } from '../../desktop/moves/one-home/needs.ts'
 import { createOneHome } from '../../desktop/moves/one-home/one-home.ts'
+import { waysHome } from '../../desktop/moves/one-home/ways-home/ways-home.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 
 export const NOON = 1_700_000_000_000
@@ -121,6 +122,8 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     local: {
       call: async () => ({ ok: true, status: 200, own: true, body: {} }),
       json: async (route) => (route.startsWith('/api/cloud-send/manifest') ? ends.here : { bots: [{ cwd: '/work' }] }),
+      bytes: async () => undefined,
+      upload: async () => ({ ok: true, status: 200, own: true, body: {} }),
       async freeze() {
         const answer = does('freeze', ends.freeze)
         ends.frozen = 'frozen' in answer
@@ -156,6 +159,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
   const start = (changes: Partial<OneHomeNeeds> = {}) =>
     createOneHome({
       needs: { ...needs, ...changes },
+      ways: waysHome,
       files,
       clock: { ...clock, now },
       log: (line) => log.push(line),
@@ -164,6 +168,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     clock,
     now,
     ends,
+    needs,
     log,
     start,
     files,

@@ -40,7 +40,10 @@ const listing = cleaner(
 )
 export type ChatHead = v.InferOutput<typeof chatHead> & { readonly isEmpty?: boolean }
 
-export async function readChats({ source, scoped }: Pick<ChatSides, 'source' | 'scoped'>) {
+export async function readChats({
+  source,
+  scoped,
+}: Pick<ChatSides, 'scoped'> & { readonly source: Pick<ChatSides['source'], 'json'> }) {
   const read = listing(await source.json(scoped('/api/cloud-send/chats')))
   if (!read) throw noAnswerHere()
   return read

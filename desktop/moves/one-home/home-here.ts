@@ -41,6 +41,15 @@ export function createHomeHere({
   return {
     call,
     json,
+    async bytes(route) {
+      const answer = await request(route, { silenceMs: REQUEST_MS, wholeMs: REQUEST_MS })
+      return answer.ok ? answer.bytes() : undefined
+    },
+    async upload(route, body) {
+      const headers = { 'content-type': 'application/octet-stream' }
+      const answer = await request(route, { method: 'POST', headers, body, silenceMs: REQUEST_MS, wholeMs: REQUEST_MS })
+      return readAnswer(answer)
+    },
     marker,
     frozen: async () => (await marker()).frozen,
     freeze: async (cloud) => readFreezeAnswer(await call('POST', FREEZE, { cloud })),

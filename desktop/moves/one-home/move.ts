@@ -8,6 +8,7 @@ import { FROZEN_RETRY_MAX_MS, type Journal, type OneHomeJournal } from './journa
 import type { KeepChoice } from './keep-choice.ts'
 import type { OneHomeCloud, OneHomeNeeds } from './needs.ts'
 import { aboutPhase } from './phases.ts'
+import type { Rest } from './ways-home/try.ts'
 
 const MINUTE = 60_000
 const [SOONEST_MS, LATEST_MS] = [250, 360 * MINUTE]
@@ -85,6 +86,8 @@ export function createMove(given: Given) {
     /** The log has said that another workspace holds the move. */
     heldOff: false,
     onceAnHour: createOnceAnHour(clock),
+    /** My Cloud rests while its bots come home. */
+    rest: undefined as Rest | undefined,
 
     /** The one timer: whoever asks last wins. */
     later(ms: number) {

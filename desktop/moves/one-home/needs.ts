@@ -48,6 +48,9 @@ export interface HomeHere {
   call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
   /** Fails unless it is answered well. */
   json(route: string): Promise<unknown>
+  /** Nothing for what isn't there. */
+  bytes(route: string): Promise<Uint8Array | undefined>
+  upload(route: string, bytes: Uint8Array<ArrayBuffer>): Promise<CloudAnswer>
   freeze(origin: string): Promise<{ readonly frozen: true } | BusyHere>
   unfreeze(how?: { readonly automations: 'off' }): Promise<void>
   frozen(): Promise<boolean>
@@ -124,6 +127,8 @@ export interface OneHomeNeeds {
   readonly version: string
   /** The backup of an ended Cloud comes home. */
   readonly again?: BackupHome
+  /** The folder for what the person writes here before that takes the place of everything. */
+  readonly written?: string
   /** The backup of a Cloud that goes on. */
   readonly keepHome?: BackupHome
   readonly lend?: (folders: readonly string[]) => Promise<void>

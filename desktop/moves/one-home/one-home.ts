@@ -153,7 +153,9 @@ export function createOneHome({
     const cameBack = wasReady === false && cloud?.ready === true
     wasReady = cloud?.ready
     const now = journal.read()
-    if (cameBack && now?.retryAt !== undefined && !now.hourly && !isOthers()) journal.change({ retryAt: undefined })
+    // A way home failed for other reasons.
+    const isDue = cameBack && !now?.hourly && now?.phase !== 'keeping'
+    if (isDue && now?.retryAt !== undefined && !isOthers()) journal.change({ retryAt: undefined })
     const left = journal.read()
     return { said, cloud, waits: left ? waitLeft(left, clock.now()) : 0 }
   }
@@ -178,7 +180,7 @@ export function createOneHome({
   /** Turn and session are for others once no step needs them. */
   async function letGo() {
     const now = journal.read()
-    if (now && !now.paused && aboutPhase(now.phase).moving) return
+    if (move.rest || (now && !now.paused && aboutPhase(now.phase).moving)) return
     await move.endTurn()
     await needs.release()
   }

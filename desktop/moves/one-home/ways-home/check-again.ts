@@ -1,0 +1,37 @@
+import { gapsForLog, holdsAll } from '../missing.ts'
+import type { Move } from '../move.ts'
+import { QUIET_MS, sinceInput } from './questions.ts'
+import { waitHere } from './rest.ts'
+import type { Stop } from './try.ts'
+
+const MINUTE = 60_000
+
+/**
+ * Coming home again replaces a workspace that was in use until now: My Cloud must have all of it. Nothing is done here
+ * from before that is looked at.
+ */
+export async function checkAgain(move: Move): Promise<Stop | undefined> {
+  const { needs, journal, clock, log } = move
+  if (!journal.read()?.rejoin) return undefined
+  await waitHere(move)
+  const begun = clock.now()
+  const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
+  if (report.ok || holdsAll(report)) return sinceInput(move) < clock.now() - begun ? { soon: QUIET_MS } : undefined
+  log(
+    `one home: this computer does not come home again after all: My Cloud lacks ${gapsForLog(report)} of what it holds now`,
+  )
+  return { over: { ...TURNED_BACK, phase: 'back', behind: { tries: 1, retryAt: clock.now() + MINUTE } } }
+}
+
+/** The move is as it was before the way home began. */
+export const TURNED_BACK = {
+  keptFrom: undefined,
+  keptAt: undefined,
+  switchBack: undefined,
+  webhooks: undefined,
+  stopThere: undefined,
+  updating: undefined,
+  retryAt: undefined,
+  rejoin: undefined,
+  tries: undefined,
+}

@@ -1,0 +1,109 @@
+import { reasonOf } from '../../../ground/steps.ts'
+import type { Look, Move } from '../move.ts'
+import { resume } from './rest.ts'
+import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
+
+const MINUTE = 60_000
+
+/** What only a way home needs: another way of coming home ends it. */
+export const NO_WAY_HOME = {
+  retryAt: undefined,
+  switchBack: undefined,
+  stopThere: undefined,
+  webhooks: undefined,
+  keptFrom: undefined,
+  keptAt: undefined,
+  offThere: undefined,
+  leaving: undefined,
+  thawed: undefined,
+  updating: undefined,
+}
+
+/** The Cloud that the bots live on ended, or this computer still waits for what was done there. */
+export async function homeEnded(move: Move, { cloud }: Look) {
+  const { needs, log, later } = move
+  const named = cloud?.homecoming
+  if (!named) return homeAgain(move)
+  const here = await needs.installation().catch(() => null)
+  if (here === null) {
+    log('one home: coming home waits until this computer knows which one it is')
+    return later(MINUTE)
+  }
+  return named.installationId === here ? homeAgain(move) : homeElsewhere(move, named.name)
+}
+
+/** The bots go on here at once, as they were before they moved. What they did there follows. */
+async function homeAgain(move: Move) {
+  if (move.journal.read()?.phase !== 'home-again' && !(await openAsItWas(move))) return
+  await bringBack(move)
+}
+
+async function openAsItWas(move: Move): Promise<boolean> {
+  const { needs, journal, clock, log, later } = move
+  try {
+    await markWritten(move)
+    await needs.local.unfreeze()
+  } catch (error) {
+    log(`one home: could not come home yet (${reasonOf(error)})`)
+    later(MINUTE)
+    return false
+  }
+  await resume(move)
+  const { phone } = journal.change({ ...NO_WAY_HOME, phase: 'home-again', endedAt: clock.now(), told: undefined })
+  if (phone) await needs.phone?.start().catch(() => {})
+  needs.openLocal()
+  return true
+}
+
+async function bringBack(move: Move) {
+  const { needs, journal, log } = move
+  const { again } = needs
+  if (!again) return void journal.change({ phase: 'back', lost: true })
+  try {
+    const staged = await again.stage()
+    if ('switches' in staged) await keepWritten(move)
+    const brought = 'switches' in staged ? await again.bring() : staged
+    if ('later' in brought) return waitFor(brought.later)
+    if ('deleted' in brought) {
+      journal.change({ phase: 'back', lost: true, retryAt: undefined })
+      return forgetWritten(move)
+    }
+    const { restored: restoreId, switches } = brought
+    journal.change({ phase: 'back', restoreId, switchBack: Object.fromEntries(switches), retryAt: undefined })
+  } catch (error) {
+    log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)
+    return waitFor(5 * MINUTE)
+  }
+  move.restarting = true
+  needs.restart()
+
+  function waitFor(ms: number) {
+    journal.change({ retryAt: move.clock.now() + ms })
+    move.later(ms)
+  }
+}
+
+/** The bots go on at another computer of the person's. What is here is only to look at. */
+async function homeElsewhere(move: Move, name: string) {
+  const { needs, journal, clock } = move
+  if (!(await openWithoutAutomations(move))) return
+  await resume(move)
+  const { forgot, frozenAt, doneAt, endedAt = clock.now() } = journal.read() ?? {}
+  const since = forgot ? undefined : (frozenAt ?? doneAt)
+  const elsewhere = { name, ...(since !== undefined && { since }) }
+  journal.change({ ...NO_WAY_HOME, phase: 'back', endedAt, told: undefined, elsewhere })
+  forgetWritten(move)
+  needs.openLocal()
+}
+
+/** Somebody may have built the same anew elsewhere: nothing runs here that the person hasn't switched on. */
+export async function openWithoutAutomations({ needs, log, later }: Move): Promise<boolean> {
+  try {
+    await needs.local.unfreeze({ automations: 'off' })
+    return true
+  } catch (error) {
+    log(`one home: could not open this computer's copy yet (${reasonOf(error)})`)
+    later(MINUTE)
+    return false
+  }
+}

@@ -1,0 +1,26 @@
+import type { OneHomeJournal } from '../journal.ts'
+import type { Move } from '../move.ts'
+import { NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
+import { resume } from './rest.ts'
+import { forgetWritten } from './written-here.ts'
+
+/** The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. */
+export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted' | 'ended') {
+  const { needs, journal, keep, clock, log } = move
+  if (from.phase === 'home-again') {
+    journal.change({ phase: 'back', lost: true, retryAt: undefined })
+    return forgetWritten(move)
+  }
+  if (!(await openWithoutAutomations(move))) return
+  await resume(move)
+  try {
+    keep.turn(true)
+  } catch {
+    // The person is asked again before anything moves.
+  }
+  log(`one home: the Cloud this computer moved to is ${gone}; its own copy is open again, with every automation off`)
+  const { endedAt = clock.now(), forgot } = from
+  // Without a copy as it was at the move, there is nothing to tell of.
+  journal.begin({ ...from, ...NO_WAY_HOME, phase: 'back', gone, endedAt, told: forgot })
+  needs.openLocal()
+}

@@ -1,0 +1,51 @@
+import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
+import { switchOn } from '../automations.ts'
+import type { OneHomeJournal } from '../journal.ts'
+import type { Move } from '../move.ts'
+import { addWritten } from './written-here.ts'
+
+const MINUTE = 60_000
+
+/** With a backup in place, what was on at the Cloud goes on here. Answers whether the look ends with it. */
+export async function switchBack(move: Move): Promise<boolean> {
+  const { needs, journal, later } = move
+  const { kept = false, webhooks = [], ...before } = journal.read() as OneHomeJournal
+  const left = Object.entries(before.switchBack ?? {})
+  const isBack = (await addWritten(move)) && (await switchAllOn(move, left)) && (await stopThere(move, before))
+  if (!isBack) {
+    journal.change({ switchBack: Object.fromEntries(left) })
+    later(MINUTE)
+    return true
+  }
+  await needs.local.call('POST', '/api/cloud-send/home', { v: 1, ...(kept && { webhooks }) }).catch(() => {})
+  if (kept) await needs.settled?.().catch(() => {})
+  journal.change({ switchBack: undefined, webhooks: undefined, stopThere: undefined })
+  return !kept
+}
+
+/** Takes each out of the list once it is done. */
+async function switchAllOn({ needs }: Move, left: [key: string, on?: boolean][]): Promise<boolean> {
+  for (const [key, on] of left.slice()) {
+    const request = on && switchOn(key)
+    if (request) {
+      const answer = await needs.local.call(request.method, request.route, request.body).catch(() => undefined)
+      if (!answer?.ok && !isDeleted(answer)) return false
+    }
+    left.shift()
+  }
+  return true
+}
+const isDeleted = (answer?: CloudAnswer) => answer?.own === true && answer.status === 404
+
+/** Only now that they are on here: they are never off on both sides. */
+async function stopThere({ needs }: Move, { stopThere: keys = [] }: Pick<OneHomeJournal, 'stopThere'>) {
+  if (keys.length === 0) return true
+  try {
+    const session = await needs.session()
+    const { ok } = await session.call('POST', '/api/cloud-send/automations-off', { v: 1, keys })
+    await session.close()
+    return ok
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,57 @@
+import * as v from 'valibot'
+import { cleaner } from '../../../ground/forms.ts'
+import { sentence } from '../../cloud-send/outcome.ts'
+import { broughtThere, readAutomation } from '../automations.ts'
+import type { Move } from '../move.ts'
+import { isAlone } from './questions.ts'
+import { askThere } from './rest.ts'
+import type { Staged, Stop, Try } from './try.ts'
+
+const MINUTE = 60_000
+const refusal = cleaner(v.object({ error: v.string() }))
+
+/**
+ * Which automations go on here once the bots are home. Decided with the first backup: later ones may show them off
+ * already. What a later one shows for the first time comes with them.
+ */
+export async function decideSwitches(move: Move, { rest, staged }: Try): Promise<undefined> {
+  const { journal } = move
+  const before = journal.read()
+  const known = before?.switchBack
+  const sole = before?.sole === true || (known === undefined && rest !== undefined && (await isAlone(move)))
+  const switchBack = { ...goOnHere(move, staged as Staged, sole), ...known }
+  if (known && Object.keys(switchBack).length === Object.keys(known).length) return
+  const stopThere = sole ? [] : Object.keys(switchBack).filter((key) => switchBack[key])
+  journal.change({
+    switchBack,
+    sole: sole || undefined,
+    stopThere: stopThere.length > 0 ? stopThere : undefined,
+    webhooks: Object.keys(switchBack).flatMap((key) => {
+      const automation = readAutomation(key)
+      return automation?.kind === 'webhook' ? automation.id : []
+    }),
+  })
+}
+
+function goOnHere({ needs }: Move, { switches, confined }: Staged, sole: boolean): Readonly<Record<string, boolean>> {
+  const brought = broughtThere(needs.send.switches(), switches)
+  return Object.fromEntries(
+    [...switches].filter(([key]) => {
+      const automation = readAutomation(key)
+      if (!automation || confined.includes(key)) return false
+      // An app's events stay with whoever collects them.
+      return brought.has(key) || (sole && automation.kind !== 'app-event')
+    }),
+  )
+}
+
+/** Asks before anything changes: a Cloud that is too old to stop automations updates by itself. */
+export async function canStopThere(move: Move): Promise<Stop | undefined> {
+  const { stopThere = [], thawed, updating } = move.journal.read() ?? {}
+  if (stopThere.length === 0 || thawed) return undefined
+  const { ok, own, status, body } = await askThere(move, 'POST', '/api/cloud-send/automations-off', { v: 1, keys: [] })
+  if (own && status === 404) return { later: 60 * MINUTE, gains: { updating: true } }
+  if (!ok) return { later: 5 * MINUTE, reason: sentence(refusal(body)?.error) ?? 'My Cloud did not answer.' }
+  if (updating) move.journal.change({ updating: undefined })
+  return undefined
+}
