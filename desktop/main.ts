@@ -146,7 +146,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     changed: () => oneHome.tell(),
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })
-  const oneHome = wireOneHome({ ...everywhere, accounts, teamMove: teamMoves.line })
+  const oneHome = wireOneHome({ ...everywhere, accounts, teamMove: teamMoves.line, teamMoving: teamMoves.underWay })
   const placeMoves = wirePlaceMoves({ ...everywhere, together })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })

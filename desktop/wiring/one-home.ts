@@ -32,6 +32,7 @@ export function wireOneHome(needs: MovesNeeds) {
     const { home, chosen } = await open()
     await Promise.all([chosen.kick(), home.kick()])
   }
+  const botsGoOn = () => opened?.chosen.underWay() || needs.teamMoving()
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.signIns().then(lookSoon)
 
@@ -64,9 +65,9 @@ export function wireOneHome(needs: MovesNeeds) {
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell: () => void opened?.pages.tell(),
     /** Why the account in use can't be left now. */
-    holding: () => (opened && (opened.home.moving() || opened.chosen.underWay()) ? 'moving' : undefined),
+    holding: () => (opened?.home.moving() || botsGoOn() ? 'moving' : undefined),
     /** A move goes on by what the service says of the account. */
-    underWay: () => opened !== undefined && (opened.home.underWay() || opened.chosen.underWay()),
+    underWay: () => opened?.home.underWay() || botsGoOn(),
     close() {
       closed = true
       opened?.close()

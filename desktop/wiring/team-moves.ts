@@ -121,6 +121,7 @@ export function wireTeamMoves({
   return {
     /** What My Cloud's page shows of the latest move; nothing before there is one. */
     line: (): MoveLine | undefined => loaded,
+    underWay: () => loaded?.underWay() === true,
     /** Something may have changed for a move: the sign-in, or what it lists. */
     look() {
       const isSignedIn = account.client()?.state().status === 'connected'

@@ -17,6 +17,7 @@ function madeUp(stored?: Partial<OneHomeJournal>, needs: Partial<ChoicePagesNeed
   const cloud = () => move.ends.cloud
   const pages = createChoicePages({
     home: {
+      keeps: home.keeps,
       keep(on) {
         const turned = home.keep(on)
         does(`keep ${on}`)
@@ -76,9 +77,12 @@ test('chosen bots go once the switch keeps the others; a question left open for 
   assert.deepEqual([asks.take(), here.bots.length], [[], 2])
 })
 
-test('everything moves instead, and what was on its way ends even while the bots are coming home', () => {
+test('everything moves instead, and what was on its way ends even while the bots are coming home', async () => {
   const { pages, take } = madeUp()
+  const chosen = pages.move(['juno'], how)
+  while (!take().includes('answered')) await null
   pages.moveEverything()
+  await chosen
   assert.deepEqual(take(), ['answered', 'drop', 'keep false'])
   const coming = madeUp({ phase: 'keeping', leaving: true })
   assert.throws(() => coming.pages.moveEverything(), /on their way back/)

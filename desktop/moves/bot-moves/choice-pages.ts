@@ -29,7 +29,7 @@ export interface Lending {
 }
 
 export interface ChoicePagesNeeds {
-  readonly home: Pick<OneHome, 'keep'>
+  readonly home: Pick<OneHome, 'keep' | 'keeps'>
   readonly chosen: Pick<ChosenMoves, 'start' | 'drop' | 'moving' | 'retry' | 'view'>
   readonly firstChoice: FirstChoice
   /** Whether chosen bots may move now, by the table of moves. */
@@ -114,6 +114,8 @@ export function createChoicePages({
       const kept = home.keep(true)
       firstChoice.answer()
       await kept
+      // Everything moves after all: that was the person's last word.
+      if (!home.keeps()) return state()
       chosen.start(bots, { keepFolders: folder, ...(commandsError !== undefined && { commandsError }) })
       return state()
     },

@@ -207,11 +207,17 @@ test('bots go to their own Cloud alone, work here while it can’t be asked, and
   await clock.pass(1_000)
   assert.deepEqual([moves()[0]?.phase, await lineAt(here, 'atlas')], ['copy', undefined])
   const before = to.asked().length
-  for (const state of [{ account: 'bea' }, { origin: 'https://other.test' }, { ready: false }, null] as const) {
+  for (const [state, isMoving] of [
+    [{ account: 'bea' }, false],
+    [{ origin: 'https://other.test' }, false],
+    [{ ready: false }, true],
+    [null, false],
+  ] as const) {
     say(state)
     void chosen.kick()
     await clock.pass(10 * MINUTE)
     assert.deepEqual([moves()[0]?.stopped, to.asked().length], [undefined, before], JSON.stringify(state))
+    assert.equal(chosen.underWay(), isMoving, JSON.stringify(state))
   }
   say({ moves: false })
   await chosen.kick()
@@ -220,6 +226,16 @@ test('bots go to their own Cloud alone, work here while it can’t be asked, and
   say(mine)
   void chosen.retry()
   await until(two, 'done')
+
+  // One that waits for a Cloud that isn't My Cloud any more keeps no bot from going.
+  for (const state of [{ ready: false }, { ready: false, account: 'bea' }]) {
+    say(state)
+    assert.notEqual(chosen.start([juno]), null)
+  }
+  assert.deepEqual(
+    moves().map(({ account }) => account),
+    ['ada', 'bea'],
+  )
 })
 
 test('a Cloud that ended gives back the bots that live on it, also in the middle of their switch', async (t) => {

@@ -13,7 +13,7 @@ import { botsOf, choiceIn, createNotes } from './chosen-record.ts'
 import { linesThere } from './lines-there.ts'
 import { createMoveEngine, type Verdict } from './move-engine.ts'
 import type { BotMove, MoveLine } from './move-record.ts'
-import { type Traveller, travellersOf } from './move-table.ts'
+import { goOn, type Traveller, travellersOf } from './move-table.ts'
 import { toMyCloud } from './to-my-cloud.ts'
 import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
@@ -80,6 +80,7 @@ export function createChosenMoves({
     const mine = cloud()
     return mine !== null && isForCloud(move, mine.account, mine)
   }
+  const goingOn = () => notes.moves().filter((move) => !isForAnother(move))
   /** Moves at their switch whose Cloud will never answer again. */
   const lost = new Set<string>()
   let closed = false
@@ -150,11 +151,11 @@ export function createChosenMoves({
     ): string | null {
       const mine = cloud()
       if (!mine?.origin) throw new Error('This computer has no My Cloud yet.')
-      const going = new Set(travellersOf(notes.moves()).map(({ id }) => id))
+      const going = new Set(travellersOf(goingOn()).map(({ id }) => id))
       const bots = chosen.filter(({ id }) => !going.has(id) && !elsewhere(id))
       const [first] = bots
       if (!first) return null
-      leaveStopped(new Set(bots.map(({ id }) => id)))
+      leaveWaiting(new Set(bots.map(({ id }) => id)))
       const id = `bots-${randomUUID()}`
       const whose: WhoseCloud = { account: mine.account, cloud: { origin: mine.origin, id: mine.id } }
       engine
@@ -177,13 +178,11 @@ export function createChosenMoves({
     retry: engine.retry,
     /** The bots of every move that isn't done, one that was stopped included. */
     moving: () =>
-      notes
-        .moves()
+      goingOn()
         .filter(({ phase }) => phase !== 'done')
         .flatMap((move) => botsOf(move).map(({ id }) => id)),
     /** Whether one of this account's goes on by itself. */
-    underWay: () =>
-      travellersOf(notes.moves().filter((move) => choiceIn(move).account === cloud()?.account)).length > 0,
+    underWay: () => goOn(() => goingOn().filter((move) => choiceIn(move).account === cloud()?.account)),
     /** Everything moves instead: each choice ends that isn't at its switch yet. */
     async drop() {
       const ending = notes.moves().filter(({ phase }) => phase !== 'switch' && phase !== 'done')
@@ -228,15 +227,23 @@ export function createChosenMoves({
     const line = engine.view()
     if (!line) return null
     const shown = notes.moves().findLast(({ told }) => !told)
-    const { commandsError } = shown ? choiceIn(shown) : {}
+    if (!shown || isForAnother(shown)) return null
+    const { commandsError } = choiceIn(shown)
     return { ...line, ...(commandsError && { commandsError }) }
   }
 
-  /** A bot that is chosen anew leaves the move that was stopped with it. */
-  function leaveStopped(chosen: ReadonlySet<string>) {
+  /** It holds nobody and goes to another Cloud than My Cloud is by now, for which it may wait for ever. */
+  function isForAnother(move: BotMove) {
+    const mine = cloud()
+    return mine?.verified === true && mine.origin !== null && move.phase === 'copy' && !move.thaw && !isOwn(move)
+  }
+
+  /** A bot that is chosen anew leaves the move that was stopped with it, or that waits for another Cloud. */
+  function leaveWaiting(chosen: ReadonlySet<string>) {
     notes.edit((move) => {
       const stays = botsOf(move).filter(({ id }) => !chosen.has(id))
-      if (!move.stopped || move.phase === 'done' || stays.length === botsOf(move).length) return move
+      const waits = move.stopped || isForAnother(move)
+      if (!waits || move.phase === 'done' || stays.length === botsOf(move).length) return move
       return stays.length ? { ...move, bots: stays } : undefined
     })
   }

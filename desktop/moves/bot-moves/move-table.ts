@@ -46,6 +46,15 @@ export function createMoveTable<Name extends string>(kinds: Readonly<Record<Name
   }
 }
 
+/** Whether any of these moves goes on by itself. None does while its journal can't be read. */
+export function goOn(moves: () => readonly BotMove[]): boolean {
+  try {
+    return travellersOf(moves()).length > 0
+  } catch {
+    return false
+  }
+}
+
 /** The bots that an engine's moves carry. One that was stopped works where it was, once it was let go of. */
 export const travellersOf = (moves: readonly BotMove[]): readonly Traveller[] =>
   moves

@@ -127,6 +127,7 @@ test('a move waits while nobody can say whether it may go on, and for its own ac
   const engine = start()
   say({ ...connected, teams: [{ id: 'acme', name: 'Acme', role: 'member', machine: null }] })
   engine.start(atlas, team)
+  assert.equal(engine.underWay(), true)
   const elsewhere = { status: 'ready', origin: 'https://other.test' } as const
   for (const state of [
     { status: 'unavailable' },
@@ -141,7 +142,7 @@ test('a move waits while nobody can say whether it may go on, and for its own ac
     await clock.pass(5 * MINUTE)
     assert.partialDeepStrictEqual(engine.view(), { phase: 'moving' }, JSON.stringify(state))
   }
-  assert.deepEqual(codes, [])
+  assert.deepEqual([codes, engine.underWay()], [[], false])
 
   say({ ...connected, machine: { ...elsewhere, formerOrigins: [mine.origin] }, teams: [] })
   await engine.kick()

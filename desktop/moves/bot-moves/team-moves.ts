@@ -10,6 +10,7 @@ import { type CloudTarget, openOwnerSession } from '../cloud-sessions/owner-sess
 import { intoTeam, left, moveLabel } from './into-team.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
+import { goOn } from './move-table.ts'
 import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
 import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
@@ -78,10 +79,15 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     if (runs === 0 && !(myCloud() && engine.moves().some(isHolding))) await session.release()
   }
 
+  function isForAccount(move: BotMove) {
+    const state = account()?.state()
+    return state !== undefined && isForCloud(move, state.account?.id, myCloudOf(state))
+  }
+
   /** Only the service's own word that the person has left the team stops a move; until it says anything, it waits. */
   function verdict(move: BotMove): Verdict {
     const state = account()?.state()
-    if (!state || !isForCloud(move, state.account?.id, myCloudOf(state))) return { wait: HOUR }
+    if (!state || !isForAccount(move)) return { wait: HOUR }
     if (hasLeftTeam(state, move.team.id)) return { stop: left(move.team.name) }
     const team = state.teams?.find(({ id }) => id === move.team.id)
     // A bot that is held already is better let go of than kept waiting.
@@ -109,6 +115,9 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
       }
       return engine.view()
     },
+    /** Whether one of this account's is on its way, or still held. */
+    underWay: () =>
+      goOn(() => engine.moves().filter((move) => isForAccount(move) && (!move.failing || move.thaw === true))),
     async close() {
       engine.close()
       await kept.end()

@@ -75,7 +75,7 @@ export function createOneHome({
     /** Before the bots have a home elsewhere, or on their way back: it goes by what the service says. */
     underWay() {
       const { phase, paused } = stored() ?? {}
-      return phase !== undefined && phase !== 'done' && phase !== 'back' && !paused
+      return phase !== undefined && phase !== 'done' && phase !== 'back' && !paused && !isOthers()
     },
     /** The person can't turn to another account. */
     moving: () => !isOthers() && (isSending() || isCutShort()),
