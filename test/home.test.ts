@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import type { AskedEntry } from '../server/control.ts'
+import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
@@ -27,6 +28,12 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   cloud.power().sleep()
   const second = await start({ showing: 'Signed in as its owner' })
   assert.deepEqual([asked(hosted, '/wake').length, asked(hosted, '/pairing').length], [1, 1])
+
+  // What a proxy says in place of My Cloud's page is no page of it.
+  cloud.wish({ wishes: [{ at: 'GET /chats', answer: { proxy: 502 } }] })
+  void second.page.run(`history.replaceState(0, '', '/chats/zelk'); location.reload()`).catch(() => {})
+  await until('a page of its own', () => second.page.run(`location.pathname === '/'`).catch(() => false))
+  await second.pages.showing('Signed in as its owner')
 
   // The team's Cloud is away, and opens by itself once it is back.
   acme.wish({ wishes: [{ fate: 'never' }] })

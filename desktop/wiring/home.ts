@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Page } from '../../platform/pages.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
@@ -97,8 +98,9 @@ export function wireHome({
     else activatePlace(place as CloudPlace)
     const { promise, resolve } = Promise.withResolvers<void>()
     const page = mainWindow.current()?.page
-    const off = page?.on('document-ready', () => {
-      if (new URL(page.url()).origin === place.origin && !isSignInPage(page.url())) resolve()
+    const off = page?.on('document-ready', async () => {
+      const at = page.url()
+      if (new URL(at).origin === place.origin && !isSignInPage(at) && !(await isServerTrouble(page))) resolve()
     })
     signal.addEventListener('abort', () => off?.())
     // To another fragment alone, the engine stays on its document, which looked for a code as it loaded.
@@ -213,6 +215,10 @@ export function wireHome({
             if (answer.page === page) events.tell({ what: 'answered', ...answer })
           })
       })
+      page.on('document-ready', async () => {
+        const url = page.url()
+        if (await isServerTrouble(page)) events.tell({ what: 'failed', url })
+      })
       page.on('destroyed', () => unhear())
     },
     /** Whether a page that didn't load is this one's to explain. */
@@ -258,5 +264,12 @@ export function wireHome({
     },
   }
 }
+
+/** Whether a page is what a server in trouble, or the proxy before it, says in place of its own. */
+const isServerTrouble = (page: Page): Promise<boolean> =>
+  page.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).then(
+    (status) => Number(status) >= 500,
+    () => false,
+  )
 
 const withoutFragment = (address: string) => address.replace(/#.*/s, '')
