@@ -1,11 +1,13 @@
 import { h, own } from './shared/elements.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
-const { home } = globalThis.fwb
+const { accountSheet, home } = globalThis.fwb
 const title = h('h1', { role: 'status' })
 const line = h('p', { class: 'soft' })
 const trouble = h('p', { class: 'trouble', role: 'alert' })
-const buttons = h('div', { class: 'buttons' })
+// Whatever this place waits for, the person's others are a click away.
+const toPlaces = h('button', { class: 'quiet', onclick: () => accountSheet.open() }, 'Places')
+const buttons = h('div', { class: 'buttons' }, toPlaces)
 document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
 
 const SETUP = {
@@ -105,7 +107,7 @@ function show(view) {
   title.replaceChildren(...said.title)
   line.textContent = said.line ?? ''
   const offered = (said.buttons ?? []).map((make) => make())
-  buttons.replaceChildren(...(view.removable ? [remove(name)] : []), ...offered)
+  buttons.replaceChildren(toPlaces, ...(view.removable ? [remove(name)] : []), ...offered)
 }
 
 home.onState(show)
