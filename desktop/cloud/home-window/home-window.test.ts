@@ -295,6 +295,15 @@ test('a page that never loads gives way to the screen; one that the person left 
   assert.deepEqual(full.window.view(), { screen: 'offline', reason: 'The disk is full.' })
 })
 
+test('a place that the network cut off from its page comes back where the person was', async () => {
+  const { window, clock, now, went } = made()
+  now.session = {}
+  await window.show()
+  window.failed(-106, `${cloud}/chats/b1?view=2`)
+  await clock.pass(2_000)
+  assert.deepEqual(went, [cloud, '/home', `${cloud}/chats/b1?view=2`])
+})
+
 test('a place that hung until the app ended waits for the person, whatever the account says', async () => {
   const { window, clock, now, went } = made()
   await window.holdBack()

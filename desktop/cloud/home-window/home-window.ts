@@ -10,7 +10,7 @@ import { createCodeWaits } from './code-waits.ts'
 import { type Home, type HomeAsk, homeOf, inWords, type Moved, orClean, routeOf, splashText } from './home.ts'
 import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
-import { nameNotFound } from './net-errors.ts'
+import { nameNotFound, unanswered } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import type { ReadyClock } from './ready-clock.ts'
@@ -63,7 +63,7 @@ export function createHomeWindow(needs: Needs) {
   let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
   /** The place that the window was sent to, from the moment its page may ask who it is. */
   let shown: PlaceToOpen | undefined
-  /** A place that refused its own page as signed out, and where the person was in it. */
+  /** A place that refused its own page as signed out, or was cut off from it, and where the person was in it. */
   let refused: { readonly origin: string; readonly route: string | undefined } | undefined
   /** Why this computer's screen is up. */
   let screen: HomeView | undefined
@@ -330,14 +330,15 @@ export function createHomeWindow(needs: Needs) {
     await look()
   }
 
-  function noteRefusal() {
-    if (shown) refused ??= { origin: shown.origin, route: routeOf(window.address(), shown.origin) }
+  function noteRefusal(address = window.address()) {
+    if (shown) refused ??= { origin: shown.origin, route: routeOf(address, shown.origin) }
   }
 
   /** The page of the place on screen didn't load. */
-  function failed(code = 0) {
+  function failed(code = 0, address?: string) {
     const place = shown
     if (!place || (opening && originOf(opening.plan) !== place.origin)) return
+    if (unanswered(code)) noteRefusal(address)
     waits.failed(place.origin, { page: true })
     waits.failedLoad(place.origin, code)
     stopOpening()

@@ -11,3 +11,6 @@ const notConnected = [-7, -100, -101, -102, -104, -107, -109, -113, -118, -130, 
 /** This computer couldn't connect there, although it has a network. */
 export const connectionError = (code: number): boolean =>
   nameNotFound(code) || notConnected.includes(code) || within(code, -200, -299)
+
+/** The place said nothing: the page that was asked for may be all right, and is worth asking for again. */
+export const unanswered = (code: number): boolean => within(code, -1, -299)

@@ -44,7 +44,7 @@ export function createPageEvents({
     { what: 'navigated', when: ({ url }) => isSignInPage(url) && !hasCode(url), run: home.sentAway },
     { what: 'navigated', when: ({ url }) => isSignInPage(url), run: awaitSignIn },
     { what: 'navigated', run: ({ url }) => newer.loaded(new URL(url).origin) },
-    { what: 'failed', run: ({ code }) => home.failed(code) },
+    { what: 'failed', run: ({ code, url }) => home.failed(code, url) },
   ]
 
   function awaitSignIn() {
