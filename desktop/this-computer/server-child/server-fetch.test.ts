@@ -22,6 +22,7 @@ test('whatever becomes of a request to the server, its asker is told', async (t)
   assert.equal((await toServer(`${at}/none`, {})).status, 204)
   const file = { method: 'POST', body: new Blob(['years']), headers: { 'content-length': '5' } }
   assert.equal(await (await toServer(`${at}/file`, file)).text(), '5 years')
+  assert.equal(await (await toServer(`${at}/file`, { method: 'DELETE', body: 'all' })).text(), '3 all')
   const over = new AbortController()
   const half = await toServer(`${at}/half`, { signal: over.signal })
   const silent = toServer(`${at}/silent`, { method: 'PUT', body: 'x', signal: over.signal })

@@ -31,7 +31,8 @@ export function createServerFetch({ server, packaged }: { server: LocalServer; p
     return new Promise((done, fail) => {
       const asking = request(url, {
         method,
-        headers,
+        // By itself, a DELETE doesn't say that it has a body, and the server takes that for another request.
+        headers: body ? { ...headers, 'content-length': String(body.length) } : headers,
         createConnection(_, connected) {
           connectChecked({ host: '127.0.0.1', port, allowed: serves }, connected)
           return undefined
