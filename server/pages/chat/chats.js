@@ -19,13 +19,14 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     const { newBot } = await import('./new-bot.js')
     newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
   }
-  const { accountSheet, placesTogether, workspaces } = globalThis.fwb ?? {}
+  const { accountSheet, cloudSendPage, placesTogether, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true, onclick: () => accountSheet.open() }, 'Places')
   accountSheet?.offered().then((offered) => {
     toPlaces.hidden = !offered
   })
   const told = h('div')
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
+  if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   const markOpen = () => {
     for (const link of others.querySelectorAll('a'))
