@@ -14,6 +14,8 @@ const QUIET_MS = 30_000
 const UPDATING_MS = 30_000
 
 const readDescriptor = cleaner(v.object({ version: v.string() }))
+/** Somebody answers in the place's stead, such as its host while that is being mended: the page is as little its own. */
+const STAND_IN = Symbol('stand-in')
 
 /** Loads a place's page anew once the place has a newer one, at a moment when the person leaves it alone. */
 export function createNewerPage({
@@ -34,14 +36,15 @@ export function createNewerPage({
   let watched: object | undefined
   let reloadedAt: number | undefined
 
-  async function versionAt(origin: string): Promise<string | undefined> {
+  async function versionAt(origin: string): Promise<string | typeof STAND_IN | undefined> {
     const answer = await ask(origin + DESCRIPTOR, {
       fetch,
       credentials: 'include',
       headers: BACKGROUND_HEADERS,
       wholeMs: ASK_MS,
     })
-    return answer.outcome === 'answer' && answer.ok ? readDescriptor(answer.json)?.version : undefined
+    if (answer.outcome === 'nothing' || !answer.ok) return undefined
+    return (answer.outcome === 'answer' && readDescriptor(answer.json)?.version) || STAND_IN
   }
 
   /** Settles when there is a newer version than the page's own, and the person has left the page alone for a while. */
@@ -53,7 +56,7 @@ export function createNewerPage({
       await wait(clock, EVERY_MS)
       if (isOver() || !isAwake(origin)) continue
       const now = await versionAt(origin)
-      if (now === undefined) continue
+      if (now === undefined || now === STAND_IN) continue
       own ??= now
       if (lastInput === undefined && now !== own) {
         // Whoever is typing right now has yet to be heard.

@@ -102,5 +102,13 @@ test('a newer page waits until the person leaves the old one alone, and never wa
   assert.deepEqual([now.reloads, newer.isUpdate(), newer.isUpdate()], [1, true, false])
   await clock.pass(600_000)
   assert.equal(now.reloads, 1)
+
+  place.wish({ wishes: [{ answer: { status: 200, body: 'We are back soon' } }] })
+  void newer.loaded(place.origin)
+  await clock.pass(600_000)
+  assert.equal(now.reloads, 1, 'nothing better to show yet')
+  place.wish({ version: '2' })
+  await clock.pass(180_000)
+  assert.equal(now.reloads, 2)
   assert.ok(place.asked().every(({ headers }) => headers['x-kiv-background'] === '1'))
 })
