@@ -63,6 +63,7 @@ export function wirePlacesTogether({
     origin: account.myCloud(),
     account: account.client()?.state().account?.id,
     asleep: account.gate.asleep(),
+    waking: account.client()?.power()?.state === 'waking',
   })
 
   let onRail = ''

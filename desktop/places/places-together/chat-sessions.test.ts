@@ -110,6 +110,7 @@ test('the first click on a bot of My Cloud opens a session there, and every clic
   assert.deepEqual(await clicks, [OK, OK])
   assert.deepEqual([facts.wakes, facts.grants, await forwards('cloud')], [1, 3, 200])
   assert.deepEqual(await ensure(), OK)
+  assert.equal(facts.wakes, 2, 'the session outlives a sleep')
   const [session, ...others] = await devices(cloud)
   assert.deepEqual([session?.label, others, facts.grants], ["This computer's window", [], 3])
 

@@ -230,6 +230,8 @@ export function createChatSessions({
       const slot = slots.get(key) ?? open(place)
       // This computer's server may have started anew since it was told.
       tell(slot)
+      // The service knows then that it wakes, and says so to everybody.
+      if (key === 'cloud' && slot.session && cloud().asleep) await wake().catch(() => {})
       return { ok: await slot.opened }
     },
     close,

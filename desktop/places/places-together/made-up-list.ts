@@ -40,6 +40,7 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
     /** What the hosted service answers about My Cloud; undefined when it doesn't. */
     word: 'awake' as 'awake' | 'asleep' | undefined,
     asleep: false,
+    waking: false,
   }
   const seen = { changes: 0, joinings: 0, checks: 0, log: [] as string[] }
   const file = join(home, 'places-together.json')

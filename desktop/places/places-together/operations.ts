@@ -43,8 +43,8 @@ export function createOperations(needs: Needs) {
   let scope: string | undefined
   let callOffLook: (() => void) | undefined
   let joined = ''
-  /** What pages have heard of: whether there can be a list, and whether there is one. */
-  let offer = '[false,false]'
+  /** What pages have heard of, whoever else changes it: whether there can be a list, is one, and how My Cloud is. */
+  let offer = '[false,false,null]'
 
   /** In this order: only servers that are still listed hear that a session there ends. */
   const drops: readonly Step[] = [
@@ -79,7 +79,8 @@ export function createOperations(needs: Needs) {
     return Object.fromEntries(checked)
   }
 
-  const offerOfNow = () => JSON.stringify([choice.offered(), choice.on()])
+  const offerOfNow = () =>
+    JSON.stringify([choice.offered(), choice.on(), choice.active() ? page.stateOf('cloud') : null])
   function changed() {
     offer = offerOfNow()
     runSteps(needs.afterChange, log)

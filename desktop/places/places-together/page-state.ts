@@ -73,8 +73,8 @@ export function createPageState({
   function stateOf(home: BotHome): OtherState {
     const state = lists.list(home)?.state ?? 'loading'
     if (home === 'computer') return state
-    const { asleep } = cloud()
-    if (clicks.opensCloud() && (asleep || state !== 'ready')) return 'waking'
+    const { asleep, waking } = cloud()
+    if (waking || (clicks.opensCloud() && (asleep || state !== 'ready'))) return 'waking'
     return asleep ? 'asleep' : state
   }
 

@@ -78,6 +78,19 @@ test('a Cloud that sleeps is left alone, keeps its bots, and is read at once whe
   awake.facts.asleep = false
   assert.equal((await awake.told()).other?.state, 'ready', 'a look that asked nobody uses up no minute')
 
+  const clicked = await listOn(t)
+  clicked.facts.word = 'asleep'
+  await clicked.told()
+  const { changes } = clicked.seen
+  Object.assign(clicked.facts, { asleep: false, waking: true, word: 'awake' })
+  clicked.together.scopeChanged()
+  clicked.asked('cloud')
+  assert.deepEqual([(await clicked.told()).other?.state, clicked.asked('cloud')], ['waking', []], 'it can’t answer yet')
+  clicked.facts.waking = false
+  clicked.together.scopeChanged()
+  assert.equal((await clicked.told()).other?.state, 'ready')
+  assert.equal(clicked.seen.changes, changes + 3, 'the page hears of each')
+
   const dozing = await listOn(t)
   dozing.places.cloud.power().doze()
   assert.equal((await dozing.told()).other?.state, 'asleep')

@@ -87,7 +87,7 @@ export function createPlaceLists({
       keep(home, staying(list, 'asleep'))
       return false
     }
-    if (!isOver(held.cloudAskedAt, CLOUD_EVERY_MS)) return false
+    if (cloud().waking || !isOver(held.cloudAskedAt, CLOUD_EVERY_MS)) return false
     held.cloudAskedAt = clock.now()
     return true
   }
@@ -97,7 +97,11 @@ export function createPlaceLists({
     try {
       if (home === 'cloud') {
         if (!(await powerChecked()) || mine !== held) return staying(before, 'offline')
-        if (cloud().asleep) return staying(before, 'asleep')
+        if (cloud().asleep || cloud().waking) {
+          // As soon as it is awake, it may be asked.
+          mine.cloudAskedAt = firstAsk
+          return staying(before, 'asleep')
+        }
       }
       const bots = await ask(home, BOTS_ROUTE)
       if (typeof bots === 'string') return turnedDown(bots)

@@ -14,6 +14,8 @@ export interface CloudNow {
   /** The id of the account that is signed in. */
   readonly account: string | undefined
   readonly asleep: boolean
+  /** It was started, and answers in a moment. */
+  readonly waking?: boolean
 }
 
 /** How this computer's bots are linked with those of a server, in words that the page knows. */
