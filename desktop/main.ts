@@ -118,7 +118,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     waitingAccounts: () => accounts.waiting(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
-  const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, changed: railChanged })
+  const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, together: () => together, railChanged })
   const rail = wireRail({
     ...ground,
     mainWindow,

@@ -1,5 +1,6 @@
 import type { AppWindow } from '../../platform/windows.ts'
 import { createInboxWatch } from '../places/places-together/inbox-watch.ts'
+import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -7,18 +8,21 @@ import type { wireMainWindow } from './main-window.ts'
 
 /** What waits for the person in the places that the window doesn't show. */
 export function wireInboxWatch({
+  shell,
   places,
   server,
   cookieRequests,
   localServer,
   mainWindow,
   account,
-  changed,
-}: Pick<Ground, 'places' | 'server' | 'cookieRequests'> & {
+  together,
+  railChanged,
+}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests'> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   account: Account
-  changed: () => void
+  together: () => PlacesTogether
+  railChanged: () => void
 }) {
   const listed = (origin: string) =>
     account
@@ -29,7 +33,9 @@ export function wireInboxWatch({
   const inbox = createInboxWatch({
     saved: places.current,
     local: localServer.request,
+    fetch: shell.profiles.get().fetch,
     cookieFetch: cookieRequests.fetch,
+    pin: (id) => together().ownServers.pin(id),
     tunnel: () => undefined,
     asleep: (origin) =>
       origin === account.myCloud() ? account.gate.asleep() : listed(origin)?.power?.state === 'asleep',
@@ -38,7 +44,7 @@ export function wireInboxWatch({
       const { visible = false, minimised = false } = mainWindow.current()?.state() ?? {}
       return server.ready && visible && !minimised
     },
-    changed,
+    changed: railChanged,
   })
   return {
     waiting: inbox.waiting,

@@ -19,6 +19,7 @@ test('a place is marked while something waits in it that the person can’t see,
   t.after(world.close)
   const cloud = await world.cloud({ name: 'cloud' })
   const office = await world.server({ name: 'office' })
+  const identity = office.identity()
   const window = openWorldWindow(world)
   await window.signIn(cloud)
   await window.signIn(office)
@@ -32,7 +33,9 @@ test('a place is marked while something waits in it that the person can’t see,
   const { waiting } = createInboxWatch({
     saved: () => saved,
     local: async () => Response.json({ count: 3 }),
+    fetch: world.fetch,
     cookieFetch: window.fetch,
+    pin: (id) => (id === 'office' ? identity : undefined),
     tunnel: () => tunnel,
     asleep: (origin) => origin === cloud.origin && cloud.power().state() === 'asleep',
     fallsAsleep(answer, origin) {
@@ -81,6 +84,10 @@ test('a place is marked while something waits in it that the person can’t see,
     assert.equal(await later(), 'cloud', `${answer.status}`)
   }
   assert.equal(cloud.power().state(), 'asleep', 'nothing has woken it')
+
+  const known = counts().length
+  office.wish({ identity: 'a3f1c2d4-0000-4000-8000-000000000001' })
+  assert.deepEqual([await later(), counts().length], ['cloud', known], 'another server gets no sign-in')
 
   inboxes({ status: 200, body: { count: 1 } })
   const ssh = { target: 'me@office', remotePort: 8799, localPort: 20000, folder: 'marlzelk' }

@@ -5,6 +5,7 @@ import { cleaner } from '../../ground/forms.ts'
 import { type Answer, ask, type Fetch } from '../../ground/requests.ts'
 import { type EnvironmentsState, isRemote, LOCAL_ID, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { type Tunnels, wayTo } from './tunnel.ts'
+import { whoAnswers } from './who-answers.ts'
 
 const EVERY_MS = 120_000
 const ASK_MS = 10_000
@@ -15,7 +16,9 @@ const readCount = cleaner(v.object({ count: v.pipe(v.number(), v.safeInteger(), 
 export function createInboxWatch({
   saved,
   local,
+  fetch,
   cookieFetch,
+  pin,
   tunnel,
   asleep,
   fallsAsleep,
@@ -26,8 +29,11 @@ export function createInboxWatch({
   saved: () => EnvironmentsState
   /** Asks this computer's server, as its owner, by a route. */
   local: Fetch
+  fetch: Fetch
   /** With the window's sign-ins. */
   cookieFetch: Fetch
+  /** Who has proved to be the person's at a saved server. Whoever answers there instead gets no sign-in. */
+  pin: (id: string) => string | undefined
   tunnel: Tunnels
   /** Whether the Cloud at this address sleeps: asking would wake it. */
   asleep: (origin: string) => boolean
@@ -50,12 +56,18 @@ export function createInboxWatch({
     const places = saved().environments.filter(isRemote).filter(mayAsk)
     await Promise.all([
       count(LOCAL_ID, ask(COUNT, { fetch: local, wholeMs: ASK_MS, clock })),
-      ...places.map(({ id, origin }) => {
+      ...places.map(async (place) => {
+        if (!(await isItself(place))) return
         const sending = { fetch: cookieFetch, credentials: 'include', headers: BACKGROUND_HEADERS } as const
-        return count(id, ask(origin + COUNT, { ...sending, wholeMs: ASK_MS, clock }), origin)
+        await count(place.id, ask(place.origin + COUNT, { ...sending, wholeMs: ASK_MS, clock }), place.origin)
       }),
     ])
     if (JSON.stringify([...counts]) !== before) changed()
+  }
+
+  async function isItself({ id, origin }: RemoteEntry): Promise<boolean> {
+    const known = pin(id)
+    return !known || (await whoAnswers(origin, { fetch, clock }))?.environmentId === known
   }
 
   /** One that doesn't answer keeps its last number. */

@@ -96,6 +96,8 @@ export interface OwnServers {
   place(key: string): ServerBehind | null
   row(key: string, botId: string): PlaceBotRow | null
   knows(key: string): boolean
+  /** Who proved to be the person's at a saved entry, by its id. */
+  pin(entryId: string): string | undefined
   /** The person turned that server off, or forgot it. True whatever runs or answers now. */
   isDropped(environmentId: string): boolean
   switchedOff(): void

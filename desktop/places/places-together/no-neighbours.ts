@@ -7,6 +7,7 @@ export const noServers: OwnServers = {
   on: () => false,
   look() {},
   again: async () => {},
+  pin: () => undefined,
   places: () => null,
   isRead: () => false,
   place: () => null,

@@ -269,6 +269,7 @@ export function createOwnServers({
       return { id, origin, name, environmentId: server.environmentId, state: shownState(server), reachable }
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
+    pin: seen.pin,
     knows: (key) => offer.on && seen.pins().some((pin) => serverKey(pin) === key),
     isDropped: (environmentId) =>
       placeOff(serverKey(environmentId)) || !candidates().some(({ id }) => seen.pin(id) === environmentId),
