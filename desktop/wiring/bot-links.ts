@@ -4,6 +4,7 @@ import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { BotLinks } from '../moves/bot-links/bot-links.ts'
+import type { BotHome } from '../places/places-together/listed-bots.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
@@ -72,7 +73,7 @@ export function wireBotLinks({
     },
     lookAnew: async () => links.get()?.lookAnew(),
     serverChanged: () => links.get()?.serverChanged(),
-    address: (...bot: Parameters<BotLinks['address']>) => links.get()?.address(...bot),
+    addressing: (home: BotHome) => links.get()?.addressing(home),
     place: (...server: Parameters<BotLinks['placeLink']>) => links.get()?.placeLink(...server),
     commands: () => links.get()?.commands(),
     close: () => links.get()?.close(),

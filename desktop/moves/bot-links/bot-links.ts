@@ -241,11 +241,11 @@ export function createBotLinks(given: Needs) {
       tell('another server', needs.changed)
       return lookAnew()
     },
-    /** The address at which the bots of one place reach a bot of the other. */
-    address(home: BotHome, botId: string): string | undefined {
+    /** How the bots of one place are addressed from the other. Nothing while they aren't linked. */
+    addressing(home: BotHome): ((botId: string) => string) | undefined {
       const peer = linkedTo()
       const place = home === 'cloud' ? peer : here.known()
-      return peer && place && botId ? linkedAddress(place.id, botId) : undefined
+      return peer && place && ((botId) => linkedAddress(place.id, botId))
     },
     /** How a server is linked, for Settings. */
     placeLink(key: ServerKey, environmentId: string): PlaceLink | undefined {

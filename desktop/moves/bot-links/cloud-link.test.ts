@@ -23,12 +23,12 @@ test('every place works out the same address of a bot', () => {
 test('this computer and My Cloud are linked once, and bots get addresses for as long as the link is this account’s', async (t) => {
   const { places, facts, seen, links, look, clock, turn, asked, linked, guests } = await two(t)
   const { cloud, computer } = places
-  assert.equal(links.address('cloud', 'scout'), undefined)
+  assert.equal(links.addressing('cloud')?.('scout'), undefined)
   await look()
   assert.deepEqual([asked('cloud'), await linked(), await guests('cloud')], [[SIGNED_PAIR], ['cloud'], ['computer']])
   const [pairing] = cloud.asked().filter(({ url }) => url === '/api/bot-link/pair')
   assert.equal(pairing?.headers['x-kiv-background'], '1')
-  const addresses = () => [links.address('cloud', 'scout'), links.address('computer', 'scout')]
+  const addresses = () => [links.addressing('cloud')?.('scout'), links.addressing('computer')?.('scout')]
   const linkedNow = [linkedAddress(cloud.identity(), 'scout'), linkedAddress(computer.identity(), 'scout')]
   assert.deepEqual(addresses(), linkedNow)
   assert.ok(seen.changes > 0)
@@ -197,14 +197,14 @@ test('what was meant for one workspace never reaches the next', async (t) => {
   await clock.pass(1_000)
   facts.here = studio
   const changed = links.serverChanged()
-  assert.equal(links.address('computer', 'scout'), undefined)
+  assert.equal(links.addressing('computer')?.('scout'), undefined)
   await clock.pass(20_000)
   await Promise.all([looked, changed])
   assert.deepEqual(await guests('cloud'), [], 'the credential for the first was given back')
   await clock.pass(MINUTE)
   const answer = await window.fetch(`${studio.origin}/api/bot-link`, { credentials: 'include' })
   assert.deepEqual([JSON.parse(await answer.text()).on, (await ask('computer', '/api/bot-link')).on], [true, false])
-  assert.equal(links.address('computer', 'scout'), linkedAddress(studio.identity(), 'scout'))
+  assert.equal(links.addressing('computer')?.('scout'), linkedAddress(studio.identity(), 'scout'))
   assert.doesNotMatch(readFileSync(join(studio.dataDir, 'development-server.log'), 'utf8'), /kiv_link_/)
 })
 

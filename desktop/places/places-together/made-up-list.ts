@@ -68,7 +68,7 @@ export async function createMadeUpList(t: TestContext, given: Partial<TogetherFa
     servers: () => noServers,
     sessions: () => noSessions,
     clicks: () => noClicks,
-    links: { address: () => undefined, place: () => undefined, commands: () => undefined },
+    links: { addressing: () => undefined, place: () => undefined, commands: () => undefined },
     lending: { commands: () => undefined, turnedOn() {} },
     afterChange: [{ name: 'page', run: () => (seen.changes += 1) }],
     afterJoining: [{ name: 'links', run: () => (seen.joinings += 1) }],

@@ -157,7 +157,7 @@ test('commands between places are set from this computer’s page, at the place 
       }),
     },
     links: {
-      address: () => undefined,
+      addressing: () => undefined,
       place: () => ({ link: 'linked' }),
       commands: () => ({
         read: async () => rows,

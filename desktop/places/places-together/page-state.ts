@@ -83,18 +83,18 @@ export function createPageState({
     return {
       home,
       state: stateOf(home),
-      bots: bots.map((bot) => withAddress(home, bot)),
+      bots: withAddresses(home, bots),
       ...(sections.length > 0 && { sections }),
       ...(newBot !== undefined && { newBot }),
     }
   }
 
-  function withAddress(home: BotHome, bot: PlaceBotRow): PlaceBotRow {
+  function withAddresses(home: BotHome, bots: readonly PlaceBotRow[]): readonly PlaceBotRow[] {
     try {
-      const address = links.address(home, bot.id)
-      return address ? { ...bot, address } : bot
+      const address = links.addressing(home)
+      return address ? bots.map((bot) => ({ ...bot, address: address(bot.id) })) : bots
     } catch {
-      return bot // It still opens by its id.
+      return bots // They still open by their ids.
     }
   }
 

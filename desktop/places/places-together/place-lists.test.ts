@@ -199,16 +199,21 @@ test('the list looks by itself while somebody sees it, and stops with the switch
 })
 
 test('rows carry the addresses of the link as it is now, and stay without one', async (t) => {
-  const link = { address: (home: string, bot: string): string | undefined => `${home}/${bot}` }
+  const link = {
+    addressing:
+      (home: string): ((bot: string) => string) | undefined =>
+      (bot) =>
+        `${home}/${bot}`,
+  }
   const links = {
-    address: (home: string, bot: string) => link.address(home, bot),
+    addressing: (home: string) => link.addressing(home),
     place: () => undefined,
     commands: () => undefined,
   }
   const { together, told, seen, bot } = await listOn(t, { links })
   await bot('cloud', { name: 'Nova', id: 'nova' })
   assert.equal((await told()).other?.bots[1]?.address, 'cloud/nova')
-  link.address = () => {
+  link.addressing = () => {
     throw new Error('no link')
   }
   const { changes } = seen

@@ -63,8 +63,8 @@ export interface TogetherFacts {
   readonly sessions: (servers: OwnServers) => ChatSessions
   readonly clicks: (listed: ListedBots) => BotClicks
   readonly links: {
-    /** The address at which bots here reach a bot there. */
-    address(home: BotHome, botId: string): string | undefined
+    /** How the bots of one place are addressed from the other. Nothing while they aren't linked. */
+    addressing(home: BotHome): ((botId: string) => string) | undefined
     place(key: ServerKey, environmentId: string): PlaceLink | undefined
     /** Missing while not every place works together. */
     commands(): CommandsBetween | undefined
