@@ -1,4 +1,5 @@
 import { group, operation, toggle } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
 import { chosen, color } from '../shared/swatches.js'
 
 export default async ({ fwb, again }) => {
@@ -21,6 +22,7 @@ export default async ({ fwb, again }) => {
   return [
     paint,
     await oneList(fwb.placesTogether, { servers: environments.some(({ origin }) => origin) }),
+    commandsBetween(fwb.placesTogether),
     group(
       'Your places',
       undefined,
@@ -63,8 +65,43 @@ async function oneList(list, { servers = false } = {}) {
     }),
     ...places
       .filter(({ here }) => !here)
-      .map(({ key, name, off }) =>
+      .flatMap(({ key, name, off, link }) => [
         toggle(name ?? 'My Cloud', { read: () => !off, change: (now) => list.setPlace(key, now).then(() => now) }),
-      ),
+        link && h('p', { class: 'soft' }, linkInWords(link)),
+      ]),
+  )
+}
+
+/** How the bots of a server work together with those here and in My Cloud. */
+function linkInWords({ link, cloud }) {
+  if (link !== 'linked') return link ? `Not linked with this computer now (${link})` : 'Not linked yet'
+  return `Linked with this computer${cloud === 'linked' ? ' and with My Cloud' : cloud ? ` (My Cloud: ${cloud})` : ''}`
+}
+
+/** Which place may run commands on which. It comes once the places have said so. */
+function commandsBetween(list) {
+  const place = h('div', { hidden: true })
+  const read = async () => {
+    const [{ places = [] }, rows] = await Promise.all([list.state(), list.commandsBetween()])
+    if (rows.length > 0) place.replaceWith(commandSwitches(list, places, rows))
+  }
+  read().catch(() => {})
+  return place
+}
+
+function commandSwitches(list, places, rows) {
+  const nameOf = (wanted) => places.find(({ key }) => key === wanted)?.name ?? 'My Cloud'
+  return group(
+    'Commands between places',
+    'Bots of one place can run commands on another, as you could there yourself.',
+    ...rows.map(({ from, to, on, state }) =>
+      toggle(`${nameOf(from)} may run commands on ${nameOf(to)}${state === 'ready' ? '' : ` (${state})`}`, {
+        read: () => on,
+        async change(now) {
+          const rows = await list.setCommandsBetween(from, to, now)
+          return rows.find((row) => row.from === from && row.to === to)?.on
+        },
+      }),
+    ),
   )
 }
