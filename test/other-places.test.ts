@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { serverKey } from '../desktop/places/places-together/listed-bots.ts'
@@ -66,9 +66,9 @@ test('a bot at a server of the person’s own answers on this computer’s page,
   assert.notDeepEqual(sessions[0], sessions[1])
 
   const files = readdirSync(home.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  const holding = files.filter((entry) =>
-    /kiv_session_[\w-]{43}/.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')),
-  )
+  // The engine may still be tidying up its own.
+  const textOf = (path: string) => (existsSync(path) ? readFileSync(path, 'latin1') : '')
+  const holding = files.filter((entry) => /kiv_session_[\w-]{43}/.test(textOf(join(entry.parentPath, entry.name))))
   assert.deepEqual(
     holding.map(({ name }) => name),
     [],
