@@ -34,18 +34,22 @@ export function operation(label, run, asked = {}) {
   )
 }
 
-/** A switch for something that is on or off. `read` and `change` both answer how it is. */
+/** A switch for something that is on or off. `read` answers how it is, and `change` may. */
 export function toggle(label, { read, change }) {
-  const trouble = h('output')
-  const box = h('input', {
-    type: 'checkbox',
-    role: 'switch',
-    onchange: () => attempt(() => change(box.checked)).then(show(trouble)),
-  })
+  const answer = h('output')
+  const box = h('input', { type: 'checkbox', role: 'switch', onchange: turn })
+  async function turn() {
+    const { value, trouble } = await attempt(() => change(box.checked))
+    // What was refused stands as before.
+    if (trouble) box.checked = !box.checked
+    if (typeof value === 'boolean') box.checked = value
+    if (trouble || typeof value === 'object') show(answer)({ value, trouble })
+    else answer.textContent = ''
+  }
   attempt(read).then(({ value }) => {
     box.checked = value === true
   })
-  return h('div', { class: 'operation' }, h('label', {}, box, label), trouble)
+  return h('div', { class: 'operation' }, h('label', {}, box, label), answer)
 }
 
 /** What `read` answers, by name. */
