@@ -463,6 +463,15 @@ test('whoever can’t reach the bots gets an empty workspace until somebody can,
   assert.deepEqual([broken.went.at(-1), broken.now.folder], [lab, 'clean'])
 })
 
+test('a window that is closed while this computer’s server goes to another workspace stays closed', async () => {
+  const { window, went, close } = made(signedOut)
+  const shows = window.show()
+  while (!went.length) await undefined
+  close()
+  await shows
+  assert.deepEqual(went, ['server on clean'])
+})
+
 test('a workspace opens beside My Cloud, stays whatever the account says, and runs on when the person goes back', async () => {
   const { window, now, went, lines } = made()
   now.session = {}

@@ -216,7 +216,8 @@ export function createHomeWindow(needs: Needs) {
     // A late answer counts no more.
     stop.abort()
     opening = undefined
-    await arrive(next, isThere)
+    // One that was closed meanwhile stays closed.
+    if (window.there()) await arrive(next, isThere)
   }
 
   async function arrive(next: Plan, isThere = true): Promise<void> {
