@@ -146,8 +146,14 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     changed: () => oneHome.tell(),
   })
   const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })
-  const oneHome = wireOneHome({ ...everywhere, accounts, teamMove: teamMoves.line, teamMoving: teamMoves.underWay })
-  const placeMoves = wirePlaceMoves({ ...everywhere, together })
+  const oneHome = wireOneHome({
+    ...everywhere,
+    accounts,
+    teamMove: teamMoves.line,
+    botsMoving: () => teamMoves.underWay() || placeMoves.underWay(),
+  })
+  const backFromCloud = async (bot: string) => (await oneHome.open()).chosen.forget(bot)
+  const placeMoves = wirePlaceMoves({ ...everywhere, together, backFromCloud })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })

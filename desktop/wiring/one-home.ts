@@ -32,7 +32,7 @@ export function wireOneHome(needs: MovesNeeds) {
     const { home, chosen } = await open()
     await Promise.all([chosen.kick(), home.kick()])
   }
-  const botsGoOn = () => opened?.chosen.underWay() || needs.teamMoving()
+  const botsGoOn = () => opened?.chosen.underWay() || needs.botsMoving()
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.signIns().then(lookSoon)
 

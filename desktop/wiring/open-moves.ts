@@ -31,7 +31,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
   readonly accounts: ReturnType<typeof wireAccounts>
   /** The line of a bot on its way into a team. */
   readonly teamMove: () => MoveLine | undefined
-  readonly teamMoving: () => boolean
+  readonly botsMoving: () => boolean
 }
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */

@@ -24,6 +24,8 @@ export interface PlaceMovesNeeds extends Ground {
   readonly account: Account
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
   readonly together: Pick<PlacesTogether, 'ownServers'>
+  /** A bot that lived on My Cloud lives here again. */
+  readonly backFromCloud: (botId: string) => unknown
 }
 
 /** Single bots on their way between this computer and the person's other places. */
@@ -37,6 +39,7 @@ export function wirePlaceMoves({
   account,
   placeSwitch,
   together,
+  backFromCloud,
   t,
   log,
 }: PlaceMovesNeeds) {
@@ -107,7 +110,7 @@ export function wirePlaceMoves({
       journal: moveFile({ path: path(JOURNAL), log }),
       // Named by both identities and never by an address, which other servers may have later.
       records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
-      arrived() {},
+      arrived: (bot, from) => from === 'cloud' && backFromCloud(bot),
       onChange() {
         if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()
         const page = mainWindow.current()?.page
@@ -160,6 +163,8 @@ export function wirePlaceMoves({
   }
 
   return {
+    /** A bot is on its way, for which the app needs the account that is signed in. */
+    underWay: () => loaded !== undefined && loaded.moves.travellers().length > 0,
     /** Something may have changed for a move: the places, the sign-in, or where all bots go. */
     look() {
       if (opening || existsSync(path(JOURNAL))) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))

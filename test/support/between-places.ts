@@ -31,10 +31,12 @@ export async function openHousehold(home: string) {
   await window.signIn(mac)
   const file = join(home, 'place-moves.json')
   const key = serverKey(mac.identity())
+  /** The places that the app can't name for now. */
+  const unnamed = new Set<string>()
   const names = new Map([pc, mac, cloud].map(({ origin, name }) => [origin, name]))
 
   return {
-    ...{ world, clock, window, pc, mac, cloud, file, key },
+    ...{ world, clock, window, pc, mac, cloud, file, key, unnamed },
     here: await ownerAt(world, pc),
     there: await ownerAt(world, mac),
     atCloud: await ownerAt(world, cloud),
@@ -64,7 +66,7 @@ export async function openHousehold(home: string) {
       }
       const journal = moveFile({ path: file, log() {} })
       return createPlaceMoves({
-        place: (asked) => places[asked]?.(),
+        place: (asked) => (unnamed.has(asked) ? undefined : places[asked]?.()),
         removed: () => false,
         blocked: () => false,
         journal: { ...journal, write: (value) => blade.write('journal', () => journal.write(value)) },

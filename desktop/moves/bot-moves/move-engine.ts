@@ -100,6 +100,8 @@ export function createMoveEngine({
     publish()
   }
   const find = (botId: string) => read().find(({ bot }) => bot.id === botId)
+  /** The person may have said so while a step was under way. */
+  const isCalledOff = (move: BotMove) => cancelled(find(move.bot.id) ?? move)
 
   /** What each phase asks of the two places, and what follows. */
   const steps: Record<Exclude<MovePhase, 'done'>, (move: BotMove, sides: MoveSides) => Promise<Next>> = {
@@ -137,7 +139,7 @@ export function createMoveEngine({
         change(move, { passes })
       }
       // Called off just now: from the switch on it could only go forward.
-      if (cancelled(move)) return 'later'
+      if (isCalledOff(move)) return 'later'
       return change(move, { phase: 'switch', passes, checkedAt: now() })
     },
     async switch(move, sides) {
@@ -287,7 +289,7 @@ export function createMoveEngine({
   /** Gives the bot back to where it was. The move begins again from its copy. */
   async function fail(move: BotMove, sides: MoveSides, error: unknown): Promise<Next> {
     const { bot, phase } = move
-    if (phase !== 'switch' && cancelled(move)) return 'later'
+    if (phase !== 'switch' && isCalledOff(move)) return 'later'
     const reason = sentence(reasonOf(error)) ?? 'The team did not answer.'
     log(`${called}: ${bot.id}: ${phase} failed (${reason})`)
     const tries = (move.tries ?? 0) + 1

@@ -13,7 +13,7 @@ import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { MoveSides } from '../move-engine.ts'
 import { botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
-import { createBothEnds, type End, orderOf, refused, type Said } from './both-ends.ts'
+import { createBothEnds, type End, isNobody, orderOf, refused, type Said } from './both-ends.ts'
 import { calledOff, type Gate } from './gate.ts'
 import { createMayMove } from './may-move.ts'
 import { type MovePlace, unreachable } from './move-place.ts'
@@ -185,8 +185,12 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
     if (!found) throw unreachable('No answer.')
     // Another one in its place holds nothing of this move's.
     if (found.environmentId !== environmentId) return
-    const { ok, own, status, body } = await (await found.open()).call('DELETE', `/api/bot-moves/${bot.id}`)
-    if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
+    const session = await found.open().catch((error) => {
+      if (error.code !== 'other_server') throw error
+    })
+    if (!session) return
+    const { ok, own, status, body } = await session.call('DELETE', `/api/bot-moves/${bot.id}`)
+    if (!ok && !isNobody({ own, status })) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
   }
 
   return {
@@ -201,7 +205,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       step(async () => {
         const { ok, own, status, movedTo, ...said } = await ends.read('to')
         // The copy makes it there, held from its first moment.
-        if (own && status === 404) return { name: bot.name }
+        if (isNobody({ own, status })) return { name: bot.name }
         if (!ok) throw Object.assign(refused({ ...said, ok, own, status }), status === 403 && { code: 'signed_out' })
         if (!movedTo) throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
         const answer = await ends.write('await')
@@ -234,7 +238,9 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
 
     async switchOn() {
       if (isGone()) {
-        log(`place move: ${bot.id} stays where it was, since the other place was removed during the switch`)
+        log(`place move: ${bot.id} lives on here, since the other place was removed during the switch`)
+        // It came whole, and nobody can ask that place whether it has let go.
+        if (here && decide()) return
         note({ switching: undefined, cancelled: true })
         throw Object.assign(calledOff(), { restart: true })
       }
@@ -282,7 +288,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       if (!isGone()) await end('from')
       if (current.holdAt !== undefined) note({ holdAt: undefined })
     },
-    async close() {},
+    close: async () => gate.close(),
   }
 }
 

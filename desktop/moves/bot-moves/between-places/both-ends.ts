@@ -3,6 +3,7 @@ import { listOf } from '../../../cloud/clouds/forms.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import { readCloudBots } from '../cloud-bots.ts'
 import { isCarriedAutomation } from './bot-only.ts'
 import { comesHere, type PlaceMove } from './place-move.ts'
 
@@ -75,6 +76,12 @@ export function createBothEnds(
   const others = { from: { id: team.id, name: team.name }, to: { id: from.id, name: from.name } }
   const keys = { from: from.key, to: to.key }
 
+  /** Whoever stands in front of a place may know nothing of its routes, but can't list its bots. */
+  async function isDeleted(end: End): Promise<boolean> {
+    const { ok, body } = await (await session(end)).call('GET', '/api/bots?messages=0')
+    return ok && Array.isArray(Object(body).bots) && !readCloudBots(body).some(({ id }) => id === bot.id)
+  }
+
   const ends = {
     async read(end: End): Promise<Said> {
       return answerOf(await (await session(end)).call('GET', route))
@@ -88,7 +95,8 @@ export function createBothEnds(
         ...(write === 'hold' && orderOf(move).lapses && { lapse: true }),
         ...(write === 'begin' && { on: (held() ?? []).filter(isCarriedAutomation) }),
       }
-      return answerOf(await (await session(at)).call('POST', route, body))
+      const said = answerOf(await (await session(at)).call('POST', route, body))
+      return isNobody(said) && (await isDeleted(at)) ? { ...said, held: false } : said
     },
     /** Whether others can sign in there: a place that knows single bots then says so, and begins nothing. */
     async isShared(end: End): Promise<boolean> {
@@ -97,8 +105,10 @@ export function createBothEnds(
     },
     /** Whether one of the last two has taken, though its answer never came. */
     async hasTaken(write: Switch): Promise<boolean> {
-      const { ok, movedTo } = await ends.read(WRITES[write].at)
+      const said = await ends.read(WRITES[write].at)
+      const { ok, movedTo } = said
       if (write === 'begin') return ok && !movedTo
+      if (isNobody(said)) return isDeleted(WRITES[write].at)
       return ok && movedTo?.state === 'moved' && movedTo.team?.id === team.id
     },
     /** Once more, with what has to stand before it. The bot may live nowhere until this takes. */
@@ -112,6 +122,9 @@ export function createBothEnds(
 export type BothEnds = ReturnType<typeof createBothEnds>
 
 const answerOf = ({ ok, status, own, body }: CloudAnswer): Said => ({ ...readSaid(body), ok, status, own }) as Said
+
+/** There is no such bot there. */
+export const isNobody = ({ own, status }: Pick<Said, 'own' | 'status'>) => own && status === 404
 
 /** A place's refusal in its own words. */
 export const refused = ({ error, status }: Said, fallback = 'No answer.') =>

@@ -5,6 +5,9 @@ export const calledOff = () => Object.assign(new Error('The move was cancelled.'
 
 type Ask<Init, Answer> = (to: string, init: Init) => Promise<Answer>
 
+/** The move can be called off from elsewhere than where its run hears of it at once. */
+const LOOK_MS = 1_000
+
 /** What all requests of a run pass, so that the person's word ends them at once. */
 export function createGate({
   cancelled,
@@ -15,6 +18,11 @@ export function createGate({
   readonly clock: Clock
 }) {
   const end = new AbortController()
+  const look = (): (() => void) =>
+    clock.after(LOOK_MS, () => {
+      if (cancelled()) gate.end()
+      else off = look()
+    })
 
   const gate = {
     cancelled,
@@ -22,6 +30,8 @@ export function createGate({
       if (cancelled()) throw calledOff()
     },
     end: () => end.abort(calledOff()),
+    /** The run is over. */
+    close: () => off(),
     through:
       <Init extends { signal?: AbortSignal | null }, Answer>(ask: Ask<Init, Answer>): Ask<Init, Answer> =>
       async (to, init) => {
@@ -58,6 +68,7 @@ export function createGate({
       },
     } satisfies Clock,
   }
+  let off = look()
   return gate
 }
 export type Gate = ReturnType<typeof createGate>

@@ -5,9 +5,10 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { ControlState } from '../../../../server/control.ts'
 import { fillWithRover, type Household, openHousehold, rover } from '../../../../test/support/between-places.ts'
-import { createBlade } from '../../../../test/support/cuts.ts'
+import { type Blade, createBlade } from '../../../../test/support/cuts.ts'
 
 const MINUTE = 60_000
+const FIRST_SWITCH = /place-(arrived|moved)/
 const GB = 1024 ** 3
 
 async function household(t: TestContext) {
@@ -165,4 +166,81 @@ test('a bot that can’t go stops before anything is copied or held, and the per
     await after?.()
     if (after) await house.window.signIn(mac)
   }
+})
+
+/** Does something once, right before a request. */
+function before(fits: (name: string, nth: number) => boolean, act: () => unknown): Blade {
+  const blade = createBlade()
+  let [nth, isOver] = [0, false]
+  return {
+    ...blade,
+    request(name, ask) {
+      nth += 1
+      if (!isOver && fits(name, nth)) {
+        isOver = true
+        act()
+      }
+      return blade.request(name, ask)
+    },
+  }
+}
+
+test('whenever it is called off, a bot lives on where it was; from its switch on that is too late', async (t) => {
+  const house = await household(t)
+  const { key, here, there, mac, start } = house
+  for (const way of [{ to: key }, { to: 'computer', from: key }] as const) {
+    const [from, to] = way.to === key ? [here, there] : [there, here]
+    const callOff = async (when: Parameters<typeof before>[0]) => {
+      let taken: boolean | undefined
+      const blade = before(when, () => {
+        taken = app.cancel('rover')
+      })
+      const app = start({ blade })
+      void app.start(rover, way)
+      await until(house, () => taken !== undefined && app.moving().length === 0)
+      app.close()
+      return [taken, await lineAt(from), (await lineAt(to)) === 'lives']
+    }
+    for (const at of [3, 14, 30, 45])
+      assert.deepEqual(await callOff((_, nth) => nth === at), [true, 'lives', false], `request ${at}`)
+    const [taken, , isThere] = await callOff((name) => FIRST_SWITCH.test(name))
+    assert.deepEqual([taken, isThere], [false, true])
+  }
+  const made = mac.asked().filter(({ method, url }) => method === 'POST' && url === '/api/bots')
+  assert.equal(made.length, 1, 'each try goes on with the copy of the one before')
+})
+
+test('a bot lives on here when its switch loses the server at the other end', async (t) => {
+  const house = await household(t)
+  const { key, here, mac, unnamed, start } = house
+  let isRemoved = false
+  const go = async (way: { to: typeof key | 'computer'; from?: typeof key }, atSwitch = () => {}) => {
+    const app = start({ removed: () => isRemoved, blade: before((name) => FIRST_SWITCH.test(name), atSwitch) })
+    void app.start(rover, way)
+    await until(house, () => app.moving().length === 0)
+    app.close()
+    mac.wish({})
+    unnamed.clear()
+    isRemoved = false
+    return lineAt(here)
+  }
+  const removeAs = (fate: 'never' | 'lost') => () => {
+    mac.wish({ wishes: [{ fate }] })
+    unnamed.add(key)
+    isRemoved = true
+  }
+  const back = { to: 'computer', from: key } as const
+
+  assert.equal(await go({ to: key }, removeAs('never')), 'lives')
+  await go({ to: key })
+  assert.equal(await go(back, removeAs('lost')), 'lives')
+  await go({ to: key })
+  const deleted = () =>
+    mac.wish({
+      wishes: [
+        { at: 'GET /api/bots', answer: { status: 200, body: { bots: [] } } },
+        { answer: { status: 404, body: { error: 'there is no such bot' } } },
+      ],
+    })
+  assert.equal(await go(back, deleted), 'lives')
 })

@@ -6,7 +6,7 @@ import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { Progress } from '../../cloud-send/snapshot.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
-import { type BotMove, ID } from '../move-record.ts'
+import { type BotMove, ID, readMoves } from '../move-record.ts'
 import { travellersOf } from '../move-table.ts'
 import { betweenPlaces } from './between-places.ts'
 import { createGate, type Gate } from './gate.ts'
@@ -17,6 +17,8 @@ import { MoveRefused } from './refusals.ts'
 
 /** How often a place is looked for that can't be named yet. */
 const PLACE_WAIT_MS = 15_000
+/** All of the person's bots may begin to go another way. A move that waits for its next try hears of it so soon. */
+const WATCH_MS = 15_000
 
 export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   /** Nothing while a place can't be named, or hasn't proved to be the person's in this run of the app. */
@@ -56,7 +58,8 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   const telling = new Set<string>()
 
   const engine = createMoveEngine({
-    journal,
+    // One that doesn't say where it goes would hold up all others.
+    journal: { ...journal, read: () => ({ moves: readMoves(journal.read()).filter(readPlaceMove) }) },
     called: 'place move',
     sides: sidesOf,
     verdict,
@@ -65,6 +68,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     // Each bot has a line of its own, until the person closes it.
     beside: (moves) => moves.filter(({ phase, told }) => phase !== 'done' || !told),
     onChange() {
+      watch()
       tellArrivals()
       onChange()
     },
@@ -76,8 +80,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   const find = (botId: string) => all().find(({ bot }) => bot.id === botId)
 
   function sidesOf(engineMove: BotMove) {
-    const move = readPlaceMove(engineMove)
-    if (!move) throw new Error(`the move of ${engineMove.bot.id} doesn't say where it goes`)
+    const move = engineMove as PlaceMove
     const { id } = move.bot
     const read = () => find(id)
     const gate = createGate({ clock, cancelled: () => isCalledOff(read()) })
@@ -108,11 +111,21 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   }
 
   function verdict(engineMove: BotMove): Verdict {
-    const move = readPlaceMove(engineMove)
-    if (!move) return { stop: 'This move doesn’t say where it goes.' }
+    const move = engineMove as PlaceMove
     if (isCalledOff(move) || isInReach(move)) return 'go'
     if (!place('computer') || !removed(farEnd(move))) return { wait: PLACE_WAIT_MS }
     return move.phase === 'switch' ? 'go' : { stop: t('native.placeMove.notAPlace') }
+  }
+
+  let closed = false
+  let unwatch: (() => void) | undefined
+  function watch() {
+    if (closed || unwatch || all().every(({ phase }) => phase === 'done')) return
+    unwatch = clock.after(WATCH_MS, () => {
+      unwatch = undefined
+      if (all().some(isCalledOff)) void engine.kick()
+      else watch()
+    })
   }
 
   /** Once for each move, and again until it was taken. */
@@ -155,7 +168,11 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
 
   return {
     kick: engine.kick,
-    close: engine.close,
+    close() {
+      closed = true
+      unwatch?.()
+      engine.close()
+    },
     /** Begins a move. Fails at once when it can't be, and settles when it stands. */
     start(bot: BotMove['bot'], { to: toKey, from: fromKey = 'computer' }: { to: PlaceKey; from?: PlaceKey }) {
       const [to, from] = [place(toKey), place(fromKey)]
