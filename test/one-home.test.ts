@@ -14,13 +14,12 @@ test('an app that is killed on the way to My Cloud goes on from there, and no bo
 
   const first = await start()
   await first.becomes('signed-out')
-  const post = (route: string, body: object) =>
-    first.page.run(`fetch('${route}', {
-      method: 'POST', headers: { 'content-type': 'application/json' }, body: '${JSON.stringify(body)}',
-    }).then(({ ok }) => ok)`)
-  assert.equal(await post('/api/bots', { id: 'scout', name: 'Scout' }), true)
+  assert.equal(await first.post('/api/bots', { id: 'scout', name: 'Scout' }), true)
   for (const id of ['r1', 'r2']) {
-    assert.equal(await post('/api/routines', { id, botId: 'scout', title: id, prompt: 'Look.', every: 2_000 }), true)
+    assert.equal(
+      await first.post('/api/routines', { id, botId: 'scout', title: id, prompt: 'Look.', every: 2_000 }),
+      true,
+    )
   }
   killAt('POST /api/bots', first.app.pid, 2)
   await first.account('begin')

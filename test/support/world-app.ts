@@ -44,7 +44,12 @@ export async function startWorld(t: TestContext) {
       const account = (call: string) =>
         page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
       const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
-      return { app, pages, page, account, becomes }
+      /** As the page on screen would ask its server. */
+      const post = (route: string, body: object) =>
+        page.run(`fetch('${route}', {
+          method: 'POST', headers: { 'content-type': 'application/json' }, body: '${JSON.stringify(body)}',
+        }).then(({ ok }) => ok)`)
+      return { app, pages, page, post, account, becomes }
     },
     /** The addresses that the browser was given. */
     opened: session.pages,
