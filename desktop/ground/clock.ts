@@ -17,5 +17,12 @@ export const realClock: Clock = {
 /** The time of day, which the person and the network can set back and forth. */
 export const dayClock: Clock = { ...realClock, now: Date.now }
 
+/** Starts to count milliseconds, those too that the computer sleeps, whatever somebody does to its time. */
+export type StartWatch = () => () => number
+export const startWatch: StartWatch = () => {
+  const [steady, day] = [realClock.now(), dayClock.now()]
+  return () => Math.max(realClock.now() - steady, dayClock.now() - day)
+}
+
 /** Settles after a time; the process may end meanwhile. */
 export const wait = (clock: Clock, ms: number) => new Promise<void>((done) => clock.after(ms, done))

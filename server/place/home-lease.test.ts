@@ -52,9 +52,16 @@ test('bots work at one of two places at a time, and each run of a routine happen
   const answered = async () =>
     JSON.stringify((await there.call('GET', '/api/bots?messages=9')).body).includes('hello-answer')
   assert.equal(await answered(), false)
-  // The app is gone without a word: My Cloud goes on by itself.
+  // The computer is gone without a word: nobody knows whether it still ran what fell due just then.
   await computer.stop()
-  await clock.pass(2 * MINUTE + 2)
-  assert.deepEqual(ran().slice(0, 3), ['1 My Cloud', '2 Mac', '3 My Cloud'])
+  await clock.pass(3 * MINUTE)
+  assert.deepEqual(ran(), ['1 My Cloud', '2 Mac', '5 My Cloud'])
   assert.equal(await answered(), true)
+  // It comes back, and knows.
+  await computer.start()
+  const progress = Object((await here.call('GET', '/api/home-lease/here')).body)
+  const late = await lease({ routines: progress.routines })
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', routines: late.routines })
+  await clock.pass(0)
+  assert.equal(ran().at(-1), '3 Mac')
 })

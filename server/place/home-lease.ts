@@ -3,6 +3,8 @@ import type { Store } from '../workspace/store.ts'
 
 /** After each ask. */
 const LASTS_MS = 120_000
+/** A computer that gets no answer runs the bots for as long, and then stops by itself. */
+const GOES_ON_MS = 90_000
 
 /** The computer that runs the bots of this place, or ran them last. */
 interface Home {
@@ -10,6 +12,10 @@ interface Home {
   readonly holder: string
   readonly computer: string
   readonly until: number
+  /** The automations that it runs. */
+  readonly runs?: readonly string[]
+  /** It fell silent: what fell due until then is its own, now or once it is back. */
+  readonly silentUntil?: number | undefined
 }
 /** A computer may share its bots with a Cloud. Then it runs them only while it holds that Cloud's lease. */
 export type HomeState = 'off' | 'waiting' | 'running'
@@ -18,10 +24,13 @@ export type HomeState = 'off' | 'waiting' | 'running'
 export function createHomeLease({
   store,
   clock,
+  fellSilent,
   changed,
 }: {
   readonly store: Store
   readonly clock: Clock
+  /** These automations may have run elsewhere until then. */
+  fellSilent(runs: readonly string[], until: number): void
   /** The bots may rest now, or go on. */
   changed(): void
 }) {
@@ -35,7 +44,15 @@ export function createHomeLease({
 
   function watch() {
     callOff()
-    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), changed)
+    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), lapse)
+  }
+
+  function lapse() {
+    const { until = 0, runs = [] } = home() ?? {}
+    const silentUntil = until - LASTS_MS + GOES_ON_MS
+    homes.change('home', { silentUntil })
+    fellSilent(runs, silentUntil)
+    changed()
   }
 
   return {
@@ -44,10 +61,10 @@ export function createHomeLease({
     state: () => state,
     rests: () => isHeld() || state === 'waiting',
     /** Answers whose it is from now on. */
-    take(holder: string, computer: string): Home {
+    take(holder: string, computer: string, runs: readonly string[] = []): Home {
       const known = home()
       if (known && isHeld() && known.holder !== holder) return known
-      const taken = homes.put({ id: 'home', holder, computer, until: clock.now() + LASTS_MS })
+      const taken = homes.put({ id: 'home', holder, computer, runs, until: clock.now() + LASTS_MS })
       watch()
       changed()
       return taken

@@ -126,7 +126,12 @@ function furnish(needs: PlaceNeeds) {
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir)
-  const homeLease = createHomeLease({ store: workspace.store, clock, changed: work })
+  const homeLease = createHomeLease({
+    store: workspace.store,
+    clock,
+    fellSilent: automations.leave,
+    changed: work,
+  })
   const homeInbox = createHomeInbox({ store: workspace.store, clock, turns, homeLease })
   let isUp = false
   return {

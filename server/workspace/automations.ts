@@ -103,6 +103,12 @@ export function createAutomations({
     /** When each runs next. */
     progress: () =>
       Object.fromEntries(automations.all().flatMap(({ id, nextRunAt }) => (nextRunAt ? [[id, nextRunAt]] : []))),
+    /** Another place runs what falls due until then. */
+    leave(ids: readonly string[], until: number) {
+      for (const one of automations.all())
+        if (ids.includes(one.id) && one.nextRunAt && one.nextRunAt <= until)
+          automations.change(one.id, next(one, until))
+    },
     /** They ran at another place, and go on from where they were there. */
     goOnFrom(progress: Readonly<Record<string, number>>) {
       for (const { id, nextRunAt } of automations.all())
@@ -149,9 +155,9 @@ export function createAutomations({
     plan()
   }
 
-  function next({ enabled, every, from = 0 }: Pick<Automation, 'enabled' | 'every' | 'from'>) {
+  function next({ enabled, every, from = 0 }: Pick<Automation, 'enabled' | 'every' | 'from'>, after = clock.now()) {
     if (!enabled || !every) return {}
-    return { nextRunAt: from + (Math.floor((clock.now() - from) / every) + 1) * every }
+    return { nextRunAt: from + (Math.floor((after - from) / every) + 1) * every }
   }
 }
 export type Automations = ReturnType<typeof createAutomations>

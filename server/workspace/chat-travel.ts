@@ -144,9 +144,12 @@ export function createChatTravel({
     const line = chats.rows(threadId)
     const before = line.end()
     for (const row of rows) line.add({ ...row, owned: true })
-    // Whoever goes on with a conversation here sees what they wrote.
-    const follows = isComing(bot) || known.leaf === null || known.leaf === known.arrivedLeaf
     const shown = leaf !== null && line.get(leaf) ? leaf : rows.at(-1)?.id
+    // Whoever goes on with a conversation here sees what they wrote, and what answers it.
+    const parents = new Map(rows.map(({ id, parent }) => [id, parent]))
+    let first: string | null | undefined = shown
+    while (first && first !== known.leaf) first = parents.get(first)
+    const follows = isComing(bot) || known.leaf === null || known.leaf === known.arrivedLeaf || first === known.leaf
     if (follows) chats.change(threadId, { ...(task && { task }), ...(shown && { leaf: shown, arrivedLeaf: shown }) })
     return line.end() - before
   }

@@ -32,6 +32,8 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
 
   const state = {
     isOn: (origin: string) => clouds.get(origin)?.on ?? false,
+    /** This computer mirrored into it at some time. */
+    knows: (origin: string) => clouds.has(origin),
     turn(origin: string, on: boolean) {
       if (state.isOn(origin) === on) return
       entry(origin).on = on

@@ -17,6 +17,8 @@ export interface MirrorFacts {
   readonly keeps: boolean
   /** This computer mirrored into this Cloud and hasn't let go of it since. */
   readonly mirrors: boolean
+  /** It did at some time. */
+  readonly mirrored: boolean
   /** This computer's own copy is the server that runs. */
   readonly ownCopy: boolean
   /** Where the mirror would sign in. */
@@ -42,7 +44,7 @@ const BY_PHASE: Readonly<Record<Phase, 'here' | 'wait' | 'no'>> = {
 }
 
 export function mirrorsHere(facts: MirrorFacts): Mirrors {
-  const { signedOut, cloud, journal, keeps, mirrors, ownCopy, origin, chosen, shared } = facts
+  const { signedOut, cloud, journal, keeps, mirrors, mirrored, ownCopy, origin, chosen, shared } = facts
   if (!cloud) return signedOut ? 'no' : 'wait'
   if (journal && journal.cloud.account !== cloud.account) return 'no'
   const phase = journal ? BY_PHASE[journal.phase] : 'here'
@@ -51,6 +53,6 @@ export function mirrorsHere(facts: MirrorFacts): Mirrors {
   if (chosen) return 'apart'
   if (!cloud.verified) return 'wait'
   if (cloud.ended || !cloud.origin) return 'no'
-  if (shared && !mirrors) return 'no'
+  if (shared && !mirrored) return 'no'
   return cloud.origin !== origin || !ownCopy || journal?.switchBack ? 'wait' : 'yes'
 }

@@ -31,16 +31,21 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     who: ['owner'],
     body: ask,
     answer({ body }) {
-      const isHolders = homeLease.home()?.holder === body.holder
+      const before = homeLease.home()
+      const isHolders = before?.holder === body.holder
       // Whoever holds it ran them last. Whoever takes it hears from here how far they are.
       if (isHolders && homeLease.isHeld()) automations.goOnFrom(body.routines)
       if ('release' in body) {
         homeLease.release(body.holder, { forget: body.forget === true })
         return { v: 1, held: false }
       }
-      const { holder, computer } = homeLease.take(body.holder, String(body.computer))
+      const { holder, computer } = homeLease.take(body.holder, String(body.computer), Object.keys(body.routines))
       if (holder !== body.holder) return answered({ v: 1, held: false, computer }, { status: 409 })
-      return { v: 1, held: true, routines: automations.progress() }
+      // What it had no time for before it fell silent, it does now.
+      const late = Object.entries(body.routines).filter(
+        ([id, due]) => isHolders && before.runs?.includes(id) && due <= (before.silentUntil ?? 0),
+      )
+      return { v: 1, held: true, routines: { ...automations.progress(), ...Object.fromEntries(late) } }
     },
   }),
   row({

@@ -1,0 +1,224 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { settle } from '../../../test/support/made-up-clock.ts'
+import { ownerAt } from '../../../test/support/pass-between.ts'
+import { openTwoPlaces } from '../../../test/support/send-between.ts'
+import { createCarriers } from '../cloud-send/carriers.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { createHomeMirror } from './home-mirror.ts'
+import { openMirrorState } from './mirror-state.ts'
+import type { HomeMirrorNeeds } from './needs.ts'
+import type { Mirrors } from './who-mirrors.ts'
+
+const SECOND = 1_000
+const MINUTE = 60 * SECOND
+const EVERY = 10 * SECOND
+
+/** A computer that keeps its bots, and My Cloud, with a routine that is due every ten seconds on both. */
+async function twoSides(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'mirror-'))
+  const two = await openTwoPlaces(home, createCarriers())
+  const { world, clock, from, to } = two
+  t.after(async () => {
+    await world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const facts = { active: 'yes' as Mirrors, online: true, everything: false, computer: 'Laptop' }
+  const log: string[] = []
+  let steps = 0
+  const counted = async <Answer>(ask: () => Promise<Answer>) => {
+    steps += 1
+    try {
+      return await ask()
+    } finally {
+      steps += 1
+    }
+  }
+  /** Nothing comes through, and nobody says so. */
+  const throughNet = <Answer>(ask: () => Promise<Answer>) =>
+    facts.online
+      ? counted(ask)
+      : new Promise<Answer>((_, fail) => clock.after(15 * SECOND, () => fail(new Error('No network.'))))
+  const here = await ownerAt(world, from)
+  const there = await ownerAt(world, to)
+  const session: OwnerSession = {
+    ...there,
+    call: (...asked) => throughNet(() => there.call(...asked)),
+    fetch: (...asked) => throughNet(() => there.fetch(...asked)),
+    upload: (...asked) => throughNet(() => there.upload(...asked)),
+    close: async () => {},
+  }
+  for (const side of [here, there]) {
+    await side.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+    await side.call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'r1', prompt: 'Look.', every: EVERY })
+  }
+
+  /** The app as it starts. */
+  async function open(given: Partial<HomeMirrorNeeds> = {}) {
+    const send = await two.start({ clock, open: async () => session })
+    const needs: HomeMirrorNeeds = {
+      active: () => facts.active,
+      cloud: () => ({ account: 'ana', origin: to.origin }),
+      session: async () => session,
+      local: {
+        call: (...asked) => counted(() => here.call(...asked)),
+        upload: (route, bytes) => counted(() => here.upload(route, bytes, 'application/octet-stream')),
+      },
+      frozen: async () => false,
+      holder: async () => facts.computer,
+      me: async () => ({ holder: facts.computer, environmentId: from.identity(), names: [facts.computer] }),
+      computer: async () => facts.computer,
+      send,
+      state: openMirrorState({ file: stateFile, clock }),
+      comingHome: () => false,
+      everything: () => facts.everything,
+      rejoin: () => 'no',
+      joined() {},
+      running() {},
+      clock,
+      startWatch() {
+        const start = clock.now()
+        return () => clock.now() - start
+      },
+      log: (line) => log.push(line),
+      ...given,
+    }
+    const mirror = createHomeMirror(needs)
+    void mirror.kick()
+    return {
+      ...mirror,
+      async quit() {
+        const { stopped, letGo } = mirror.close()
+        await stopped
+        await from.stop()
+        await letGo()
+      },
+    }
+  }
+  let stored: unknown = null
+  const stateFile = {
+    read: () => stored,
+    write(value: unknown) {
+      stored = value
+    },
+  }
+
+  async function still() {
+    for (let seen = steps, rounds = 0; rounds < 25; rounds = seen === steps ? rounds + 1 : 0) {
+      seen = steps
+      await settle()
+    }
+  }
+  return {
+    ...two,
+    here,
+    there,
+    facts,
+    log,
+    open,
+    stored: () => stored,
+    /** Lets time pass, and everybody finish what they do in it. */
+    async pass(ms: number) {
+      const end = clock.now() + ms
+      for (await still(); clock.now() < end; await still()) {
+        await clock.pass(Math.min(clock.waits()[0] ?? ms, end - clock.now()))
+      }
+    },
+    /** The ids of what the routine wrote. */
+    async rows(side: typeof here): Promise<string[]> {
+      const { body } = await side.call('GET', '/api/cloud-send/chats/ids?thread=routine-r1&from=0')
+      return Object(body).ids
+    },
+    /** Each due time since then, and where it ran. */
+    runs: (since = 0) =>
+      world
+        .runs()
+        .flatMap(({ what, due = 0, place }) => (what === 'started' && due > since ? [{ due, at: place.name }] : [])),
+  }
+}
+
+/** No due time ran twice, and between any two there was never more than it takes to notice that the other side is gone. */
+function ranOnce(runs: readonly { due: number; at: string }[], longestGap = EVERY) {
+  const dues = runs.map(({ due }) => due).sort((a, b) => a - b)
+  assert.equal(new Set(dues).size, dues.length, `ran twice: ${JSON.stringify(runs)}`)
+  const gaps = dues.slice(1).map((due, at) => due - (dues[at] as number))
+  assert.ok(Math.max(...gaps) <= longestGap, `ran nowhere for ${Math.max(...gaps) / SECOND} s: ${JSON.stringify(runs)}`)
+}
+
+test('bots run here while the app is open and on My Cloud while it is closed, each due time once', async (t) => {
+  const { open, pass, runs, from, here } = await twoSides(t)
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  await pass(MINUTE)
+  for (let days = 0; days < 3; days += 1) {
+    const app = await open()
+    await pass(40 * SECOND + 3_100)
+    assert.equal(app.mode(), 'running')
+    await app.quit()
+    await pass(25 * SECOND)
+    await from.start()
+  }
+  assert.deepEqual([...new Set(runs().map(({ at }) => at))], ['My Cloud', 'Here'])
+  ranOnce(runs(MINUTE))
+})
+
+test('a network that is lost for minutes lets no due time run twice, and what My Cloud did comes first', async (t) => {
+  const { open, pass, runs, rows, there, here, log, facts, clock } = await twoSides(t)
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  await open()
+  await pass(50 * SECOND)
+  const state = async () => Object((await here.call('GET', '/api/home-lease/here')).body).state
+  assert.equal(await state(), 'running')
+  const lostAt = clock.now()
+  facts.online = false
+  await pass(90 * SECOND)
+  assert.equal(await state(), 'waiting')
+  const lost = "home mirror: My Cloud's lease could not be renewed (No network.); this computer waits until it can"
+  assert.equal(log.filter((line) => line === lost).length, 1)
+  await pass(150 * SECOND)
+  facts.online = true
+  await pass(2 * MINUTE)
+  assert.equal(await state(), 'running')
+  assert.ok(runs(lostAt).some(({ at }) => at === 'My Cloud'))
+  ranOnce(runs(), 40 * SECOND)
+  const [mine, theirs] = [await rows(here), await rows(there)]
+  assert.deepEqual(
+    theirs.filter((id) => !mine.includes(id)),
+    [],
+  )
+})
+
+test('a computer that sleeps leaves the bots to My Cloud, and begins nothing before it holds the lease again', async (t) => {
+  const { open, pass, runs, here, facts } = await twoSides(t)
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  const { mode, sleep, wake } = await open()
+  await pass(35 * SECOND)
+  for (let nights = 0; nights < 2; nights += 1) {
+    await Promise.all([sleep(), pass(0)])
+    facts.online = false
+    await pass(10 * MINUTE)
+    assert.equal(mode(), 'waiting')
+    facts.online = true
+    await Promise.all([wake(), pass(35 * SECOND)])
+    assert.equal(mode(), 'running')
+  }
+  ranOnce(runs())
+})
+
+test('what the person writes on My Cloud’s page is answered here, and the answer is on both', async (t) => {
+  const { open, pass, here, there } = await twoSides(t)
+  await open()
+  await pass(5 * SECOND)
+  const say = { text: 'Hello', sendId: 'hello', threadId: 'trip' }
+  await there.call('POST', '/api/bots/scout/messages', say)
+  await pass(20 * SECOND)
+  for (const side of [here, there]) {
+    const { body } = await side.call('GET', '/api/threads/trip/messages')
+    assert.deepEqual(
+      Object(body).messages.map(({ id }: { id: string }) => id),
+      ['hello', 'hello-answer'],
+    )
+  }
+})

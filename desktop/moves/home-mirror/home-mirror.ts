@@ -1,0 +1,272 @@
+import * as v from 'valibot'
+import { wait } from '../../ground/clock.ts'
+import { cleaner, isRecord } from '../../ground/forms.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { createDelivery } from './delivery.ts'
+import { createLease } from './lease.ts'
+import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
+import { dueTimes, type Look, type Mirror, othersTurn, PASS, whyNot, words } from './pass.ts'
+import { createTurn, type Routines } from './turn.ts'
+
+const TICK_MS = 15_000
+const IDLE_MS = 60_000
+const SETTLING_MS = 3_000
+const BEAT_MS = 15_000
+/** This computer's server is near: it answers soon or not at all. */
+const HERE_MS = 5_000
+/** After a sleep or a sign-out that was announced and never came. */
+const PAUSE_MS = 60_000
+const HERE = '/api/home-lease/here'
+const NEVER = () => Number.POSITIVE_INFINITY
+const OLD = "My Cloud can't be reached; this computer waits until it can"
+
+const here = cleaner(
+  v.object({
+    state: v.picklist(['off', 'waiting', 'running']),
+    routines: v.fallback(v.custom<Routines>(isRecord), {}),
+  }),
+)
+
+/**
+ * Shares the person's bots with My Cloud: they run here while the app is open, and there while it is closed. Both know
+ * the same conversations, and at no moment do both run the bots.
+ */
+export function createHomeMirror(needs: HomeMirrorNeeds) {
+  const { clock, startWatch, log, state } = needs
+  let closed = false
+  let holder: string | undefined
+  let name = ''
+  let noted = ''
+  /** Whose bots are shared, and the way to that very Cloud. */
+  let shared: (MirroredCloud & { readonly session: OwnerSession }) | undefined
+  let since = { records: NEVER, memory: NEVER }
+  let sole = false
+  let passing: Promise<void> | undefined
+  let wantsMore = false
+  /** The computer falls asleep, or the account leaves: nothing begins before that is over. */
+  let paused = NEVER
+  let lastFailure = 'My Cloud did not answer.'
+  let callOff = () => {}
+  let stopBeating: (() => void) | undefined
+
+  const turn = createTurn({
+    clock,
+    startWatch,
+    async tell(word) {
+      const cloud = shared?.origin ?? needs.cloud()?.origin
+      return (await needs.local.call('POST', HERE, { v: 1, cloud, ...word }, { timeoutMs: HERE_MS })).ok
+    },
+    lost: () => lose(`My Cloud's lease could not be renewed (${lastFailure}); this computer waits until it can`),
+  })
+  const lease = createLease({ session: needs.session, holder: () => holder, computer: () => name })
+  const isOver = () => closed || paused() < PAUSE_MS
+
+  const mirror: Mirror = {
+    needs,
+    turn,
+    lease,
+    over: isOver,
+    computer: () => name,
+    async meet() {
+      holder ??= (await needs.holder().catch(() => null)) ?? undefined
+      name = (await needs.computer().catch(() => '')).trim() || name
+      return holder !== undefined
+    },
+    async askHere() {
+      const hear = turn.listen()
+      const answer = await needs.local.call('GET', HERE, undefined, { timeoutMs: HERE_MS }).catch(() => undefined)
+      const said = answer?.ok ? here(answer.body) : undefined
+      if (said) hear(said.state)
+      return said?.routines
+    },
+    note(line) {
+      if (line !== noted) log(`home mirror: ${line}`)
+      noted = line
+    },
+    soon() {
+      wantsMore = true
+    },
+    carried({ records, memory }) {
+      since = { records: records ? startWatch() : since.records, memory: memory ? startWatch() : since.memory }
+    },
+    deliver: createDelivery({
+      ...needs,
+      holder: () => holder,
+      isOn: () => !isOver() && turn.mode() === 'running',
+      delivered: () => void tick(),
+    }),
+  }
+
+  return {
+    mode: turn.mode,
+    tick,
+    beat,
+    /** Something may have changed: the sign-in, My Cloud, the switch, or the workspace that runs here. */
+    kick() {
+      if (!closed) stopBeating ??= every(BEAT_MS, beat)
+      return tick()
+    },
+    /** The computer falls asleep: My Cloud runs the bots meanwhile. */
+    async sleep() {
+      paused = startWatch()
+      if (turn.mode() !== 'running') return
+      await turn.wait()
+      await letGo()
+    },
+    wake() {
+      paused = NEVER
+      return tick()
+    },
+    /** The account leaves this computer. Both sides go on by themselves, and what runs here stops there. */
+    async leave() {
+      const origin = shared?.origin ?? needs.cloud()?.origin
+      if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin))) return
+      paused = startWatch()
+      // It may be about to take the lease.
+      if (turn.mode() !== 'running') await passing
+      await standDown(origin, { apart: true })
+    },
+    /** The app closes: nothing begins here from now on. */
+    close() {
+      closed = true
+      callOff()
+      stopBeating?.()
+      state.save()
+      const isOurs = lease.mayHold() && !isHeldBack()
+      const stopped = isOurs ? turn.wait().then(mirror.askHere) : Promise.resolve(undefined)
+      return {
+        /** Settles once this computer's server knows that it must begin nothing more. */
+        stopped,
+        /** My Cloud goes on at once, from where the bots got here. For when that server has ended. */
+        async letGo() {
+          if (isOurs) await lease.release((await stopped) ?? {}).catch(() => {})
+        },
+      }
+    },
+  }
+
+  function every(ms: number, work: () => unknown) {
+    let stop = clock.after(ms, again)
+    return () => stop()
+
+    function again() {
+      stop = clock.after(ms, again)
+      void work()
+    }
+  }
+
+  /** The lease is a way home's. */
+  function isHeldBack() {
+    try {
+      return needs.active({ on: true, known: true }) === 'wait'
+    } catch {
+      return false
+    }
+  }
+
+  function tick(): Promise<void> {
+    if (closed) return Promise.resolve()
+    if (passing) wantsMore = true
+    passing ??= pass()
+      .catch((error) => log(`home mirror: ${words(error)}`))
+      .finally(() => {
+        passing = undefined
+        if (closed) return
+        const isIdle = turn.mode() === 'off' && turn.taken() === 'off'
+        callOff()
+        callOff = clock.after(wantsMore ? SETTLING_MS : isIdle ? IDLE_MS : TICK_MS, () => void tick())
+        wantsMore = false
+      })
+    return passing
+  }
+
+  async function pass() {
+    await turn.repeat()
+    if (isOver()) return
+    if (turn.isOld()) lose(OLD)
+    const cloud = needs.cloud()
+    if (cloud) await follow(cloud)
+
+    const origin = cloud?.origin ?? ''
+    const answer = needs.active({ on: state.isOn(origin), known: state.knows(origin) })
+    if (answer === 'wait') return
+    if (answer !== 'yes' || !cloud) return standDown(cloud?.origin, { apart: answer === 'apart' })
+    const look: Look = { cloud, sole, ...dueTimes(since) }
+    for (const { before, ends } of PASS) {
+      if (before && turn.mode() === 'running') continue
+      if (isOver() || (await ends(mirror, look))) break
+      if (turn.mode() === 'running') shared ??= { ...cloud, session: await needs.session() }
+    }
+    sole = look.sole
+  }
+
+  /** What is shared with one Cloud of one account never goes to another's. */
+  async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
+    state.follow(formerOrigins, origin)
+    if (!shared || (shared.account === account && shared.origin === origin)) return
+    const isSame = shared.account === account && formerOrigins.includes(shared.origin)
+    if (!isSame && turn.mode() === 'running') {
+      await turn.wait()
+      await letGo()
+    }
+    if (!isSame) since = { records: NEVER, memory: NEVER }
+    shared = undefined
+  }
+
+  /** My Cloud goes on from where the bots got here. One that doesn't hear it goes on by itself. */
+  async function letGo() {
+    const routines = await mirror.askHere()
+    const session = shared?.session
+    await lease.release(routines ?? {}, session && { at: async () => session }).catch(() => {})
+  }
+
+  function lose(reason: string, computer?: string) {
+    if (turn.mode() !== 'running') return
+    mirror.note(reason)
+    void turn.wait(computer ? { computer } : {})
+  }
+
+  /** Settles in time for the next one, whatever hangs. */
+  async function beat() {
+    if (!closed) await Promise.race([renew(), wait(clock, BEAT_MS)])
+  }
+
+  async function renew() {
+    await turn.repeat()
+    if (isOver() || turn.mode() !== 'running' || needs.comingHome()) return
+    const routines = await mirror.askHere()
+    // My Cloud must not rest for bots that nobody runs.
+    if (isOver() || !routines || turn.mode() !== 'running') return
+    const asked = startWatch()
+    const answer = await lease.ask(routines, BEAT_MS)
+    if (isOver() || turn.mode() !== 'running') return
+    if (answer.said === 'asleep') turn.rests()
+    else if (answer.said === 'other') lose(othersTurn(answer.computer), answer.computer)
+    // It may have run out and been given anew: what My Cloud did meanwhile comes first.
+    else if (turn.isOld()) lose(OLD)
+    else if (answer.said === 'held') turn.confirm(asked)
+    else lastFailure = whyNot(answer)
+  }
+
+  async function standDown(origin: string | undefined, { apart }: { readonly apart: boolean }) {
+    const mirrored = origin !== undefined && state.isOn(origin)
+    if (apart && (mirrored || needs.everything())) {
+      try {
+        await needs.send.mirrorLeave()
+      } catch (error) {
+        const reason = words(error)
+        log(`home mirror: this computer's automations could not be stopped on My Cloud yet (${reason}); trying again`)
+        return
+      }
+    }
+    if ((turn.mode() === 'running' || mirrored) && (await mirror.meet())) {
+      const routines = turn.mode() === 'running' ? await mirror.askHere() : undefined
+      const heard = await lease.release(routines ?? {}, { forget: true }).catch(() => false)
+      if (heard && mirrored) state.turn(origin, false)
+    }
+    if (turn.mode() !== 'off') mirror.note('this computer no longer keeps My Cloud in step')
+    shared = undefined
+    await turn.stop()
+  }
+}
+export type HomeMirror = ReturnType<typeof createHomeMirror>

@@ -1,0 +1,45 @@
+import type { Clock, StartWatch } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import type { CloudSend } from '../cloud-send/cloud-send.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { ThisComputer } from '../one-home/needs.ts'
+import type { ServerHere } from './answers.ts'
+import type { MirrorState } from './mirror-state.ts'
+import type { Mirrors } from './who-mirrors.ts'
+
+/** The person's own Cloud, as far as the hosted service names it now. */
+export interface MirroredCloud {
+  readonly account: string
+  readonly origin: string
+  readonly formerOrigins?: readonly string[]
+}
+
+/** All that sharing the bots with My Cloud touches. */
+export interface HomeMirrorNeeds {
+  /** `on`: this computer mirrors into that Cloud; `known`: it did at some time. */
+  active(mirrored: { readonly on: boolean; readonly known: boolean }): Mirrors
+  cloud(): MirroredCloud | undefined
+  /** Fails while there is no My Cloud, or the app can't sign in there. */
+  session(): Promise<OwnerSession>
+  /** Every request fails while another folder's server runs. */
+  readonly local: ServerHere
+  /** This computer's copy stands still for a move. */
+  frozen(): Promise<boolean>
+  /** Nothing while this computer's server hasn't said who it is. */
+  holder(): Promise<string | null>
+  me(): Promise<ThisComputer | null>
+  computer(): Promise<string>
+  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave'>
+  readonly state: MirrorState
+  /** The way home holds the lease. */
+  comingHome(): boolean
+  /** This computer took on all that My Cloud ran. */
+  everything(): boolean
+  rejoin(keys: readonly string[]): 'under way' | 'stuck' | 'known' | 'no'
+  joined(): void
+  /** The bots have just begun to run here. */
+  running(): void
+  readonly clock: Clock
+  readonly startWatch: StartWatch
+  readonly log: Log
+}

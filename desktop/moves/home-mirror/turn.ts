@@ -1,0 +1,127 @@
+import type { Clock, StartWatch } from '../../ground/clock.ts'
+
+/** "waiting": this computer shares the bots with My Cloud, and begins no turn while it doesn't hold the lease. */
+export type Mode = 'off' | 'waiting' | 'running'
+/** How far each automation got, in the servers' own words. */
+export type Routines = Readonly<Record<string, unknown>>
+
+export interface Word {
+  readonly state: Mode
+  /** The computer that runs the bots instead. */
+  readonly computer?: string
+  /** From where the automations go on. */
+  readonly routines?: Routines
+}
+
+/** Sooner than My Cloud goes on by itself, which is two minutes after it was last asked. */
+export const LEASE_LOST_MS = 90_000
+
+/**
+ * Whose turn it is to run the bots, as far as this computer may know: the mode, the lease, and what this computer's
+ * server was told. All others only say what happened. A server that may not have heard that it must wait is told again.
+ */
+export function createTurn({
+  tell,
+  lost,
+  clock,
+  startWatch,
+}: {
+  /** Answers whether this computer's server took it. */
+  readonly tell: (word: Word) => Promise<boolean>
+  /** The lease may have run out while the bots run here. */
+  readonly lost: () => void
+  readonly clock: Clock
+  readonly startWatch: StartWatch
+}) {
+  let mode: Mode = 'off'
+  let word: Word | undefined
+  /** What the server goes by; nothing while nobody knows. */
+  let taken: Mode | undefined
+  let saying: Promise<unknown> = Promise.resolve()
+  let said = 0
+  /** Since the last ask went out that My Cloud answered with the lease. */
+  let confirmed = () => Number.POSITIVE_INFINITY
+  let stopWatching = () => {}
+
+  const turn = {
+    mode: () => mode,
+    taken: () => taken,
+
+    /** Answers whether the server waits by now. */
+    wait(about: Pick<Word, 'computer'> = {}) {
+      mode = 'waiting'
+      return say({ state: 'waiting', ...about })
+    },
+    /** The lease is here. Answers whether the bots run. */
+    async run(routines: Routines): Promise<boolean> {
+      if (await say({ state: 'running', routines })) {
+        mode = 'running'
+        return true
+      }
+      // It may have heard it, and its answer got lost.
+      if (word?.state === 'running') void turn.wait()
+      return false
+    },
+    /** This computer has nothing to share. */
+    stop() {
+      mode = 'off'
+      stopWatching()
+      return say({ state: 'off' })
+    },
+    /** Says again what the server didn't take. */
+    async repeat(): Promise<boolean> {
+      await saying
+      return word === undefined || taken === word.state || say(word)
+    },
+    /**
+     * Call the answer with what the server says of itself. What it was told meanwhile is newer. One that doesn't run the
+     * bots any more has started anew, or was told to wait by a way home: only the lease lets them run again.
+     */
+    listen() {
+      const before = said
+      return (state: Mode) => {
+        if (said !== before) return
+        taken = state
+        if (mode === 'running' && state !== 'running') void turn.wait()
+      }
+    },
+
+    /** My Cloud gave or renewed the lease, to an ask that went out so long ago. */
+    confirm(since: () => number) {
+      confirmed = since
+      watch(since)
+    },
+    /** A Cloud that falls asleep runs nothing: the lease is as good as held, until it says something else. */
+    rests: watch,
+    /** My Cloud may have run the bots since. */
+    isOld: () => confirmed() >= LEASE_LOST_MS,
+  }
+  return turn
+
+  function watch(since = startWatch()) {
+    stopWatching()
+    stopWatching = clock.after(LEASE_LOST_MS - since(), () => {
+      if (mode === 'running') lost()
+    })
+  }
+
+  /** One word after another: the last one stands. */
+  function say(next: Word): Promise<boolean> {
+    const { routines, ...lasting } = next
+    word = lasting
+    const mine = word
+    const done = saying.then(async () => {
+      if (word !== mine) return false
+      if (taken === next.state && !next.computer && !routines) return true
+      taken = undefined
+      said += 1
+      const took = await tell(next).catch(() => false)
+      said += 1
+      if (took) taken = next.state
+      return took && word === mine
+    })
+    saying = done
+    return done
+  }
+}
+export type Turn = ReturnType<typeof createTurn>
