@@ -3,6 +3,7 @@ import type { MoveCheck } from '../../desktop/moves/cloud-send/check/check.ts'
 import { emptyResult } from '../../desktop/moves/cloud-send/outcome.ts'
 import { type CloudSendSnapshot, snapshotOf } from '../../desktop/moves/cloud-send/snapshot.ts'
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
+import type { WaysHome } from '../../desktop/moves/one-home/move.ts'
 import type { OneHomeCloud, OneHomeNeeds } from '../../desktop/moves/one-home/needs.ts'
 import { createOneHome } from '../../desktop/moves/one-home/one-home.ts'
 import { waysHome } from '../../desktop/moves/one-home/ways-home/ways-home.ts'
@@ -73,10 +74,12 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     cloud: ANA as OneHomeCloud | null,
     frozen: stored?.phase !== undefined && ['final', 'check', 'switch', 'done'].includes(stored.phase),
     ownCopy: true,
+    marker: {},
     typedAt: 0,
     /** What each is answered with; a function decides anew each time, and may fail. */
     pass: (_: { final: boolean; files: boolean }): unknown => undefined,
     check: () => WHOLE,
+    mirror: () => {},
     freeze: (): { frozen: true } | { busy: string; what?: string } => ({ frozen: true }),
     unfreeze: () => {},
     turn: (): { name: string } | null => null,
@@ -110,6 +113,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
         return { at: now(), reason: 'move', result: ends.result }
       },
       check: async () => does('check', ends.check),
+      mirror: async () => does('mirror', ends.mirror),
       switches: () => new Map([['routine:r1', true]]),
       snapshot: () => ({
         ...snapshotOf({ place: 'ready' }, { record: null, running: ends.running, checking: null }),
@@ -134,7 +138,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
         ends.frozen = false
       },
       frozen: async () => ends.frozen,
-      marker: async () => ({ frozen: ends.frozen }),
+      marker: async () => ({ frozen: ends.frozen, cloud: cloud.origin, ...ends.marker }),
       forget: async () => does('forget', () => {}),
     },
     session: async () => ({ ...session, close: async () => {} }),
@@ -156,8 +160,9 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     settled: async () => {},
     reportMove: async () => does('report', () => true),
   }
-  const start = (changes: Partial<OneHomeNeeds> = {}) =>
+  const start = (changes: Partial<OneHomeNeeds> = {}, ways: Partial<WaysHome> = {}) =>
     createOneHome({
+      ways,
       needs: { ...needs, ...changes },
       ways: waysHome,
       files,

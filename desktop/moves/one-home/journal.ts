@@ -129,6 +129,8 @@ const fields = {
 
   rejoin: yes,
   rejoined: texts,
+  /** Those for which a way home is under way, or was the last time. */
+  rejoining: texts,
   rejoins: lenient(v.array(moment)),
   behind: lenient(v.object({ tries: counted, retryAt: time, stuck: yes, capped: yes })),
 }

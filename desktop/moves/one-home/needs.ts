@@ -1,5 +1,6 @@
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
+import type { MirrorOptions } from '../cloud-send/mirror/mirror.ts'
 import type { SendOutcome } from '../cloud-send/outcome.ts'
 import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
 import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
@@ -98,6 +99,8 @@ export interface OneHomeNeeds {
   readonly send: {
     move(options: Pick<SendOptions, 'final' | 'files' | 'scope'>): Promise<SendOutcome>
     check(options: CheckOptions): Promise<MoveCheck>
+    /** Sends what keeps the Cloud in step, and nothing secret. */
+    mirror(options: MirrorOptions): Promise<unknown>
     switches(): ReadonlyMap<string, boolean>
     snapshot(): CloudSendSnapshot
     known(): readonly string[]

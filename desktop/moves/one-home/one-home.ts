@@ -13,6 +13,7 @@ import { lineOf } from './line.ts'
 import { createMove, type Look, type Move, type WaysHome } from './move.ts'
 import type { OneHomeNeeds } from './needs.ts'
 import { aboutPhase, type Phase } from './phases.ts'
+import { createRejoin } from './rejoin.ts'
 import { switchOver } from './switch-over.ts'
 
 /** What each phase does. It writes the next one and answers whether the move goes on at once. */
@@ -100,6 +101,8 @@ export function createOneHome({
       if ((phase === 'done' || phase === 'back') && !told) journal.change({ told: true })
       return view()
     },
+    /** My Cloud made something that this computer lacks. */
+    rejoin: createRejoin(move, { kick }),
     /** This computer runs the bots again: what it lacked is no matter any more. */
     joined() {
       const { phase, behind } = stored() ?? {}
