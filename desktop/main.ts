@@ -21,6 +21,9 @@ import { wireTeams } from './wiring/teams.ts'
 import { wireThisComputer } from './wiring/this-computer.ts'
 import { wireWindow } from './wiring/window.ts'
 
+/** This computer's server has 9.5 s of its own, and My Cloud hears of its end afterwards. */
+const SERVER_AND_CLOUD_MS = 14_000
+
 /** One launch that has its place. Nothing here waits: what must wait is a step of the launch in `wiring/launch.ts`. */
 export function startApp(shell: Shell, launching: Launching, env: NodeJS.ProcessEnv = process.env) {
   const ground = wireGround({
@@ -178,7 +181,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         oneHome.stop,
         placeMoves.stop,
         credentials.stop,
-        { name: 'local server', run: localServer.stop },
+        { name: 'local server', run: () => oneHome.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
         ...account.stops,
         accounts.stop,
       ],

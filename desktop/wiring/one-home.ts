@@ -29,7 +29,8 @@ export function wireOneHome(needs: MovesNeeds) {
   async function look() {
     if (closed || !account.isRestored()) return
     if (!opened && !account.client()?.state().account && !hasMoved()) return
-    const { home, chosen } = await open()
+    const { home, mirror, chosen } = await open()
+    void mirror.kick()
     await Promise.all([chosen.kick(), home.kick()])
   }
   const botsGoOn = () => opened?.chosen.underWay() || needs.botsMoving()
@@ -73,6 +74,8 @@ export function wireOneHome(needs: MovesNeeds) {
       opened?.close()
     },
     stop: { name: 'session of a move', run: () => opened?.session.end(), limitMs: SIGN_OUT_MS },
+    /** Ends this computer's server. If its bots run here, My Cloud goes on with them. */
+    endServer: (end: () => Promise<unknown>) => (opened ? opened.mirror.end(end) : end()),
   }
 }
 

@@ -7,6 +7,8 @@ import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { createMoveLease, type LeaseUser } from '../moves/cloud-sessions/move-lease.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { sparingCodes } from '../moves/cloud-sessions/spare-codes.ts'
+import { createHomeByThemselves } from '../moves/one-home/by-themselves.ts'
 import { endWelcome } from '../moves/one-home/end-welcome.ts'
 import { createFirstChoice } from '../moves/one-home/first-choice.ts'
 import { createGoneCheck } from '../moves/one-home/gone-check.ts'
@@ -20,6 +22,7 @@ import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
 import { wireChosenBots } from './chosen-bots.ts'
+import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
 import { openMoveTable } from './move-table.ts'
@@ -51,7 +54,9 @@ export function openMoves(given: MovesNeeds) {
   const chosenSession = kept.user()
   /** Nobody waits for what keeps My Cloud in step: it must not keep it awake. */
   const mirrorSession = createKeptSession({
-    open: (target) => openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
+    open: sparingCodes((target) =>
+      openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
+    ),
   })
   function myCloud() {
     const [origin, client] = [account.myCloud(), account.client()]
@@ -76,12 +81,13 @@ export function openMoves(given: MovesNeeds) {
     log,
   })
 
+  function shown() {
+    const origin = URL.parse(page()?.url() ?? '')?.origin
+    if (origin === mainWindow.localOrigin()) return 'local'
+    return origin !== undefined && origin === account.myCloud() ? 'cloud' : undefined
+  }
   const pages = createSendPages({
-    shown() {
-      const origin = URL.parse(page()?.url() ?? '')?.origin
-      if (origin === mainWindow.localOrigin()) return 'local'
-      return origin !== undefined && origin === account.myCloud() ? 'cloud' : undefined
-    },
+    shown,
     page,
     send: () => send,
     lines: { move: () => home, teamMove, botMove: () => chosen },
@@ -126,7 +132,7 @@ export function openMoves(given: MovesNeeds) {
   }
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
-    ways: waysHome,
+    ways: { ...waysHome, ...createHomeByThemselves() },
     needs: {
       ...needs,
       signInKnown: account.isRestored,
@@ -149,6 +155,7 @@ export function openMoves(given: MovesNeeds) {
       release: session.release,
       lease: turnWith(async () => session.open(target())),
       choosing: firstChoice.isOpen,
+      auto: () => account.allowed && accounts.waiting().length === 0,
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
@@ -195,8 +202,31 @@ export function openMoves(given: MovesNeeds) {
     log,
   })
 
-  const { chosen, ...chosenPages } = wireChosenBots({
+  const mirror = wireHomeMirror({
     home,
+    send,
+    local,
+    session: mirrorSession,
+    account,
+    cloud: cloudNow,
+    target: myCloud,
+    shared: () => accounts.waiting().length > 0,
+    ownCopy: needs.ownCopy,
+    ...thisComputer,
+    file,
+    showingCloud: () => shown() === 'cloud',
+    openLocal: needs.openLocal,
+    log,
+  })
+  const { chosen, ...chosenPages } = wireChosenBots({
+    home: {
+      ...home,
+      keep(on) {
+        const turned = home.keep(on)
+        void turned.finally(mirror.kick)
+        return turned
+      },
+    },
     table,
     firstChoice,
     journal: file('bot-moves.json'),
@@ -216,6 +246,7 @@ export function openMoves(given: MovesNeeds) {
 
   return {
     home,
+    mirror,
     chosen,
     ...chosenPages,
     pages,
@@ -223,6 +254,7 @@ export function openMoves(given: MovesNeeds) {
     lastInput,
     close() {
       chosen.close()
+      mirror.close()
       home.close()
       status.close()
     },

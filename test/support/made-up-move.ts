@@ -162,9 +162,8 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
   }
   const start = (changes: Partial<OneHomeNeeds> = {}, ways: Partial<WaysHome> = {}) =>
     createOneHome({
-      ways,
+      ways: { ...waysHome, ...ways },
       needs: { ...needs, ...changes },
-      ways: waysHome,
       files,
       clock: { ...clock, now },
       log: (line) => log.push(line),

@@ -127,7 +127,7 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
 }
 
 /** What was to come did not come after all, and is asked for again. */
-export const notJoined = ({ rejoined = [], rejoining = [] }: OneHomeJournal): Partial<OneHomeJournal> => ({
-  rejoined: rejoined.filter((key) => !rejoining.includes(key)),
-  rejoining: undefined,
-})
+export function notJoined({ rejoined = [], rejoining }: OneHomeJournal): Partial<OneHomeJournal> {
+  if (!rejoining) return {}
+  return { rejoined: rejoined.filter((key) => !rejoining.includes(key)), rejoining: undefined }
+}

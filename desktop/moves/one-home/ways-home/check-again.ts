@@ -1,5 +1,6 @@
 import { gapsForLog, holdsAll } from '../missing.ts'
 import type { Move } from '../move.ts'
+import { notJoined } from '../rejoin.ts'
 import { QUIET_MS, sinceInput } from './questions.ts'
 import { waitHere } from './rest.ts'
 import type { Stop } from './try.ts'
@@ -12,7 +13,8 @@ const MINUTE = 60_000
  */
 export async function checkAgain(move: Move): Promise<Stop | undefined> {
   const { needs, journal, clock, log } = move
-  if (!journal.read()?.rejoin) return undefined
+  const before = journal.read()
+  if (!before?.rejoin) return undefined
   await waitHere(move)
   const begun = clock.now()
   const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
@@ -20,7 +22,8 @@ export async function checkAgain(move: Move): Promise<Stop | undefined> {
   log(
     `one home: this computer does not come home again after all: My Cloud lacks ${gapsForLog(report)} of what it holds now`,
   )
-  return { over: { ...TURNED_BACK, phase: 'back', behind: { tries: 1, retryAt: clock.now() + MINUTE } } }
+  const behind = { tries: 1, retryAt: clock.now() + MINUTE }
+  return { over: { ...TURNED_BACK, ...notJoined(before), phase: 'back', behind } }
 }
 
 /** The move is as it was before the way home began. */

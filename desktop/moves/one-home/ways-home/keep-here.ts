@@ -1,6 +1,7 @@
 import { reasonOf } from '../../../ground/steps.ts'
 import { type OneHomeJournal, underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
+import { notJoined } from '../rejoin.ts'
 import { TURNED_BACK } from './check-again.ts'
 import { comeHome } from './come-home.ts'
 import { resume } from './rest.ts'
@@ -14,9 +15,14 @@ export async function keepHere(move: Move, look: Look) {
 }
 
 /** Nothing has changed on either side yet. */
-async function turnBack(move: Move, { keptFrom }: OneHomeJournal) {
+async function turnBack(move: Move, before: OneHomeJournal) {
+  const { keptFrom } = before
   await resume(move)
-  move.journal.change({ ...TURNED_BACK, phase: keptFrom === 'switch' || keptFrom === 'back' ? keptFrom : 'done' })
+  move.journal.change({
+    ...TURNED_BACK,
+    ...notJoined(before),
+    phase: keptFrom === 'switch' || keptFrom === 'back' ? keptFrom : 'done',
+  })
   // The move goes on from there.
   move.onTime()
 }

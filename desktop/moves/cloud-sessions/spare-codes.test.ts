@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import type { CloudTarget } from './owner-session.ts'
+import { sparingCodes } from './spare-codes.ts'
+
+test('a Cloud that lets nobody in costs one code in two minutes, and a network that is down none', async () => {
+  const clock = createMadeUpClock()
+  let codes = 0
+  let fails: Error | undefined
+  const target: CloudTarget = {
+    origin: 'https://ana.example',
+    async grant() {
+      codes += 1
+      if (fails) throw fails
+      return { origin: 'https://ana.example', code: 'abc' }
+    },
+  }
+  const open = sparingCodes(
+    async ({ grant }) => {
+      await grant().catch((cause) => {
+        throw new Error('Not ready.', { cause })
+      })
+      throw new Error('Refused.')
+    },
+    { clock },
+  )
+  for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target), { message: 'Refused.' })
+  assert.equal(codes, 1)
+  await clock.pass(120_000)
+
+  fails = new Error('No network.')
+  for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target), { message: 'Not ready.' })
+  assert.equal(codes, 4)
+  fails = Object.assign(new Error('Too many.'), { status: 429, retryAfter: 600 })
+  for (const wait of [0, 599_000, 1_000]) {
+    await clock.pass(wait)
+    await assert.rejects(open(target), { message: 'Not ready.' })
+  }
+  assert.equal(codes, 6)
+})

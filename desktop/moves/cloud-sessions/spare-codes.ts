@@ -1,0 +1,37 @@
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { CloudTarget, OwnerSession } from './owner-session.ts'
+
+/** After a code that let nobody in. */
+const WAIT_MS = 120_000
+
+/**
+ * Opens sessions for work that asks again and again. The hosted service gives only ten codes in ten minutes, and a Cloud
+ * that refuses them all would leave none for the person's own way in.
+ */
+export function sparingCodes(
+  open: (target: CloudTarget) => Promise<OwnerSession>,
+  { clock = realClock }: { readonly clock?: Clock } = {},
+) {
+  let refused: { readonly origin: string; readonly until: number; readonly error: unknown } | undefined
+
+  return async ({ grant, ...target }: CloudTarget): Promise<OwnerSession> => {
+    const { origin } = target
+    if (refused?.origin === origin && clock.now() < refused.until) throw refused.error
+    let isSpent = false
+    try {
+      return await open({
+        ...target,
+        async grant() {
+          const code = await grant()
+          isSpent = true
+          return code
+        },
+      })
+    } catch (error) {
+      const { status, retryAfter } = Object(Object(error).cause)
+      const wait = status === 429 && retryAfter > 0 ? retryAfter * 1_000 : WAIT_MS
+      if (isSpent || status === 429) refused = { origin, until: clock.now() + wait, error }
+      throw error
+    }
+  }
+}

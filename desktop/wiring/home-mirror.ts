@@ -1,0 +1,120 @@
+import { realClock, startWatch, wait } from '../ground/clock.ts'
+import type { JsonFile } from '../ground/json-file.ts'
+import type { Log } from '../ground/log.ts'
+import { readMoves } from '../moves/bot-moves/move-record.ts'
+import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
+import type { KeptSession } from '../moves/cloud-sessions/kept-session.ts'
+import type { CloudTarget } from '../moves/cloud-sessions/owner-session.ts'
+import { createHomeMirror } from '../moves/home-mirror/home-mirror.ts'
+import { openMirrorState } from '../moves/home-mirror/mirror-state.ts'
+import { mirrorsHere } from '../moves/home-mirror/who-mirrors.ts'
+import type { HomeHere, OneHomeCloud, ThisComputer } from '../moves/one-home/needs.ts'
+import type { OneHome } from '../moves/one-home/one-home.ts'
+import { computerName } from '../moves/one-home/this-computer.ts'
+import type { Account } from './account.ts'
+
+/** A quit waits so long for this computer's bots to stop, and then for My Cloud to hear of it. */
+const REST_MS = 1_000
+const LET_GO_MS = 3_000
+
+/** This computer and My Cloud share the person's bots. */
+export function wireHomeMirror({
+  home,
+  send,
+  local,
+  session,
+  account,
+  cloud,
+  target,
+  shared,
+  ownCopy,
+  installation,
+  me,
+  file,
+  showingCloud,
+  openLocal,
+  log,
+}: {
+  readonly home: OneHome
+  readonly send: CloudSend
+  readonly local: HomeHere
+  readonly session: KeptSession
+  readonly account: Account
+  readonly cloud: () => OneHomeCloud | null
+  readonly target: () => CloudTarget | undefined
+  /** Another account waits on this computer. */
+  readonly shared: () => boolean
+  readonly ownCopy: () => boolean
+  readonly installation: () => Promise<string | null>
+  readonly me: () => Promise<ThisComputer | null>
+  readonly file: (name: string) => JsonFile
+  readonly showingCloud: () => boolean
+  readonly openLocal: () => void
+  readonly log: Log
+}) {
+  const chosen = file('bot-moves.json')
+  const mirror = createHomeMirror({
+    active: ({ on, known }) =>
+      mirrorsHere({
+        signedOut: isSignedOut(account),
+        cloud: cloud(),
+        journal: home.journal(),
+        keeps: home.keeps(),
+        mirrors: on,
+        mirrored: known,
+        ownCopy: ownCopy(),
+        origin: target()?.origin ?? null,
+        chosen: readMoves(chosen.read()).length > 0,
+        shared: shared(),
+      }),
+    cloud() {
+      const mine = cloud()
+      return mine?.origin ? { ...mine, origin: mine.origin } : undefined
+    },
+    async session() {
+      const mine = target()
+      if (!mine) throw new Error('This computer has no My Cloud yet.')
+      return session.at(mine)
+    },
+    local,
+    frozen: local.frozen,
+    holder: installation,
+    me,
+    computer: () => computerName(local),
+    send,
+    state: openMirrorState({ file: file('home-mirror.json') }),
+    comingHome: () => home.journal()?.phase === 'keeping',
+    everything: () => home.journal()?.sole === true,
+    rejoin: home.rejoin,
+    joined: home.joined,
+    running() {
+      if (!showingCloud()) return
+      log('one home: this computer runs the bots, so the window shows this computer')
+      openLocal()
+    },
+    clock: realClock,
+    startWatch,
+    log,
+  })
+  let closing: ReturnType<typeof mirror.close> | undefined
+
+  return {
+    ...mirror,
+    close() {
+      closing ??= mirror.close()
+    },
+    /** Ends this computer's server, and only then My Cloud runs the bots. */
+    async end(endServer: () => Promise<unknown>) {
+      await Promise.race([closing?.stopped, wait(realClock, REST_MS)])
+      await endServer()
+      await Promise.race([closing?.letGo(), wait(realClock, LET_GO_MS)])
+      await session.end()
+    },
+  }
+}
+
+/** For certain: a sign-in that can't be read yet, or is being renewed, hasn't ended. */
+function isSignedOut({ isRestored, client }: Account) {
+  const { status, message = '' } = client()?.state() ?? {}
+  return isRestored() && status === 'signed-out' && !['restoring', 'restore-failed'].includes(message)
+}
