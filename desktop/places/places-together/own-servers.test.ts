@@ -176,12 +176,12 @@ test('whatever keeps a server from telling its bots, they stay listed, through a
   assert.deepEqual([row?.color, row?.preview, lastSeenAt], ['teal', undefined, 60_000])
 })
 
-test('a server that hangs holds up no other', async (t) => {
-  const { servers, window, own, clock, states, minute } = await household(t, ['Garage', 'Office'])
+test('a slow server holds up no other, and is listed once it answers', async (t) => {
+  const { servers, window, own, clock, states } = await household(t, ['Garage', 'Office'])
   const [garage, office] = servers as [RunningPlace, RunningPlace]
   await window.signIn(garage)
   await window.signIn(office)
-  garage.wish({ wishes: [{ fate: 'never' }] })
+  garage.wish({ wishes: [{ at: 'GET /api/auth', after: 5_000 }] })
   await clock.pass(60_000)
   own.look()
   await own.settled()
@@ -191,9 +191,8 @@ test('a server that hangs holds up no other', async (t) => {
   await confide(office, window)
   await own.again(serverKey(office.identity()))
   assert.equal(own.places()?.[0]?.bots[0]?.preview, 'Between us')
-  garage.wish({})
-  await clock.pass(10_000)
-  await minute()
+  await clock.pass(5_000)
+  await own.settled()
   assert.deepEqual(states(), ['Garage ready Zelk', 'Office ready Zelk'])
 })
 

@@ -184,7 +184,8 @@ export function createOwnServers({
     const look = async () => {
       await before
       const known = { pin: seen.pin(id), held: mine.held.get(id), self: self ?? '' }
-      mine.found.set(id, await lookAtServer(entry, known, looking).catch(failed))
+      const outcome = await lookAtServer(entry, known, looking).catch(failed)
+      mine.found.set(id, outcome)
     }
     const asked = look()
     mine.looks.set(id, asked)
