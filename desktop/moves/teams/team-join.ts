@@ -14,10 +14,10 @@ export interface Team {
 /** A link whose team can't open yet. */
 interface Waiting {
   readonly teamId: string
-  readonly until: number
+  readonly since: number
   /** The person was asked about another address. */
   asked?: true
-  /** It started a sign-in. */
+  /** The next word of the service on who is signed in decides. */
   begun?: true
   /** The saved sign-in was still being read when it was to open. */
   early?: true
@@ -58,7 +58,7 @@ export function createTeamJoin({
   let asking = false
 
   const waiting = () => {
-    if (link && now() >= link.until) link = undefined
+    if (link && now() >= link.since + WAIT_MS) link = undefined
     return link
   }
   const failed = (error: unknown) => log(`team link: ${reasonOf(error)}`)
@@ -66,7 +66,7 @@ export function createTeamJoin({
   return {
     /** A link was followed. The one that started the app shows nothing before it can open something. */
     request(teamId: string, { launch = false } = {}) {
-      link = { teamId, until: now() + WAIT_MS }
+      link = { teamId, since: now() }
       if (launch) return
       reveal()
       deliver()
@@ -79,10 +79,7 @@ export function createTeamJoin({
       if (mine.early && state.message !== 'restoring') {
         delete mine.early
         deliver()
-      } else if (mine.begun && state.status === 'connected') {
-        delete mine.begun
-        askOnce(mine, state).catch(failed)
-      }
+      } else if (mine.begun) askOnce(mine, state).catch(failed)
     },
   }
 
@@ -116,13 +113,18 @@ export function createTeamJoin({
     } else if (state.status !== 'connecting') {
       // A team that was joined a moment ago isn't in the list yet.
       const fresh = await client.refresh().catch(() => state)
-      if (!opens(fresh) && waiting() === mine) await askOnce(mine, fresh)
+      if (opens(fresh) || waiting() !== mine) return
+      mine.begun = true
+      await askOnce(mine, fresh)
     }
   }
 
   /** Tells the person, once for each link, that this account isn't in its team. */
-  async function askOnce(mine: Waiting, { status, account }: CloudAccountState) {
-    if (status !== 'connected' || mine.asked || asking) return
+  async function askOnce(mine: Waiting, { status, account, verifiedAt = 0 }: CloudAccountState) {
+    // A list from before the link says nothing of a team that was joined a moment ago.
+    if (status !== 'connected' || verifiedAt < mine.since) return
+    delete mine.begun
+    if (mine.asked || asking) return
     mine.asked = true
     asking = true
     try {

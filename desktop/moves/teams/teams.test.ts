@@ -14,6 +14,7 @@ const connecting: CloudAccountState = { status: 'connecting' }
 const inTeams = (...ids: string[]): CloudAccountState => ({
   status: 'connected',
   account,
+  verifiedAt: 1,
   teams: ids.map((id) => ({ id, name: id === ACME ? 'Acme' : 'Zeta', role: 'member', machine: null })),
 })
 
@@ -135,6 +136,13 @@ test('who isn’t in the team is asked once for another address; Cancel drops th
   await did()
   assert.deepEqual(await answers(true), ['add account'])
   assert.deepEqual(await say(inTeams(ACME)), ['open Acme'])
+
+  const offline = madeUp({ state: inTeams() })
+  offline.app.time = 2
+  offline.join.request(ACME)
+  assert.deepEqual(await offline.did(), ['reveal', 'read'], 'nobody has said yet that they aren’t in it')
+  assert.deepEqual(await offline.say(inTeams()), [])
+  assert.deepEqual(await offline.say({ ...inTeams(), verifiedAt: 3 }), ['ask ada@sea.test'])
 
   const signedIn = madeUp()
   signedIn.join.request(ACME)
