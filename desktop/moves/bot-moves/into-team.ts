@@ -15,8 +15,13 @@ import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, moveTeams } from './move-teams.ts'
 
 const said = cleaner(v.object({ error: lenient(v.string()) }))
+const NAME_MAX = 300
 const movedIn = cleaner(
-  v.object({ token: lenient(v.string()), name: lenient(v.string()), done: lenient(v.literal(true)) }),
+  v.object({
+    token: lenient(v.string()),
+    name: lenient(v.pipe(v.string(), v.maxLength(NAME_MAX))),
+    done: lenient(v.literal(true)),
+  }),
 )
 const config = cleaner(v.object({ profile: v.object({ name: v.string() }) }))
 

@@ -149,6 +149,39 @@ test('a move waits while nobody can say whether it may go on, and for its own ac
   assert.deepEqual([moves()[0]?.stopped, moves()[0]?.error], [true, "You're no longer in Acme."])
 })
 
+test('a bot that is held as another account signs in is looked for on no Cloud of theirs, and goes on later', async (t) => {
+  const { world, connected, say, clock, moves, start, team, mine, atHome } = await both(t)
+  let hers = 0
+  async function grant(): Promise<never> {
+    hers += 1
+    throw new Error('not asked for')
+  }
+  const bea = { origin: 'https://bea.test', grant }
+  const ada = { origin: mine.origin, grant: async () => ({ origin: mine.origin, code: mine.admit() }) }
+  let now = ada as typeof ada | typeof bea
+  const engine = start({
+    myCloud: () => now,
+    async fetch(url, init) {
+      const answer = await world.fetch(url, init)
+      if (now === ada && init.method === 'POST' && url.endsWith('/api/bot-moves/atlas')) {
+        now = bea
+        say({ ...connected, account: { id: 'bea', email: 'bea@sea.test' } })
+      }
+      return answer
+    },
+  })
+  engine.start(atlas, team)
+  await clock.pass(MINUTE)
+  assert.partialDeepStrictEqual(await json(atHome, '/api/bot-moves/atlas'), { movedTo: { state: 'moving' } })
+  assert.equal(hers, 0)
+  say(connected)
+  now = ada
+  void engine.kick()
+  await clock.pass(1_000)
+  assert.partialDeepStrictEqual(moves()[0], { phase: 'copy', failing: true })
+  assert.equal((await json(atHome, '/api/bot-moves/atlas')).movedTo, undefined)
+})
+
 test('somebody who left the team during the switch keeps the bot where it was', async (t) => {
   const there = await both(t)
   const { acme, atHome, connected, say, start, clock, moves, team } = there

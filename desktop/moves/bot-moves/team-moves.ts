@@ -56,7 +56,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
         account,
         records,
         async source() {
-          const target = myCloud()
+          const target = isOthers(move) ? undefined : myCloud()
           if (!target) throw new Error('This app has no My Cloud to move from.')
           label = moveLabel(move.team.name)
           return session.open(target)
@@ -73,9 +73,14 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     },
   })
 
+  /** Somebody else has signed in while it runs: My Cloud is theirs now. */
+  function isOthers(move: BotMove): boolean {
+    const id = account()?.state().account?.id
+    return id !== undefined && move.account !== id
+  }
+
   /** While a bot is held, its move comes back for it soon. */
   async function signOut() {
-    const isHolding = ({ phase, thaw }: BotMove) => thaw || (phase !== 'copy' && phase !== 'done')
     if (runs === 0 && !(myCloud() && engine.moves().some(isHolding))) await session.release()
   }
 
@@ -117,7 +122,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     },
     /** Whether one of this account's is on its way, or still held. */
     underWay: () =>
-      goOn(() => engine.moves().filter((move) => isForAccount(move) && (!move.failing || move.thaw === true))),
+      goOn(() => engine.moves().filter((move) => isForAccount(move) && (!move.failing || isHolding(move)))),
     async close() {
       engine.close()
       await kept.end()
@@ -125,3 +130,5 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
   }
 }
 export type TeamMoves = ReturnType<typeof createTeamMoves>
+
+const isHolding = ({ phase, thaw }: BotMove) => thaw || (phase !== 'copy' && phase !== 'done')

@@ -77,7 +77,8 @@ test('a team’s own page brings a bot in by its id alone, and only when the per
   assert.deepEqual(await ask({ origin: 'https://other.test' }, 'team-bring'), { bots: [] })
   assert.deepEqual(await ask({ page: 'local' }, 'team-bring'), { bots: [] })
 
-  assert.deepEqual(await ask(team, 'team-bring-move', 'atlas'), { started: false, move: null })
+  const twice = [ask(team, 'team-bring-move', 'atlas'), ask(team, 'team-bring-move', 'atlas')]
+  assert.deepEqual(await Promise.all(twice), Array(2).fill({ started: false, move: null }))
   assert.deepEqual(codes, ['list'], 'one reading for all of it')
   assert.deepEqual([asked[0]?.message, asked[0]?.buttons], ['Move Atlas to Acme?', ['Move to Acme', 'Cancel']])
   assert.match(asked[0]?.detail ?? '', /what Atlas remembers, your connections, and Zelk.*no way back/s)

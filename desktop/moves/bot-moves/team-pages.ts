@@ -68,6 +68,18 @@ export function createTeamPages({ moves, state, openMyCloud, confirm, openTeam, 
     }
   }, clock)
 
+  let isAsking = false
+  /** One question at a time: a page can ask for many moves in a single click. */
+  async function agrees(names: { readonly bot: string; readonly team: string }): Promise<boolean> {
+    if (isAsking) return false
+    isAsking = true
+    try {
+      return await confirm(confirmWords(names, t))
+    } finally {
+      isAsking = false
+    }
+  }
+
   function start(bot: unknown, teamId: unknown, name: unknown) {
     const team = teams().find(({ id }) => id === teamId)
     if (!team) throw new Refusal('notInTeam')
@@ -112,7 +124,7 @@ export function createTeamPages({ moves, state, openMyCloud, confirm, openTeam, 
       if (!team?.ready) throw new Error(t('native.teamMove.openTeam'))
       const bot = (await bots.get()).find(({ id, stays }) => id === botId && !stays)
       if (!bot) throw new Error(t('teamMove.refused.notABot'))
-      const started = await confirm(confirmWords({ bot: bot.name, team: team.name }, t))
+      const started = await agrees({ bot: bot.name, team: team.name })
       if (started) {
         moves.start({ id: bot.id, name: bot.name }, team)
         bots.drop()
