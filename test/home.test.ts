@@ -39,7 +39,9 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   acme.wish({ wishes: [{ fate: 'never' }] })
   void second.page.run('fwb.workspaces.menu()').catch(() => {})
   const menu = await second.pages.showing('Acme · ')
-  await menu.run(`[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('Acme')).click()`)
+  // A menu hears no click before it stands.
+  const acmeRow = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('Acme'))`
+  await menu.run(`setInterval(() => ${acmeRow}?.click(), 200)`)
   await second.pages.showing('Acme doesn’t answer')
   assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
   acme.wish({ wishes: [] })
@@ -62,8 +64,21 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const back = await second.pages.showing('Signed in as its owner')
   void back.run('fwb.workspaces.thisComputer()').catch(() => {})
   await second.pages.showing('Your team is at home')
-  // The bots of My Cloud stand below its own.
-  await second.pages.showing('My Cloud\nZ\nZelk')
+  // The bots of My Cloud stand below its own, and one of them is talked to from here.
+  const here = await second.pages.showing('My Cloud\nZ\nZelk')
+  await here.run(`document.querySelector('[href^="/there/cloud/"]').click()`)
+  await until('its page to listen', () =>
+    cloud.asked().some(({ url, headers }) => headers.authorization && url.startsWith('/api/events')),
+  )
+  // It sleeps all the same, which breaks what is open there, and only the person's word wakes it.
+  cloud.power().sleep()
+  await cloud.stop()
+  await second.pages.showing('My Cloud sleeps. It wakes when you write.')
+  await cloud.start()
+  cloud.power().sleep()
+  await here.run(`document.querySelector('.composer textarea').value = 'Good morning'`)
+  await here.run(`document.querySelector('.composer').requestSubmit()`)
+  await until('its answer', () => here.run(`document.querySelector('.row.bot p')?.innerText === 'Good morning'`))
   const shownHere = home.record().filter(({ url }) => url === '/')
   assert.equal(shownHere.length, 1, 'only before the bots moved')
   second.app.kill('SIGTERM')

@@ -3,8 +3,11 @@ import { avatar } from './avatar.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
 
-/** One conversation with a bot, and the place to write. `at` is where another place's server is reached from here. */
-export function createConversation({ bot, thread, at = '' }) {
+/**
+ * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
+ * `sent` hears when it has taken all that was written.
+ */
+export function createConversation({ bot, thread, at = '', sent = () => {} }) {
   const heading = own('')
   const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
@@ -75,6 +78,7 @@ export function createConversation({ bot, thread, at = '' }) {
   async function sendAll() {
     try {
       await deliver(at)
+      sent()
       trouble.replaceChildren()
       await talk.refresh()
     } catch (error) {

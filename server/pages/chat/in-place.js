@@ -2,6 +2,8 @@ import { h, own } from '../shared/elements.js'
 import { ask, follow } from '../shared/server.js'
 import { createConversation } from './conversation.js'
 
+const ASK_AGAIN_MS = 30_000
+
 /**
  * Opens the conversation with a bot of another place on this computer's own page: its server forwards what is said, once
  * that place lets it in.
@@ -14,16 +16,30 @@ export async function openInPlace(key, id) {
   if (!bot) return note('This bot isn’t listed any more.')
 
   const name = place.name ?? 'My Cloud'
+  const there = h('button', { class: 'quiet', onclick: () => placesTogether.open(id, key) }, 'Open it there')
+  // Any request would wake My Cloud, and a page that loads again is no click.
+  const isAwake = async () => key !== 'cloud' || placesTogether.cloudAwake()
+  if (!navigator.userActivation.isActive && !(await isAwake())) return note(h('p', {}, own(name), ' sleeps.'), there)
   const enter = (fresh) => placesTogether.openInPlace(id, fresh, key)
-  if (!(await enter(false)).ok) {
-    const there = h('button', { class: 'quiet', onclick: () => placesTogether.open(id, key) }, 'Open it there')
-    return note(h('p', {}, own(name), ' doesn’t let this computer in now.'), there)
-  }
+  if (!(await enter(false)).ok) return note(h('p', {}, own(name), ' doesn’t let this computer in now.'), there)
 
   const { threadId: thread } = bot
   const at = `/api/in-place/${key}`
-  const conversation = createConversation({ bot, thread, at })
+  let answered = () => {}
+  const conversation = createConversation({ bot, thread, at, sent: () => answered() })
   conversation.entitle(bot.name, name)
+  /** Settles once the place is awake: it says so by taking a message, or the hosted service does. */
+  async function mayAsk() {
+    const taken = new Promise((done) => {
+      answered = () => done(true)
+    })
+    const later = () => new Promise((done) => setTimeout(done, ASK_AGAIN_MS))
+    while (!closed.signal.aborted && !(await isAwake())) {
+      conversation.entitle(bot.name, `${name} sleeps. It wakes when you write.`)
+      if (await Promise.race([taken, later()])) break
+    }
+    conversation.entitle(bot.name, name)
+  }
   let isNews = bot.unread
   async function markRead() {
     if (!isNews || !document.hasFocus()) return
@@ -43,6 +59,7 @@ export async function openInPlace(key, id) {
     connected: (yes) => yes && conversation.sendAll().then(markRead),
     // This computer's server has started anew, or the place has ended the session.
     refused: (status) => enter(status === 401),
+    mayAsk,
   })
   return {
     ...conversation,

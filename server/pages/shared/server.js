@@ -39,9 +39,9 @@ async function signIn() {
 
 /**
  * Hears what changes on the server, or on another place that it forwards to, until the signal: and tells whether it is
- * within reach. `refused` puts right what keeps the page out.
+ * within reach. `refused` puts right what keeps the page out, and `mayAsk` settles once it may try again.
  */
-export async function follow({ at = '', heard, connected, refused = signIn, signal }) {
+export async function follow({ at = '', heard, connected, refused = signIn, mayAsk = unlessAsleep, signal }) {
   let pause = 0
   const reached = () => {
     pause = 0
@@ -53,10 +53,13 @@ export async function follow({ at = '', heard, connected, refused = signIn, sign
     connected(false)
     if (status === 401 || status === 409) await refused(status)
     pause = Math.min(pause * 2 || 500, 30_000)
-    // A Cloud that sleeps would be woken by every further request, so only the person makes one.
-    await (status === 503 ? personActs() : new Promise((done) => setTimeout(done, pause)))
+    await new Promise((done) => setTimeout(done, pause))
+    await mayAsk(status)
   }
 }
+
+/** A Cloud that sleeps would be woken by every further request, so only the person makes one. */
+const unlessAsleep = (status) => status === 503 && personActs()
 
 async function listen({ at, heard, reached, signal }) {
   const { ok, status, body } = await fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal })

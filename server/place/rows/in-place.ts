@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
+import { BACKGROUND_HEADERS } from '../../../desktop/ground/background.ts'
 import { Answer, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
@@ -11,12 +12,17 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
       at: `${method} /api/in-place/:place/*`,
       who: ['owner'],
       body: 'bytes',
-      async answer({ path: { place = '', rest = '' }, query, body, gone }) {
+      async answer({ path: { place = '', rest = '' }, query, headers, body, gone }) {
         const session = elsewhere?.at(place)
         if (!session) return refused(409, 'nobody is signed in at that place from here')
         const answer = await fetch(`${session.origin}/${rest}?${query}`, {
           method,
-          headers: { authorization: `Bearer ${session.token}`, 'content-type': 'application/json' },
+          headers: {
+            authorization: `Bearer ${session.token}`,
+            'content-type': 'application/json',
+            // A Cloud goes to sleep whoever only listens.
+            ...(headers['x-kiv-background'] && BACKGROUND_HEADERS),
+          },
           body: body.length > 0 ? new Uint8Array(body) : undefined,
           signal: gone,
         }).catch(() => undefined)
