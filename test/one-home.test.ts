@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
-test('an app that is killed on the way to My Cloud goes on from there, and no bot works twice', async (t) => {
+test('an app that is killed on the way to My Cloud goes on from there, no bot works twice, and all come home again', async (t) => {
   const { world, hosted, home, file, start, launch, approve } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
   hosted.clouds().change(cloud.identity(), { moves: true })
@@ -59,4 +59,14 @@ test('an app that is killed on the way to My Cloud goes on from there, and no bo
   const dues = started().map(({ automation, due }) => `${automation} ${due}`)
   assert.equal(new Set(dues).size, dues.length, 'ran twice')
   assert.equal(started().at(-1)?.place.name, 'My Cloud')
+
+  // The person keeps them here after all: the app opens again, once, with all that was there.
+  await last.page.run('fwb.cloudSendPage.setKeepHere(true)')
+  await until('what was on there is on here', () => journal().phase === 'back' && !journal().switchBack)
+  const again = await last.pages.showing('Your team is at home')
+  assert.deepEqual(await again.run('fwb.cloudSendPage.notice().then(({ move }) => move)'), {
+    phase: 'back',
+    kept: true,
+    sole: true,
+  })
 })

@@ -50,7 +50,10 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
       // Whoever looks at another place stays there.
       openHome: () => void placeSwitch.home.look(),
       openLocal: () => void placeSwitch.toThisComputer(),
-      restart: mainWindow.relaunch,
+      restart() {
+        placeSwitch.hereNext()
+        mainWindow.relaunch()
+      },
     },
   }
 }

@@ -334,6 +334,11 @@ export function wirePlaces(needs: Needs) {
       home.accountLeaving()
     },
     toThisComputer,
+    /** The next launch opens this computer, while the window stays where it is. */
+    hereNext() {
+      homePlaces.remember(undefined)
+      runSteps([{ name: 'this computer as the next place', run: places.stayHere }], log)
+    },
     /** The server on screen can't be reached. A copy of bots that live in My Cloud is never shown for it. */
     comeBack: () => (home.away() ? goHome() : comeBack()),
     forget: forgetEnvironment,

@@ -42,8 +42,11 @@ const STEPS: readonly Step[] = [
 export async function comeHome(move: Move, { cloud }: Look) {
   const { needs, journal, clock, later } = move
   if (journal.read()?.phase !== 'keeping') enter(move)
-  // Whoever tells that My Cloud is ready looks at the move again.
-  if (!needs.keepHome || !cloud?.ready) return
+  if (!needs.keepHome || !cloud?.ready) {
+    // Whoever tells that My Cloud is ready looks at the move again. Until then it must not rest for nothing.
+    if (move.rest) await resume(move)
+    return
+  }
   const { retryAt = 0 } = journal.read() ?? {}
   const waits = retryAt - clock.now()
   if (waits > 0 && waits <= RETRY_MAX_MS) return later(waits)
