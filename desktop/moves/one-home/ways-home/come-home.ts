@@ -42,9 +42,10 @@ const STEPS: readonly Step[] = [
 export async function comeHome(move: Move, { cloud }: Look) {
   const { needs, journal, clock, later } = move
   if (journal.read()?.phase !== 'keeping') enter(move)
-  if (!needs.keepHome || !cloud?.ready) {
-    // Whoever tells that My Cloud is ready looks at the move again. Until then it must not rest for nothing.
+  if (!needs.keepHome || !cloud?.ready || !needs.ownCopy()) {
+    // Meanwhile My Cloud must not rest for nothing. Whoever tells that it is ready looks at the move again.
     if (move.rest) await resume(move)
+    if (!needs.ownCopy()) later(MINUTE)
     return
   }
   const { retryAt = 0 } = journal.read() ?? {}

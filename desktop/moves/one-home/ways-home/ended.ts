@@ -41,8 +41,10 @@ async function homeAgain(move: Move) {
 async function openAsItWas(move: Move): Promise<boolean> {
   const { needs, journal, clock, log, later } = move
   try {
-    await markWritten(move)
+    // Before anybody can write here. Where another workspace runs, this computer's own comes back first.
+    if (needs.ownCopy()) await markWritten(move)
     await needs.local.unfreeze()
+    await markWritten(move)
   } catch (error) {
     log(`one home: could not come home yet (${reasonOf(error)})`)
     later(MINUTE)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { HOUR, MINUTE, madeUpMove, NOON } from '../../../../test/support/made-up-move.ts'
+import { HOUR, MINUTE, madeUpMove, missing, NOON } from '../../../../test/support/made-up-move.ts'
 import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { BackupHome, HomeHere, OneHomeCloud, OneHomeNeeds } from '../needs.ts'
@@ -142,6 +142,19 @@ test('whatever stops the way home, My Cloud works on meanwhile, and each cause w
   }
 })
 
+test('while another workspace runs here the way home waits, and My Cloud works on', async () => {
+  const { start, did, state, ends, clock } = movedAway()
+  state.brings = [{ later: 5_000 }]
+  await start().keep(true)
+  did()
+  ends.ownCopy = false
+  await clock.pass(5_000)
+  assert.deepEqual([did(), clock.waits()], [FAILED, [MINUTE]])
+  ends.ownCopy = true
+  await clock.pass(MINUTE)
+  assert.equal(did().at(-1), 'restart')
+})
+
 test('My Cloud rests for a few minutes at most, and its backup counts only if it rested all the time', async () => {
   const { start, did, state, clock, log } = movedAway()
   state.brings = Array(100).fill({ later: 5_000 })
@@ -165,6 +178,30 @@ test('My Cloud rests for a few minutes at most, and its backup counts only if it
   await slept.clock.pass(MINUTE)
   assert.match(slept.log.join(), /did not stay paused/)
   assert.ok(!slept.did().includes('restore'))
+})
+
+test('a workspace that is in use is replaced only by all that it holds', async () => {
+  const again = { phase: 'keeping', keptFrom: 'back', rejoin: true, sole: true } as const
+  const lacking = movedAway(again)
+  lacking.ends.check = () => missing({ memory: [{ bot: 'scout', path: 'a.md' }] })
+  await lacking.start().keep(true)
+  // Before My Cloud works on, this computer stops.
+  assert.deepEqual(lacking.did(), [REST, 'stage', HERE, 'drop', HERE, `${REST} release`])
+  const { phase, behind, rejoin } = lacking.journal() ?? {}
+  assert.deepEqual([phase, behind, rejoin], ['back', { tries: 1, retryAt: NOON + MINUTE }, undefined])
+
+  const { start, did, state, ends, clock, now } = movedAway(again)
+  const { check } = ends
+  ends.check = () => {
+    clock.sleep(45_000)
+    state.typedAt = now() - 40_000
+    return check()
+  }
+  await start().keep(true)
+  assert.ok(!did().includes('restore'), 'what was typed since the check began may be missing there')
+  ends.check = check
+  await clock.pass(MINUTE / 2)
+  assert.equal(did().at(-1), 'restart')
 })
 
 test('the switch turns back until this computer opens, and leaves the move as it was', async () => {
