@@ -20,7 +20,7 @@ const teamProfile = cleaner(v.object({ name: text, avatarUrl: text, seeded: v.fa
 /** Neither the address nor what the person tells of themself is read at all. */
 const ownProfile = cleaner(v.object({ profile: v.object({ name: text, avatarUrl: text }) }))
 const stored = cleaner(v.object({ path: v.string() }))
-const taken = cleaner(v.object({ filled: lenient(v.array(v.string())) }))
+const taken = cleaner(v.object({ filled: lenient(v.array(v.picklist(['name', 'avatarUrl']))) }))
 
 type Outcome = 'seeded' | 'nothing' | 'signed-out' | 'failed'
 
