@@ -5,6 +5,7 @@ import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { createCarriers } from '../cloud-send/carriers.ts'
 import { type CloudSend, createCloudSend } from '../cloud-send/cloud-send.ts'
+import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
 import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
@@ -16,9 +17,12 @@ import { hasLeftTeam, moveTeams } from './move-teams.ts'
 
 const said = cleaner(v.object({ error: lenient(v.string()) }))
 const NAME_MAX = 300
+/** How a team's own server refuses to switch on a bot that it doesn't have. */
+const NOT_THERE = [404, 409, 410]
 const movedIn = cleaner(
   v.object({
-    token: lenient(v.string()),
+    // Anything else would be told word for word by whoever can't send it.
+    token: lenient(v.pipe(v.string(), v.regex(/^[\x21-\x7e]{1,4096}$/))),
     name: lenient(v.pipe(v.string(), v.maxLength(NAME_MAX))),
     done: lenient(v.literal(true)),
   }),
@@ -50,6 +54,19 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
   let about: { readonly threadId: string | null; readonly label: string } | undefined
   let arrival: ReturnType<typeof moveIn> | undefined
   let carrier: CloudSend | undefined
+
+  const origin = () => moveTeams(account()?.state()).find(({ id }) => id === team.id)?.origin ?? team.origin ?? null
+  /** Somebody there took it out again on its way. */
+  const isRemoved = () => records.cloud(origin() ?? '').get('off', itemKey.bot(bot.id)) === 'removed'
+
+  /** What was removed there never goes again, so the send forgets that any of it went. */
+  function sendAnew() {
+    const record = records.cloud(origin() ?? '')
+    record.atOnce(() => {
+      for (const name of ['off', 'sent', 'chats', 'created', 'creating', 'files', 'verified', 'stamped'] as const)
+        for (const key of [...record.all(name).keys()]) record.put(name, key, undefined)
+    })
+  }
 
   const there = () => {
     arrival ??= moveIn()
@@ -91,7 +108,7 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
         secret: () => Promise.reject(new Error('Nothing personal moves into a team.')),
       },
       cloud: {
-        origin: () => moveTeams(account()?.state()).find(({ id }) => id === team.id)?.origin ?? team.origin ?? null,
+        origin,
         asleep: () => false,
         read: () => Promise.reject(new Error('A move reads the team only over its own sign-in.')),
         async open() {
@@ -135,20 +152,23 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     async begin() {
       const { done, name } = await there()
       if (done) return { done, ...(name !== undefined && { name }) }
+      if (isRemoved()) sendAnew()
       scope.name = name ?? bot.name
       return { name: scope.name }
     },
     carry: ({ final }) => send().send({ reason: 'move', final }),
-    arrived: async () => (await send().check()).ok,
+    arrived: async () => (await send().check()).ok && !isRemoved(),
     async switchOn(on) {
       try {
         const { session } = await there()
         const answer = await session?.call('POST', `/api/team-move-in/${bot.id}/done`, { v: 1, on })
-        if (answer && !answer.ok) throw refusal(answer, `${team.name} did not switch ${bot.name}'s routines on.`)
+        if (!answer || answer.ok) return
+        const restart = answer.own && NOT_THERE.includes(answer.status)
+        throw Object.assign(refusal(answer, `${team.name} did not switch ${bot.name}'s routines on.`), { restart })
       } catch (error) {
         // Nobody can switch it on there any more, so it must go on where it is.
-        const restart = hasLeftTeam(account()?.state(), team.id)
-        throw Object.assign(error as Error, { restart })
+        if (!hasLeftTeam(account()?.state(), team.id)) throw error
+        throw Object.assign(error as Error, { restart: true })
       }
     },
     async close() {

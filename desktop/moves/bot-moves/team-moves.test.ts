@@ -182,6 +182,30 @@ test('a bot that is held as another account signs in is looked for on no Cloud o
   assert.equal((await json(atHome, '/api/bot-moves/atlas')).movedTo, undefined)
 })
 
+test('a bot that is removed in the team on its way works on where it was, and then goes whole', async (t) => {
+  for (const at of ['POST /api/bot-moves/atlas', 'POST /api/team-move-in/atlas/done']) {
+    const there = await both(t)
+    const { world, inTeam, atHome, start, clock, moves, team } = there
+    let isRemoved = false
+    const engine = start({
+      async fetch(url, init) {
+        if (!isRemoved && at === `${init.method} ${new URL(url).pathname}`) {
+          isRemoved = true
+          await inTeam.call('DELETE', '/api/bots/atlas')
+        }
+        return world.fetch(url, init)
+      },
+    })
+    engine.start(atlas, team)
+    await clock.pass(MINUTE)
+    assert.partialDeepStrictEqual(moves()[0], { phase: 'copy', failing: true }, at)
+    assert.equal((await json(atHome, '/api/bot-moves/atlas')).movedTo, undefined)
+    await until(there, 'done')
+    const { messages } = await json(inTeam, '/api/threads/trip/messages')
+    assert.equal(messages[0]?.text, 'Hello', at)
+  }
+})
+
 test('somebody who left the team during the switch keeps the bot where it was', async (t) => {
   const there = await both(t)
   const { acme, atHome, connected, say, start, clock, moves, team } = there
