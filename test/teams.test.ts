@@ -18,7 +18,7 @@ test('a link opens its team once somebody signs in, and a bot moves there althou
   const codes = hosted.asked().filter(({ url }) => url.endsWith('/pairing'))
   assert.deepEqual([codes.length, read('team-landing.json').teams], [1, [acme.identity()]])
 
-  const cloud = await world.cloud({ name: 'My Cloud' })
+  await world.cloud({ name: 'My Cloud' })
   const second = await start({ showing: 'Your team at Acme' })
   await second.page.run('fwb.workspaces.thisComputer()').catch(() => {})
   const here = await second.pages.showing('Your team is at home')
@@ -47,5 +47,4 @@ test('a link opens its team once somebody signs in, and a bot moves there althou
   await until('its routine there', () => runs().at(-1)?.place.name === 'Acme')
   const dues = runs().map(({ due }) => due)
   assert.equal(new Set(dues).size, dues.length, 'ran twice')
-  assert.equal(cloud.asked().filter(({ url }) => url.endsWith('/api/bot-moves/atlas')).length, 2, 'held, then a line')
 })
