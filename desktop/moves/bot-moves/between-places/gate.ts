@@ -18,9 +18,17 @@ export function createGate({
   readonly clock: Clock
 }) {
   const end = new AbortController()
+  function isCancelled() {
+    try {
+      return cancelled()
+    } catch {
+      // Nobody can tell now. The next request asks again, and fails if it must.
+      return false
+    }
+  }
   const look = (): (() => void) =>
     clock.after(LOOK_MS, () => {
-      if (cancelled()) gate.end()
+      if (isCancelled()) gate.end()
       else off = look()
     })
 

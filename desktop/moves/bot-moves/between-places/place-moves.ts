@@ -1,6 +1,7 @@
 import { type Clock, realClock } from '../../../ground/clock.ts'
 import type { JsonFile } from '../../../ground/json-file.ts'
 import type { Log } from '../../../ground/log.ts'
+import { reasonOf } from '../../../ground/steps.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
@@ -123,8 +124,13 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     if (closed || unwatch || all().every(({ phase }) => phase === 'done')) return
     unwatch = clock.after(WATCH_MS, () => {
       unwatch = undefined
-      if (all().some(isCalledOff)) void engine.kick()
-      else watch()
+      try {
+        if (all().some(isCalledOff)) void engine.kick()
+        else watch()
+      } catch (error) {
+        // The next change of a move looks again.
+        log(`place move: ${reasonOf(error)}`)
+      }
     })
   }
 

@@ -1,0 +1,99 @@
+import { join } from 'node:path'
+import { createPersonsPlaces } from '../moves/bot-moves/between-places/persons-places.ts'
+import { createPlaceMovePages } from '../moves/bot-moves/between-places/place-move-pages.ts'
+import { createPlaceMoves } from '../moves/bot-moves/between-places/place-moves.ts'
+import { createSendRecords } from '../moves/cloud-send/send-records.ts'
+import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
+import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { createHomeHere } from '../moves/one-home/home-here.ts'
+import { moveFile } from '../moves/one-home/move-file.ts'
+import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
+import { createThisComputer } from '../moves/one-home/this-computer.ts'
+import type { PlacesTogether } from '../places/places-together/places-together.ts'
+import type { Account } from './account.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import { openMoveTable } from './move-table.ts'
+import type { wirePlaces } from './places.ts'
+
+export interface PlaceMovesNeeds extends Ground {
+  readonly localServer: ReturnType<typeof wireLocalServer>
+  readonly mainWindow: ReturnType<typeof wireMainWindow>
+  readonly account: Account
+  readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
+  readonly together: Pick<PlacesTogether, 'ownServers'>
+  /** A bot that lived on My Cloud lives here again. */
+  readonly backFromCloud: (botId: string) => unknown
+}
+
+/** Makes all that takes single bots from place to place, once it is first needed. */
+export function openPlaceMoves({
+  shell,
+  places,
+  cookieRequests,
+  localServer,
+  mainWindow,
+  account,
+  placeSwitch,
+  together,
+  backFromCloud,
+  t,
+  log,
+}: PlaceMovesNeeds) {
+  const { life, profiles } = shell
+  const path = (name: string) => join(life.folder('data'), name)
+  const { fetch } = profiles.get()
+  const { clean, clicks, ways } = placeSwitch
+  const own = together.ownServers
+  const table = openMoveTable({ shell, log })
+  const blocked = () => table.waitsFor('place') !== undefined
+  const request = clean.realCopy(localServer.request)
+  const local = createHomeHere({ request, holding: clean.holding })
+  const session = createKeptSession({
+    open: (target) => openOwnerSession(target, { fetch, label: 'Move to this computer', background: false }),
+  })
+  const ends = createPersonsPlaces({
+    request,
+    local,
+    installation: createThisComputer({ local }).installation,
+    own,
+    myCloud() {
+      const client = account.client()
+      const { origin, verified, ready, ended } = oneHomeCloud(client?.state()) ?? {}
+      return client && origin && verified && ready && !ended ? { origin, grant: () => client.pairHome() } : undefined
+    },
+    session: session.user(),
+    fetch,
+    cookieFetch: cookieRequests.fetch,
+    log,
+    t,
+  })
+  const moves = createPlaceMoves({
+    place: ends.place,
+    removed: ({ key, savedAs }) =>
+      savedAs !== undefined &&
+      places.isWhole() &&
+      !places.current().environments.some(({ id }) => id === savedAs) &&
+      !own.knows(key),
+    blocked,
+    elsewhere: (bot) => table.elsewhere('place', bot),
+    journal: moveFile({ path: path('place-moves.json'), log }),
+    // Named by both identities and never by an address, which other servers may have later.
+    records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
+    arrived: (bot, from) => from === 'cloud' && backFromCloud(bot),
+    onChange() {
+      if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()
+      const page = mainWindow.current()?.page
+      if (URL.parse(page?.url() ?? '')?.origin === mainWindow.localOrigin()) page?.send('place-move:changed')
+    },
+    log,
+    t,
+  })
+  const pages = createPlaceMovePages({
+    ...{ moves, places: ends, own, local, blocked, fetch, t },
+    openSaved: (id) => void clicks.ask(id, (stale) => ways.place(id, stale)),
+    homeFolder: life.folder('home'),
+  })
+  return { moves, pages, end: session.end }
+}
