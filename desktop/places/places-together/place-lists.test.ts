@@ -87,9 +87,10 @@ test('a Cloud that sleeps is left alone, keeps its bots, and is read at once whe
   clicked.asked('cloud')
   assert.deepEqual([(await clicked.told()).other?.state, clicked.asked('cloud')], ['waking', []], 'it can’t answer yet')
   clicked.facts.waking = false
-  clicked.together.scopeChanged()
-  assert.equal((await clicked.told()).other?.state, 'ready')
-  assert.equal(clicked.seen.changes, changes + 3, 'the page hears of each')
+  await clicked.clock.pass(6_000)
+  await clicked.settled()
+  assert.equal(clicked.together.state('computer').other?.state, 'ready')
+  assert.equal(clicked.seen.changes, changes + 2, 'the page hears of both')
 
   const dozing = await listOn(t)
   dozing.places.cloud.power().doze()

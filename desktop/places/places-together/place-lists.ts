@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { wait } from '../../ground/clock.ts'
 import { readJson, send } from '../../ground/requests.ts'
 import { BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'
 import type { BotHome, PlaceList } from './listed-bots.ts'
@@ -10,6 +11,9 @@ import type { TogetherFacts } from './together-facts.ts'
 export const START_QUIET_MS = 15_000
 const CLOUD_EVERY_MS = 60_000
 const FRESH_MS = 4_000
+/** Long enough for the service to be asked anew. */
+const WAKING_ASK_MS = 6_000
+const WAKING_ASKS = 10
 const TIMEOUT_MS = 10_000
 /** Room for the whole messages of hundreds of bots, of which a row keeps the start. */
 const ANSWER_MAX_BYTES = 32 * 2 ** 20
@@ -87,16 +91,25 @@ export function createPlaceLists({
       keep(home, staying(list, 'asleep'))
       return false
     }
-    if (cloud().waking || !isOver(held.cloudAskedAt, CLOUD_EVERY_MS)) return false
+    if (!cloud().waking && !isOver(held.cloudAskedAt, CLOUD_EVERY_MS)) return false
     held.cloudAskedAt = clock.now()
     return true
+  }
+
+  /** While My Cloud wakes, the service alone is asked: the list is there as soon as it can be. */
+  async function powerOnceAwake(mine: typeof held): Promise<boolean> {
+    for (let asked = 1; ; asked += 1) {
+      const isSaid = await powerChecked()
+      if (!isSaid || !cloud().waking || mine !== held || asked === WAKING_ASKS) return isSaid
+      await wait(clock, WAKING_ASK_MS)
+    }
   }
 
   async function look(home: BotHome, mine: typeof held): Promise<Found> {
     const before = mine.lists.get(home)
     try {
       if (home === 'cloud') {
-        if (!(await powerChecked()) || mine !== held) return staying(before, 'offline')
+        if (!(await powerOnceAwake(mine)) || mine !== held) return staying(before, 'offline')
         if (cloud().asleep || cloud().waking) {
           // As soon as it is awake, it may be asked.
           mine.cloudAskedAt = firstAsk
