@@ -33,7 +33,9 @@ export function wireOneHome(needs: MovesNeeds) {
     void mirror.kick()
     await Promise.all([chosen.kick(), home.kick()])
   }
-  const botsGoOn = () => opened?.chosen.underWay() || needs.botsMoving()
+  /** None does with a sign-in that the service ended, so the person may leave that one. */
+  const botsGoOn = () =>
+    account.client()?.state().status !== 'reauth-required' && (opened?.chosen.underWay() || needs.botsMoving())
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.signIns().then(lookSoon)
 
