@@ -10,6 +10,7 @@ import { wireGround } from './wiring/ground.ts'
 import { wireInboxWatch } from './wiring/inbox-watch.ts'
 import { wireLaunch } from './wiring/launch.ts'
 import { wireOneHome } from './wiring/one-home.ts'
+import { wireOwnHome } from './wiring/own-home.ts'
 import { wirePlaceMoves } from './wiring/place-moves.ts'
 import { wirePlaces } from './wiring/places.ts'
 import { wirePlacesTogether } from './wiring/places-together.ts'
@@ -42,6 +43,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const listLooksAgain = { name: 'bots of all places', run: () => together.scopeChanged() }
 
   const moveLooksAgain = { name: 'move to My Cloud', run: () => oneHome.look() }
+  const ownHomeLooksAgain = { name: 'own home', run: () => ownHome.look() }
 
   const thisComputer = wireThisComputer({
     ...ground,
@@ -52,6 +54,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       listLooksAgain,
       { name: 'links between bots', run: () => botLinks.serverChanged() },
       { name: 'bots between places', run: () => placeMoves.look() },
+      ownHomeLooksAgain,
     ],
   })
   const { credentials, localServer } = thisComputer
@@ -83,6 +86,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       app.menu.pageChanged()
       together.arrived()
       together.background.settled()
+      ownHome.arrived()
     },
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
@@ -117,9 +121,27 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     teamReached: (team) => void teams.reached(team),
-    afterSwap: [listLooksAgain, { name: 'behind My Cloud', run: () => together.background.changed() }, moveLooksAgain],
+    afterSwap: [
+      listLooksAgain,
+      { name: 'behind My Cloud', run: () => together.background.changed() },
+      moveLooksAgain,
+      ownHomeLooksAgain,
+    ],
+    ownHome: () => ownHome,
     waitingAccounts: () => accounts.waiting(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
+  })
+  const ownHome = wireOwnHome({
+    ...ground,
+    localServer,
+    mainWindow,
+    placeSwitch,
+    changed: [
+      { name: 'rail', run: railChanged },
+      { name: 'line of the move', run: () => oneHome.tell() },
+    ],
+    isSharing: () => oneHome.isSharing(),
+    chosen: [moveLooksAgain, { name: 'bots between places', run: () => placeMoves.look() }],
   })
   const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, together: () => together, railChanged })
   const rail = wireRail({
@@ -129,6 +151,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     placeSwitch,
     account,
     accounts: () => accounts,
+    ownHome,
     openServerSettings: () => app.buying.settings.openWorkspaceSettings(),
     showApp: () => links.reveal(),
     buying: () => app.buying,
@@ -139,7 +162,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, placeSwitch }
   const botLinks = wireBotLinks({ ...ground, localServer, account, together: () => together })
-  const together = wirePlacesTogether({ ...everywhere, rail, botLinks })
+  const together = wirePlacesTogether({ ...everywhere, rail, botLinks, ownHome })
   const teamMoves = wireTeamMoves({
     ...ground,
     mainWindow,
@@ -152,6 +175,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const oneHome = wireOneHome({
     ...everywhere,
     accounts,
+    ownHome,
     teamMove: teamMoves.line,
     botsMoving: () => teamMoves.underWay() || placeMoves.underWay(),
   })
@@ -171,6 +195,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'home window', run: placeSwitch.home.close },
         { name: 'other accounts', run: accounts.close },
         { name: 'move to My Cloud', run: oneHome.close },
+        { name: 'own home', run: ownHome.close },
         { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'links between bots', run: botLinks.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },

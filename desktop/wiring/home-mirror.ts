@@ -27,6 +27,7 @@ export function wireHomeMirror({
   cloud,
   target,
   shared,
+  toServer,
   ownCopy,
   installation,
   me,
@@ -44,6 +45,8 @@ export function wireHomeMirror({
   readonly target: () => CloudTarget | undefined
   /** Another account waits on this computer. */
   readonly shared: () => boolean
+  /** All bots go to a server of the person's own, or live there. */
+  readonly toServer: () => boolean
   readonly ownCopy: () => boolean
   readonly installation: () => Promise<string | null>
   readonly me: () => Promise<ThisComputer | null>
@@ -64,7 +67,7 @@ export function wireHomeMirror({
         mirrored: known,
         ownCopy: ownCopy(),
         origin: target()?.origin ?? null,
-        chosen: readMoves(chosen.read()).length > 0,
+        chosen: toServer() || readMoves(chosen.read()).length > 0,
         shared: shared(),
       }),
     cloud() {

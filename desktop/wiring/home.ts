@@ -74,7 +74,7 @@ export function wireHome({
 }) {
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
-  const readMoved = createMovedBots({ journal: file('one-home.json'), marker })
+  const readMoved = createMovedBots({ journal: file('one-home.json'), toServer: file('own-home.json'), marker })
   const isInCloud = (moved: ReturnType<typeof readMoved>) => moved !== undefined && !('server' in moved)
   const load = (address: string) => mainWindow.navigate(address, { keepingRecovery: true })
   const address = () => mainWindow.current()?.page.url() ?? ''

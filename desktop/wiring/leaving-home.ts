@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
+import { showsThisComputer } from '../places/switching/shown-page.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -47,8 +48,11 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
         return seconds === undefined ? undefined : seconds * 1_000
       },
       version: life.facts.version,
-      // Whoever looks at another place stays there.
-      openHome: () => void placeSwitch.home.look(),
+      /** Whoever looks at another place stays there. This computer's page is none any more. */
+      openHome() {
+        const { home } = placeSwitch
+        void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
+      },
       openLocal: () => void placeSwitch.toThisComputer(),
       restart() {
         placeSwitch.hereNext()

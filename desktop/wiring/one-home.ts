@@ -12,6 +12,7 @@ export function wireOneHome(needs: MovesNeeds) {
   const { shell, senders, account, log } = needs
   const hasMoved = () =>
     ['one-home.json', 'bot-moves.json'].some((name) => existsSync(join(shell.life.folder('data'), name)))
+  const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>
   let opening: Promise<Moves> | undefined
   let opened: Moves | undefined
@@ -28,9 +29,11 @@ export function wireOneHome(needs: MovesNeeds) {
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
     if (closed || !account.isRestored()) return
-    if (!opened && !account.client()?.state().account && !hasMoved()) return
+    if (!opened && !hasAccount() && !hasMoved()) return
     const { home, mirror, chosen } = await open()
     void mirror.kick()
+    // Everything goes to the server that they chose as home.
+    if (needs.ownHome.active()) await chosen.drop()
     await Promise.all([chosen.kick(), home.kick()])
   }
   /** None does with a sign-in that the service ended, so the person may leave that one. */
@@ -67,6 +70,8 @@ export function wireOneHome(needs: MovesNeeds) {
     look: lookSoon,
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell: () => void opened?.pages.tell(),
+    /** This computer and My Cloud still share the bots' work, for all that is known. */
+    isSharing: () => (opened ? opened.mirror.isSharing() : !account.isRestored() || hasAccount()),
     /** Why the account in use can't be left now. */
     holding: () => (opened?.home.moving() || botsGoOn() ? 'moving' : undefined),
     /** A move goes on by what the service says of the account. */

@@ -26,12 +26,15 @@ import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
 import { openMoveTable } from './move-table.ts'
+import type { OwnHomeWiring } from './own-home.ts'
 import type { wireSenders } from './senders.ts'
 
 export interface MovesNeeds extends LeavingHomeNeeds {
   readonly senders: ReturnType<typeof wireSenders>
   readonly account: Account
   readonly accounts: ReturnType<typeof wireAccounts>
+  /** All bots go to a server of the person's own instead, or live there. */
+  readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line'>
   /** The line of a bot on its way into a team. */
   readonly teamMove: () => MoveLine | undefined
   readonly botsMoving: () => boolean
@@ -39,7 +42,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
 export function openMoves(given: MovesNeeds) {
-  const { shell, cookieRequests, mainWindow, account, accounts, teamMove, t, log } = given
+  const { shell, cookieRequests, mainWindow, account, accounts, ownHome, teamMove, t, log } = given
   const { profiles } = shell
   const page = () => mainWindow.current()?.page
   const { path, file, request, source, needs } = openLeavingHome(given)
@@ -90,7 +93,7 @@ export function openMoves(given: MovesNeeds) {
     shown,
     page,
     send: () => send,
-    lines: { move: () => home, teamMove, botMove: () => chosen },
+    lines: { move: () => (home.view() ? home : (ownHome.line() ?? home)), teamMove, botMove: () => chosen },
   })
   const send = createCloudSend({
     source,
@@ -123,12 +126,15 @@ export function openMoves(given: MovesNeeds) {
   })
   const firstChoice = createFirstChoice({ file: file('one-home-choice.json'), local })
   const cloudNow = () => oneHomeCloud(account.client()?.state())
-  /** With several accounts on this computer, no move begins by itself: nobody knows whose the bots are. */
+  /**
+   * With several accounts on this computer, no move begins by itself: nobody knows whose the bots are. A server of the
+   * person's own that they chose as home comes before My Cloud.
+   */
   function cloud(): OneHomeCloud | null {
     const mine = cloudNow()
     const phase = home.journal()?.phase
     const begins = phase === undefined || phase === 'back'
-    return mine && begins && accounts.waiting().length > 0 ? { ...mine, moves: false } : mine
+    return mine && (ownHome.active() || (begins && accounts.waiting().length > 0)) ? { ...mine, moves: false } : mine
   }
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
@@ -211,6 +217,7 @@ export function openMoves(given: MovesNeeds) {
     cloud: cloudNow,
     target: myCloud,
     shared: () => accounts.waiting().length > 0,
+    toServer: ownHome.active,
     ownCopy: needs.ownCopy,
     ...thisComputer,
     file,

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { createBotClicks } from '../places/places-together/bot-clicks.ts'
 import { createChatSessions } from '../places/places-together/chat-sessions.ts'
@@ -35,6 +36,7 @@ export function wirePlacesTogether({
   placeSwitch,
   rail,
   botLinks,
+  ownHome,
   defaultDir,
   log,
 }: Ground & {
@@ -45,6 +47,7 @@ export function wirePlacesTogether({
   placeSwitch: ReturnType<typeof wirePlaces>
   rail: ReturnType<typeof wireRail>
   botLinks: ReturnType<typeof wireBotLinks>
+  ownHome: Pick<OwnHome, 'origin' | 'home'>
 }) {
   const { hub, power, life, profiles } = shell
   const { clean, home, there, clicks, ways } = placeSwitch
@@ -73,7 +76,7 @@ export function wirePlacesTogether({
     computer: () =>
       togetherComputer({
         cloudHome: home.cloudOrigin() !== undefined,
-        ownHome: false,
+        ownHome: ownHome.origin() !== undefined,
         frozen: clean.marker().frozen,
         profile: clean.profile(),
       }),
@@ -95,7 +98,7 @@ export function wirePlacesTogether({
         local: localServer.request,
         tunnel: () => undefined,
         mine: account.myCloud,
-        home: () => undefined,
+        home: () => ownHome.home()?.id,
         file: jsonFile(file('places-seen.json')),
         focused,
         quietMs: START_QUIET_MS,

@@ -14,6 +14,7 @@ import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
@@ -69,6 +70,7 @@ interface Needs {
   readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
   /** What looks again once this computer's server runs on another workspace, in order. */
   readonly afterSwap: readonly Step[]
+  readonly ownHome: () => Pick<OwnHome, 'look' | 'home' | 'origin'>
   /** Those that are signed in here beside the one in use. */
   readonly waitingAccounts: () => readonly { readonly id: string }[]
   /** Whether this computer's page can make a bot on a saved server by itself. */
@@ -185,7 +187,7 @@ export function wirePlaces(needs: Needs) {
     }),
     stopSharing() {},
     microphone,
-    lookAtHome() {},
+    lookAtHome: () => needs.ownHome().look(),
     toThisComputer: () => (home.away() ? goHome() : toThisComputer()),
     t,
     log,

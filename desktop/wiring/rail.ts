@@ -8,6 +8,7 @@ import { railPlaces } from '../cloud/circles/rail-places.ts'
 import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import { createAddedCloudNotice } from '../cloud/cloud-account/added-cloud-notice.ts'
 import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withPlaceColor, withPlaceName } from '../places/environments/edits.ts'
 import { PENDING } from '../places/rail/circle.ts'
 import { installConnectChannels } from '../places/rail/connect-channels.ts'
@@ -33,6 +34,7 @@ export function wireRail({
   placeSwitch,
   account,
   accounts,
+  ownHome,
   openServerSettings,
   showApp,
   buying,
@@ -48,6 +50,7 @@ export function wireRail({
   account: Account
   /** The other accounts that are signed in here. */
   accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
+  ownHome: Pick<OwnHome, 'origin' | 'offers' | 'refresh' | 'start'>
   /** Where a server's address is typed. */
   openServerSettings: () => unknown
   /** Brings the app to the front. */
@@ -64,7 +67,6 @@ export function wireRail({
   const { clicks, profiles } = placeSwitch
   const window = mainWindow.current
   const session = () => account.client()?.state()
-  const nowhere = () => undefined
 
   const circles = createRailList({
     places,
@@ -81,7 +83,7 @@ export function wireRail({
     otherAccounts: () => accounts().waiting(),
     hasMessages,
     serverStatus: () => [],
-    ownHome: { origin: nowhere, offers: () => false, refresh() {} },
+    ownHome,
     workspaces: {
       offered: profiles.places,
       settling() {
@@ -161,6 +163,7 @@ export function wireRail({
       return next !== undefined
     },
     switchAccount: (id) => accounts().switchTo(id),
+    makeHome: ownHome.start,
     removeCloud: () => account.client()?.hideCloud,
     pages: () => [window()?.page, rail.page()],
     t,

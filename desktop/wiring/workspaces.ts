@@ -5,6 +5,7 @@ import type { Log } from '../ground/log.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import type { Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withActive } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { HomePlaces, RememberedPlace } from '../places/start/home-places.ts'
@@ -36,6 +37,7 @@ export function wireWorkspaces({
   homeWindow,
   changed,
   afterSwap,
+  ownHome,
   errorBox,
   t,
   log,
@@ -51,12 +53,13 @@ export function wireWorkspaces({
   request: (path: string, init: RequestInit) => Promise<Response>
   homeWindow: () => Pick<
     ReturnType<typeof wireHome>,
-    'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave'
+    'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave' | 'cancel'
   >
   /** The list of workspaces changed, or what one waits for. */
   changed: () => unknown
   /** What looks again once the server runs on another workspace, in order. */
   afterSwap: readonly Step[]
+  ownHome: () => Pick<OwnHome, 'home' | 'origin'>
   errorBox: (title: string, body: string) => Promise<unknown>
   t: NativeText
   log: Log
@@ -86,6 +89,7 @@ export function wireWorkspaces({
     dataDir,
     home() {
       if (homeWindow().cloudOrigin()) return 'cloud'
+      if (ownHome().origin()) return 'server'
       return homeWindow().away() || clean.marker().frozen ? null : 'local'
     },
     window: {
@@ -101,7 +105,14 @@ export function wireWorkspaces({
       if (!mainWindow.current()) mainWindow.create({ deferNavigation: true })
       await mainWindow.navigate(mainWindow.ownPage())
     },
-    showServer: async () => undefined,
+    async showServer() {
+      const server = ownHome().home()
+      if (!server) return undefined
+      homeWindow().cancel()
+      homePlaces.remember({ server: server.id })
+      places.persistEnvironments(withActive(places.current(), server.id))
+      return mainWindow.navigate(server.origin)
+    },
     // Not while the page of another place is about to load.
     onLocal: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
     busy,

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers.ts'
+import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import { createBackupHome } from '../../desktop/moves/one-home/backup-home.ts'
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
 import { moveFile } from '../../desktop/moves/one-home/move-file.ts'
@@ -14,8 +15,8 @@ import { cutSession, openTwoPlaces } from './send-between.ts'
 const LONGEST_MS = 6 * 3_600_000
 
 /** This computer and My Cloud in one process, and the app that moves everything from one to the other, over and over. */
-export async function openTwoHomes(home: string) {
-  const two = await openTwoPlaces(home, createCarriers())
+export async function openTwoHomes(home: string, openTo?: Parameters<typeof openTwoPlaces>[2]) {
+  const two = await openTwoPlaces(home, createCarriers(), openTo)
   const { clock, here, there, to } = two
 
   /**
@@ -24,8 +25,20 @@ export async function openTwoHomes(home: string) {
    */
   async function run(
     blade: Blade = createBlade(),
-    { isOver: isDone = ({ phase }) => phase === 'done', keeps = false, cloud = {} }: Wishes = {},
+    { isOver = ({ phase }) => phase === 'done', keeps = false, cloud = {} }: Wishes = {},
   ): Promise<boolean> {
+    const app = await start(blade, {
+      needs: { cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin, ...cloud }) },
+    })
+    void (keeps && !app.keeps() ? app.keep(true) : app.kick()).catch(() => {})
+    return app.goOn(() => isOver(app.journal() ?? {}))
+  }
+
+  /** The app as it starts, before it does anything. */
+  async function start(
+    blade: Blade,
+    { open = async () => ({ ...there, close: async () => {} }), needs: more, ways = waysHome }: Parts,
+  ) {
     let asking = 0
     const counted: Blade = {
       ...blade,
@@ -44,7 +57,7 @@ export async function openTwoHomes(home: string) {
       const write = (value: unknown) => blade.write(`${name} ${phaseIn(value)}`, () => real.write(value))
       return moveFile({ path, log() {}, file: { ...real, write } })
     }
-    const send = await two.start({ clock, blade: counted })
+    const send = await two.start({ clock, blade: counted, open })
     const local = (method: string, route: string, body?: unknown) =>
       counted.request(`${method} ${route} here`, () => here.call(method, route, body))
     const json = async (route: string) => {
@@ -64,7 +77,6 @@ export async function openTwoHomes(home: string) {
     })
     const needs: OneHomeNeeds = {
       signInKnown: () => true,
-      cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin, ...cloud }),
       ownCopy: () => true,
       send: {
         ...send,
@@ -75,8 +87,8 @@ export async function openTwoHomes(home: string) {
         json,
         bytes: async () => undefined,
         upload: (route, bytes) => counted.request(`POST ${route} here`, () => here.upload(route, bytes, '')),
-        async freeze(cloud) {
-          const { ok, body } = await local('POST', '/api/move/freeze', { cloud })
+        async freeze(cloud, place) {
+          const { ok, body } = await local('POST', '/api/move/freeze', { cloud, place })
           if (ok) return { frozen: true }
           return body as { busy: string }
         },
@@ -87,7 +99,7 @@ export async function openTwoHomes(home: string) {
         marker: async () => (await json('/api/move/freeze')) as { frozen: boolean },
         forget: async () => {},
       },
-      session: async () => cutSession({ ...there, close: async () => {} }, counted),
+      session: async () => cutSession(await open(), counted),
       release: async () => {},
       lastInput: () => Number.NEGATIVE_INFINITY,
       idle: () => undefined,
@@ -104,32 +116,44 @@ export async function openTwoHomes(home: string) {
       written: join(home, 'written'),
       again: backups,
       keepHome: backups,
+      ...more,
     }
     const log: string[] = []
     const app = createOneHome({
       needs,
       files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
-      ways: waysHome,
+      ways,
       clock,
       log: (line) => log.push(line),
     })
-    let isOver = false
+    let isDead = false
     void blade.fell.then(() => {
-      isOver = true
+      isDead = true
     })
-    const until = clock.now() + LONGEST_MS
-    const isThere = () => opensAgain || isDone(app.journal() ?? {})
-    void (keeps && !app.keeps() ? app.keep(true) : app.kick()).catch(() => {})
-    while (!isOver && !isThere()) {
-      for (let still = 0; still < 5 && !isOver; still = asking ? 0 : still + 1) await new Promise(setImmediate)
-      if (isOver) return false
-      if (clock.now() > until) throw new Error(`The move never ended: ${log.slice(-5).join('\n')}`)
-      if (!isThere()) await clock.pass(clock.waits()[0] ?? 1_000)
+
+    /** Lets time pass until it has done what it should, or was killed. */
+    async function goOn(isDone: () => boolean): Promise<boolean> {
+      const until = clock.now() + LONGEST_MS
+      const isThere = () => opensAgain || isDone()
+      while (!isDead && !isThere()) {
+        for (let still = 0; still < 5 && !isDead; still = asking ? 0 : still + 1) await new Promise(setImmediate)
+        if (isDead) return false
+        if (clock.now() > until) throw new Error(`The move never ended: ${log.slice(-5).join('\n')}`)
+        if (!isThere()) await clock.pass(clock.waits()[0] ?? 1_000)
+      }
+      app.close()
+      return opensAgain
     }
-    app.close()
-    return opensAgain
+    return { ...app, file, goOn }
   }
-  return { ...two, run }
+  return { ...two, run, start }
+}
+
+/** What another home than My Cloud does otherwise. */
+interface Parts extends Pick<Parameters<typeof createOneHome>[0], 'ways'> {
+  /** Signs the app in there. */
+  readonly open?: () => Promise<OwnerSession>
+  readonly needs: Partial<OneHomeNeeds> & Pick<OneHomeNeeds, 'cloud'>
 }
 
 interface Wishes {

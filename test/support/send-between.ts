@@ -31,11 +31,15 @@ export async function sendBetween(t: TestContext, carriers: Carriers) {
 }
 
 /** The same in a folder that may know them already. */
-export async function openTwoPlaces(home: string, carriers: Carriers) {
+export async function openTwoPlaces(
+  home: string,
+  carriers: Carriers,
+  openTo = (world: World): Promise<RunningPlace> => world.cloud({ name: 'My Cloud' }),
+) {
   const clock = createMadeUpClock()
   const world = await openWorld({ home, clock, sockets: false })
   const from = await world.server({ name: 'Here' })
-  const to = await world.cloud({ name: 'My Cloud' })
+  const to = await openTo(world)
   const file = join(home, 'cloud-send.json')
   return {
     world,

@@ -15,17 +15,27 @@ const journalForm = v.object({
 /** Where this computer's bots moved; nothing while they are here. */
 export function createMovedBots({
   journal,
+  toServer,
   marker,
 }: {
   journal: Pick<JsonFile, 'read'>
+  /** The same for a server of the person's own. */
+  toServer: Pick<JsonFile, 'read'>
   /** What the data folder says of a copy that was left behind. */
   marker: () => { readonly frozen: boolean; readonly cloud?: string | undefined; readonly place?: string | undefined }
 }) {
-  return (): Moved | undefined => {
+  const read = (file: Pick<JsonFile, 'read'>) => {
     try {
-      const kept = journal.read()
-      // This computer stands still for the last part of a move, and goes on if that fails.
-      if (STILL_HERE.includes(Object(kept).phase)) return undefined
+      return file.read()
+    } catch {
+      return undefined
+    }
+  }
+  return (): Moved | undefined => {
+    const kept = read(journal)
+    // This computer stands still for the last part of a move, and goes on if that fails.
+    if ([kept, read(toServer)].some((move) => STILL_HERE.includes(Object(move).phase))) return undefined
+    try {
       return withoutMissing(v.parse(journalForm, kept).cloud) as KeptCloud
     } catch {
       // No move is under way, or it went no further than its marker.

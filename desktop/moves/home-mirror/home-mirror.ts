@@ -99,6 +99,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
 
   return {
     mode: turn.mode,
+    /** My Cloud hasn't yet been told that each goes its own way. */
+    isSharing: () => turn.mode() !== 'off' || state.isOn(needs.cloud()?.origin ?? ''),
     tick,
     beat,
     /** Something may have changed: the sign-in, My Cloud, the switch, or the workspace that runs here. */

@@ -52,7 +52,7 @@ export async function freeze(move: Move, { cloud }: OneHomeJournal): Promise<boo
   const { needs, journal, clock } = move
   let answer: Awaited<ReturnType<typeof needs.local.freeze>>
   try {
-    answer = await needs.local.freeze(cloud.origin)
+    answer = await needs.local.freeze(cloud.origin, cloud.name)
   } catch (error) {
     return move.failed(error)
   }

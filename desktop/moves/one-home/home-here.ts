@@ -52,7 +52,7 @@ export function createHomeHere({
     },
     marker,
     frozen: async () => (await marker()).frozen,
-    freeze: async (cloud) => readFreezeAnswer(await call('POST', FREEZE, { cloud })),
+    freeze: async (cloud, place) => readFreezeAnswer(await call('POST', FREEZE, { cloud, place })),
     unfreeze: (how) =>
       holding(async () => {
         const { ok, status } = await call('DELETE', FREEZE, how)

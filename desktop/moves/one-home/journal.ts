@@ -124,6 +124,8 @@ const fields = {
   leaving: yes,
   thawed: yes,
   offThere: yes,
+  /** This computer goes on without its automations: they may still run where they moved. */
+  offHere: lenient(v.boolean()),
   kept: yes,
   keptTold: yes,
 

@@ -52,7 +52,8 @@ export interface HomeHere {
   /** Nothing for what isn't there. */
   bytes(route: string): Promise<Uint8Array | undefined>
   upload(route: string, bytes: Uint8Array<ArrayBuffer>): Promise<CloudAnswer>
-  freeze(origin: string): Promise<{ readonly frozen: true } | BusyHere>
+  /** A server of the person's own is named as well. */
+  freeze(origin: string, place?: string): Promise<{ readonly frozen: true } | BusyHere>
   unfreeze(how?: { readonly automations: 'off' }): Promise<void>
   frozen(): Promise<boolean>
   marker(): Promise<FreezeMarker>

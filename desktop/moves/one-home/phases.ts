@@ -1,3 +1,6 @@
+import * as v from 'valibot'
+import { cleaner } from '../../ground/forms.ts'
+
 const [MINUTE, HOUR] = [60_000, 3_600_000]
 
 interface PhaseFacts {
@@ -41,3 +44,9 @@ export const PHASES = {
 export type Phase = keyof typeof PHASES
 
 export const aboutPhase = (phase: Phase): PhaseFacts => PHASES[phase]
+
+const started = cleaner(v.object({ v: v.literal(1), phase: v.picklist(Object.keys(PHASES) as Phase[]) }))
+/** Where a move's journal says that it stands, for those who needn't know more; nothing before there is a move. */
+export const phaseIn = (journal: unknown): Phase | undefined => started(journal)?.phase
+/** The move decides where all bots live: it is under way, or they live where it took them. */
+export const decidesHome = (phase: Phase | undefined) => phase !== undefined && phase !== 'back'

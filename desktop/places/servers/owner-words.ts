@@ -3,7 +3,7 @@ import type { Log } from '../../ground/log.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
-import { isAble } from '../places-together/who-answers.ts'
+import { isAble, whoAnswers } from '../places-together/who-answers.ts'
 import { askServer, type OwnServerNeeds } from './own-server.ts'
 
 const KNOWN_MS = 600_000
@@ -12,6 +12,8 @@ const RETRY_MS = 60_000
 interface Word {
   /** The window is signed in there as its one owner, and it takes all of a person's bots. */
   readonly own: boolean
+  /** Who answered there last. */
+  readonly environmentId?: string | undefined
   readonly at: number
   readonly unanswered?: true
 }
@@ -19,49 +21,75 @@ interface Word {
 /** What each saved server last said about whose it is. Kept for as long as the app runs, and never waited for. */
 export function createOwnerWords({
   environments,
+  expected = () => undefined,
   changed,
   log,
   ...needs
 }: OwnServerNeeds & {
   readonly environments: () => readonly EnvironmentEntry[]
+  /** Who has to answer there; any other server gets no sign-in. */
+  readonly expected?: (place: RemoteEntry) => string | undefined
   /** A server is the person's now, or no longer. */
   readonly changed: () => unknown
   readonly log: Log
 }) {
   const { clock = realClock } = needs
   const words = new Map<string, Word>()
-  const asking = new Set<string>()
+  const asking = new Map<string, Promise<void>>()
+  const servers = () => environments().filter(isRemote).filter(isHandSaved)
   const isStale = ({ at, unanswered }: Word) => clock.now() - at >= (unanswered ? RETRY_MS : KNOWN_MS)
 
-  async function ask({ id, name, origin }: RemoteEntry) {
+  /** One question to a server at a time. */
+  function ask(place: RemoteEntry): Promise<void> {
+    const asked = asking.get(place.id) ?? hear(place).finally(() => asking.delete(place.id))
+    asking.set(place.id, asked)
+    return asked
+  }
+
+  async function hear(place: RemoteEntry) {
+    const { id, name, origin } = place
     const last = words.get(id)
     try {
-      const word = await askServer(origin, needs)
-      const own = word !== 'other-server' && word.whose === 'own' && isAble(word, 'move')
-      words.set(id, { own, at: clock.now() })
+      const word = await askServer(origin, needs, expected(place))
+      const server = word === 'other-server' ? undefined : word
+      const own = server?.whose === 'own' && isAble(server, 'move')
+      words.set(id, { own, environmentId: server?.environmentId, at: clock.now() })
       if (own !== last?.own) changed()
     } catch (error) {
       log(`own home: ${name} did not say who owns it (${reasonOf(error)})`)
-      words.set(id, { own: false, at: clock.now(), unanswered: true })
+      words.set(id, { own: false, environmentId: last?.environmentId, at: clock.now(), unanswered: true })
       if (last?.own) changed()
     }
   }
 
   return {
-    /** Asks each server whose word is missing or old, one question at a time. */
+    /** Asks each server whose word is missing or old. */
     refresh() {
-      for (const entry of environments().filter(isRemote).filter(isHandSaved)) {
-        const { id } = entry
-        const word = words.get(id)
-        if (asking.has(id) || (word && !isStale(word))) continue
-        asking.add(id)
-        void ask(entry).finally(() => asking.delete(id))
+      for (const place of servers()) {
+        const word = words.get(place.id)
+        if (!word || isStale(word)) void ask(place)
       }
+    },
+    /** A page of this address stands in the window: the person may have signed in there just now. */
+    arrived(origin: string | undefined) {
+      for (const place of servers()) if (place.origin === origin && !words.get(place.id)?.own) void ask(place)
     },
     /** Whether the server said lately that it is the person's alone. */
     owns(place: RemoteEntry) {
       const word = words.get(place.id)
       return isHandSaved(place) && word?.own === true && !isStale(word)
     },
+    /** The saved place where a server answers now, or did when it last said anything. */
+    async whereIs(environmentId: string): Promise<RemoteEntry | undefined> {
+      const asked = servers().map(async ({ id, origin }) => {
+        const server = (await whoAnswers(origin, needs)) ?? words.get(id)
+        return server?.environmentId === environmentId ? id : undefined
+      })
+      const there = await Promise.all(asked)
+      return servers().find(({ id }) => there.includes(id))
+    },
+    /** Whether a server answered when it was last asked, not long ago. Its place may be gone by now. */
+    answeredLately: (environmentId: string | undefined) =>
+      [...words.values()].some((word) => word.environmentId === environmentId && !word.unanswered && !isStale(word)),
   }
 }

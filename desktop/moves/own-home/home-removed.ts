@@ -1,0 +1,26 @@
+import { reasonOf } from '../../ground/steps.ts'
+import type { WaysHome } from '../one-home/move.ts'
+
+const RETRY_MS = 60_000
+
+/**
+ * The person took the server that is their bots' home off the list: this computer's copy works again as it was left.
+ * Nothing is asked of the server, which may go on, so that its automations must not run here as well.
+ */
+export const cameFromServer =
+  ({ goesOn }: { readonly goesOn: () => boolean }): WaysHome['ended'] =>
+  async ({ journal, needs, clock, later, log }) => {
+    const { offHere = goesOn(), phone } = journal.read() ?? {}
+    // Kept first: after a restart nobody knows any more what the server said last.
+    journal.change({ offHere })
+    try {
+      await needs.local.unfreeze(offHere ? { automations: 'off' } : undefined)
+    } catch (error) {
+      log(`own home: this computer could not go on yet (${reasonOf(error)})`)
+      return later(RETRY_MS)
+    }
+    if (offHere) log('own home: the server that was home may still run its automations, so they are off here')
+    journal.change({ phase: 'back', lost: true, endedAt: clock.now(), told: undefined, retryAt: undefined })
+    if (phone) await needs.phone?.start().catch(() => {})
+    needs.openLocal()
+  }

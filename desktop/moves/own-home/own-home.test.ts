@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { bothEnds } from '../../../test/support/both-ends.ts'
+import { type Blade, createBlade, surviveCuts } from '../../../test/support/cuts.ts'
+import { fillHome } from '../../../test/support/full-home.ts'
+import { openTwoHomes } from '../../../test/support/home-between.ts'
+import { openWorldWindow } from '../../../test/support/world-window.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import { openServerSession } from '../../places/servers/own-server.ts'
+import { cameFromServer } from './home-removed.ts'
+import { createOwnHome } from './own-home.ts'
+
+const { t: words } = englishText
+const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'
+const NEW_ADDRESS = 'https://new-garage.test'
+
+/** This computer and a server of the person's own, which their window is signed in at. */
+async function openGarage(home: string) {
+  const two = await openTwoHomes(home, (world) => world.server({ name: 'Garage' }))
+  const { world, clock, to } = two
+  const window = openWorldWindow(world)
+  await window.signIn(to)
+  const saved: EnvironmentEntry[] = [{ id: 'g', kind: 'remote', name: 'Garage server', origin: to.origin }]
+  const state = { whole: true, movingToCloud: false, version: '1.0.0', whileAsked() {} }
+  /** The server answers at its new address, too. */
+  const fetch: Fetch = (url, init) => {
+    state.whileAsked()
+    return world.fetch(url.replace(NEW_ADDRESS, to.origin), init)
+  }
+  const net = { fetch, cookieFetch: window.fetch, clock }
+
+  /** The app as it starts. */
+  async function start(blade: Blade = createBlade()) {
+    const log: string[] = []
+    const app = await two.start(blade, {
+      async open() {
+        const chosen = own.chosen()
+        if (!chosen) throw new Error('no home')
+        return openServerSession(chosen, { ...net, t: words })
+      },
+      needs: { cloud: () => own.target(), me: async () => null, version: state.version },
+      ways: { ended: cameFromServer({ goesOn: () => own.goesOn() }) },
+    })
+    const own = createOwnHome({
+      ...net,
+      environments: () => saved,
+      isWhole: () => state.whole,
+      choice: app.file('own-home-choice.json'),
+      phase: () => app.journal()?.phase,
+      move: async () => app,
+      movingToCloud: () => state.movingToCloud,
+      changed() {},
+      begun() {},
+      log: (line) => log.push(line),
+      t: words,
+    })
+    return { app, own, log }
+  }
+  return { ...two, window, saved, state, start }
+}
+type Garage = Awaited<ReturnType<typeof openGarage>>
+
+async function garage(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'own-home-'))
+  const opened = await openGarage(home)
+  t.after(async () => {
+    await opened.world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  return opened
+}
+
+async function moveThere({ start }: Garage, blade?: Blade) {
+  const { app, own } = await start(blade)
+  own.look()
+  if (!own.active()) await own.start('g')
+  await app.goOn(() => app.journal()?.phase === 'done')
+  own.close()
+  return own
+}
+
+test('a move to a server of the person’s own that is killed at any moment ends there whole', () =>
+  surviveCuts(
+    {
+      async prepare(home) {
+        const { here, world } = await openGarage(home)
+        await fillHome(here)
+        await world.close()
+      },
+      async open(home) {
+        const garage = await openGarage(home)
+        const { from, to, world } = garage
+        return {
+          run: (blade) => moveThere(garage, blade),
+          change: async () => {},
+          ends: () => bothEnds(from.dataDir, to.dataDir),
+          close: world.close,
+        }
+      },
+    },
+    { some: 4 },
+  ))
+
+test('only a server that is the person’s alone becomes home, and only one home at a time', async (t) => {
+  const { start, saved, state, to, window } = await garage(t)
+  const { own } = await start()
+  const cases: [RegExp, () => unknown][] = [
+    [/isn't in this app/, () => saved.splice(0, 1, { ...entry, home: true })],
+    [/Garage server has other people on it, so your bots stay here\./, () => window.signIn(to, { role: 'member' })],
+    [/This app isn't signed in to Garage server\./, () => window.signOut(to)],
+    [
+      /moving to My Cloud/,
+      () => Object.assign(state, { whileAsked: () => Object.assign(state, { movingToCloud: true }) }),
+    ],
+  ]
+  const [entry] = saved as [RemoteEntry]
+  for (const [message, given] of cases) {
+    await given()
+    await assert.rejects(own.start('g'), { message })
+    assert.equal(own.active(), false)
+    saved.splice(0, 1, entry)
+    await window.signIn(to)
+  }
+  Object.assign(state, { movingToCloud: false, whileAsked() {} })
+  const first = own.start('g')
+  await assert.rejects(Promise.all([first, own.start('g')]), { message: /already moving/ })
+  assert.deepEqual(own.chosen(), { id: 'g', origin: to.origin, environmentId: to.identity(), name: 'Garage server' })
+  own.close()
+})
+
+test('another server at the home’s address is asked who it is, and gets nothing more', async (t) => {
+  const opened = await garage(t)
+  const { state, to, clock } = opened
+  await moveThere(opened)
+  to.wish({ identity: ANOTHER })
+  state.version = '2.0.0'
+  const { own, app } = await opened.start()
+  const before = to.asked().length
+  own.refresh()
+  own.look()
+  await clock.pass(60_000)
+  const asked = to.asked().slice(before)
+  assert.deepEqual([...new Set(asked.map(({ url }) => url))], ['/.well-known/marlzelk/environment'])
+  assert.equal(app.journal()?.version, '1.0.0')
+  assert.equal(own.home()?.id, 'g', 'it stays home')
+  own.close()
+})
+
+test('a home stays home while the list of places is broken, and at a new address', async (t) => {
+  const opened = await garage(t)
+  const { saved, state, here, clock } = opened
+  await moveThere(opened)
+  const { own } = await opened.start()
+  const stays = async () => {
+    own.look()
+    await clock.pass(1_000)
+    assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, true)
+    return own.home()?.id
+  }
+  const [entry] = saved.splice(0) as [RemoteEntry]
+  state.whole = false
+  assert.equal(await stays(), undefined)
+  state.whole = true
+  saved.push({ ...entry, id: 'new', origin: NEW_ADDRESS })
+  assert.equal(await stays(), 'new')
+  own.close()
+})
+
+test('a home that is taken off the list gives this computer back, and no automation runs at both', async (t) => {
+  for (const goesOn of [true, false]) {
+    const opened = await garage(t)
+    const { saved, to, here, clock } = opened
+    const routine = { id: 'r1', botId: 'scout', title: 'r1', prompt: 'Look.', every: 86_400_000 }
+    await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+    await here.call('POST', '/api/routines', routine)
+    await moveThere(opened)
+    const { own, app } = await opened.start()
+    if (!goesOn) await to.stop()
+    own.refresh()
+    await clock.pass(1_000)
+
+    saved.splice(0)
+    const before = to.asked().length
+    own.look()
+    await app.goOn(() => !own.active())
+    assert.equal(app.journal()?.phase, 'back')
+    assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
+    assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, !goesOn)
+    assert.equal(to.asked().length, before, 'nothing is asked of the server')
+  }
+})

@@ -1,0 +1,74 @@
+import { createCarriers } from '../moves/cloud-send/carriers.ts'
+import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
+import { createSendRecords } from '../moves/cloud-send/send-records.ts'
+import { createOneHome } from '../moves/one-home/one-home.ts'
+import { cameFromServer } from '../moves/own-home/home-removed.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
+import { openServerSession } from '../places/servers/own-server.ts'
+import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
+import { openMoveTable } from './move-table.ts'
+
+interface Needs extends LeavingHomeNeeds {
+  readonly home: Pick<OwnHome, 'chosen' | 'target' | 'goesOn'>
+  readonly changed: () => void
+  /** My Cloud runs copies of these bots, and has still to stop them. */
+  readonly isSharing: () => boolean
+}
+
+/** Makes the one move that takes all bots to the server that the person chose. */
+export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
+  const { shell, cookieRequests, t, log } = given
+  const { path, file, source, needs } = openLeavingHome(given)
+  const table = openMoveTable(given)
+  const net = { fetch: shell.profiles.get().fetch, cookieFetch: cookieRequests.fetch }
+
+  /** Each one proves anew that the same server answers and is the person's alone. */
+  async function open() {
+    const server = chosen()
+    if (!server) throw new Error(t('native.home.serverGone'))
+    return openServerSession(server, { ...net, t })
+  }
+  const send = createCloudSend({
+    source,
+    cloud: {
+      origin: () => chosen()?.origin ?? null,
+      asleep: () => false,
+      read: async (route) => (await open()).call('GET', route),
+      open,
+    },
+    records: createSendRecords({ path: path('own-home-send.json'), log }),
+    carriers: createCarriers(),
+    onChange: changed,
+    t,
+  })
+
+  return createOneHome({
+    files: { journal: file('own-home.json'), keep: NOTHING_KEPT },
+    needs: {
+      ...needs,
+      signInKnown: () => true,
+      cloud: target,
+      send: { ...send, move: (options) => send.send({ ...options, reason: 'move' }) },
+      local: {
+        ...needs.local,
+        async freeze(origin, place) {
+          const bot = table.needsHere()
+          if (isSharing()) return { busy: '' }
+          return bot ? { busy: bot.name, what: 'bot' } : needs.local.freeze(origin, place)
+        },
+      },
+      session: open,
+      release: async () => {},
+      // The server needn't know which computer this is.
+      installation: async () => null,
+      me: async () => null,
+    },
+    ways: { ended: cameFromServer({ goesOn }) },
+    onChange: changed,
+    log,
+    t,
+  })
+}
+
+/** Whoever moves to a server of their own has no switch that keeps the bots here. */
+const NOTHING_KEPT = { read: () => null, write() {} }

@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import { runSteps, type Step } from '../ground/steps.ts'
+import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
+import { moveFile } from '../moves/one-home/move-file.ts'
+import { decidesHome, phaseIn } from '../moves/one-home/phases.ts'
+import { createOwnHome } from '../moves/own-home/own-home.ts'
+import type { LeavingHomeNeeds } from './leaving-home.ts'
+import type { openOwnHome } from './open-own-home.ts'
+
+interface Needs extends LeavingHomeNeeds {
+  /** What draws anything of it, in order. */
+  readonly changed: readonly Step[]
+  readonly isSharing: () => boolean
+  /** What stops because everything goes to the server that the person has just chosen. */
+  readonly chosen: readonly Step[]
+}
+
+/** A server of the person's own where their bots live, or go. */
+export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
+  const { shell, places, cookieRequests, t, log } = needs
+  const changed = () => runSteps(drawn, log)
+  const file = (name: string) => moveFile({ path: join(shell.life.folder('data'), name), log })
+  const [journal, toCloud] = [file('own-home.json'), file('one-home.json')]
+  type Move = ReturnType<typeof openOwnHome>
+  let opening: Promise<Move> | undefined
+  let opened: Move | undefined
+
+  const home = createOwnHome({
+    fetch: shell.profiles.get().fetch,
+    cookieFetch: cookieRequests.fetch,
+    environments: () => places.current().environments,
+    isWhole: places.isWhole,
+    choice: file('own-home-choice.json'),
+    phase: () => (opened ? opened.journal()?.phase : phaseIn(journal.read())),
+    /** The launch doesn't wait for all this to load: it comes when it is first needed. */
+    async move() {
+      opening ??= import('./open-own-home.ts').then(({ openOwnHome }) => openOwnHome({ ...needs, home, changed }))
+      opened = await opening
+      return opened
+    },
+    movingToCloud: () => decidesHome(phaseIn(toCloud.read())),
+    changed,
+    begun: () => runSteps(chosen, log),
+    log,
+    t,
+  })
+
+  return {
+    ...home,
+    /** Another page stands in the window. */
+    arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
+    /** What pages show of the move; nothing before there is one. */
+    line: (): (MoveLine & { retry(): Promise<unknown> }) | undefined => opened,
+    close() {
+      home.close()
+      opened?.close()
+    },
+  }
+}
+export type OwnHomeWiring = ReturnType<typeof wireOwnHome>
