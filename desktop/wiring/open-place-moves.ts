@@ -9,6 +9,7 @@ import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { createThisComputer } from '../moves/one-home/this-computer.ts'
+import { isServerKey } from '../places/places-together/listed-bots.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
@@ -81,7 +82,11 @@ export function openPlaceMoves({
     journal: moveFile({ path: path('place-moves.json'), log }),
     // Named by both identities and never by an address, which other servers may have later.
     records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
-    arrived: (bot, from) => from === 'cloud' && backFromCloud(bot),
+    arrived({ bot, from, to }) {
+      // The list of its bots would be a minute old.
+      for (const { key } of [from, to]) if (isServerKey(key)) void own.again(key).catch(() => {})
+      return from.key === 'cloud' && backFromCloud(bot.id)
+    },
     onChange() {
       if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()
       const page = mainWindow.current()?.page

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Sender } from '../../platform/hub.ts'
 import { reasonOf } from '../ground/steps.ts'
-import type { BotMove } from '../moves/bot-moves/move-record.ts'
 import type { openPlaceMoves, PlaceMovesNeeds } from './open-place-moves.ts'
 import type { wireSenders } from './senders.ts'
 
@@ -33,8 +32,7 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: Retu
         import('../moves/bot-moves/move-record.ts'),
       ])
       const moves = readMoves(moveFile({ path: journal, log }).read())
-      const isTold = ({ to, reported }: BotMove) => reported === true || Object(to).key !== 'computer'
-      if (moves.every((move) => move.phase === 'done' && isTold(move))) return
+      if (moves.every(({ phase, reported }) => phase === 'done' && reported)) return
     }
     const { moves } = await open()
     await moves.kick()

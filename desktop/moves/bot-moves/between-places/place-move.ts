@@ -30,7 +30,7 @@ const fields = v.object({
   holdAt: lenient(v.number()),
   /** What was on there and stays off here. */
   offHere: lenient(v.object({ webhooks: names, tools: names })),
-  /** That it came here was told on. */
+  /** That it arrived was told on. */
   reported: yes,
 })
 

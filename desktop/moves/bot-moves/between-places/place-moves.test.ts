@@ -48,9 +48,9 @@ test('each way has its own order of writes, and each place its own words; back h
     const blade = createBlade()
     const app = house.start({
       blade,
-      arrived(bot, from) {
+      arrived({ bot, from }) {
         if (isDeaf) throw new Error('not now')
-        told.push(`${bot} ${from}`)
+        told.push(`${bot.id} ${from.key}`)
       },
     })
     void app.start(rover, way)
@@ -73,7 +73,7 @@ test('each way has its own order of writes, and each place its own words; back h
   assert.deepEqual([home.filter(isHold), home[1]], [back.filter(isHold), back[1]])
   assert.deepEqual([await lineAt(here), await lineAt(there), told], ['lives', 'moved computer-pc', []])
   isDeaf = false
-  const app = house.start({ arrived: (bot, from) => told.push(`${bot} ${from}`) })
+  const app = house.start({ arrived: ({ bot, from }) => told.push(`${bot.id} ${from.key}`) })
   app.seen('nobody')
   await app.kick()
   assert.deepEqual(told, [`rover ${key}`])

@@ -30,8 +30,8 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   readonly blocked: () => boolean
   readonly journal: JsonFile
   readonly records: (from: string, to: string) => SendRecords
-  /** A bot has come here for good, from that place. Told until it is taken. */
-  readonly arrived: (botId: string, from: PlaceKey) => unknown
+  /** A bot lives at its new place for good. Told until it is taken. */
+  readonly arrived: (move: Pick<PlaceMove, 'bot' | 'from' | 'to'>) => unknown
   readonly onChange: () => unknown
   readonly now?: () => number
   readonly clock?: Clock
@@ -137,18 +137,19 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   /** Once for each move, and again until it was taken. */
   function tellArrivals() {
     for (const move of all()) {
-      const { bot, phase, from, reported } = move
-      if (phase !== 'done' || !comesHere(move) || reported || telling.has(bot.id)) continue
+      const { bot, phase, reported } = move
+      if (phase !== 'done' || reported || telling.has(bot.id)) continue
       telling.add(bot.id)
-      void tellArrival(bot.id, from.key)
+      void tellArrival(move)
     }
   }
-  async function tellArrival(botId: string, from: PlaceKey) {
+  async function tellArrival(move: PlaceMove) {
+    const botId = move.bot.id
     try {
-      await arrived(botId, from)
+      await arrived(move)
       engine.note(botId, ({ phase }) => (phase === 'done' ? { reported: true } : undefined))
     } catch (error) {
-      log(`place move: that ${botId} came here is told again later (${error})`)
+      log(`place move: that ${botId} arrived is told again later (${error})`)
     } finally {
       telling.delete(botId)
     }
