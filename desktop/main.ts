@@ -171,7 +171,15 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openTeam: placeSwitch.openTeam,
     changed: () => oneHome.tell(),
   })
-  const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, holding: () => oneHome.holding() })
+  const accounts = wireAccounts({
+    ...ground,
+    mainWindow,
+    placeSwitch,
+    account,
+    rail,
+    holding: () => oneHome.holding(),
+    leaving: () => oneHome.leaving(),
+  })
   const oneHome = wireOneHome({
     ...everywhere,
     accounts,

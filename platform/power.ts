@@ -8,6 +8,8 @@ export interface Power {
   online(): boolean
   /** Keeps the computer from falling asleep until ended. Holds add up. */
   keepAwake(reason: string): AwakeHold
+  /** Work that comes before each sleep, which waits some seconds for it. Answers how to end that. */
+  beforeSleep(reason: string, work: () => Promise<unknown>): () => void
   readonly on: On<Record<'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery', undefined>>
 }
 

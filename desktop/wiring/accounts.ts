@@ -27,6 +27,7 @@ export function wireAccounts({
   account,
   rail,
   holding,
+  leaving,
   t,
   log,
 }: Ground & {
@@ -36,6 +37,8 @@ export function wireAccounts({
   rail: ReturnType<typeof wireRail>
   /** Why the account in use can't be left now. */
   holding: () => string | undefined
+  /** What has to be done at its Cloud first. */
+  leaving: () => Promise<unknown>
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = placeSwitch
@@ -82,7 +85,10 @@ export function wireAccounts({
       cookieRequests,
       session: profiles.get,
       leaveWindow,
-      stopWork: placeSwitch.accountLeaving,
+      async stopWork({ fate }) {
+        if (fate !== 'renewed') await leaving()
+        placeSwitch.accountLeaving()
+      },
       placeWindow({ overtaken }) {
         // A click goes on to its place. Nothing waits for a Cloud that wakes.
         if (mainWindow.current() && !clicks.target() && !overtaken()) void home.show()

@@ -1,3 +1,4 @@
+import type { Power } from '../../platform/power.ts'
 import { realClock, startWatch, wait } from '../ground/clock.ts'
 import type { JsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
@@ -16,6 +17,8 @@ import type { Account } from './account.ts'
 /** A quit waits so long for this computer's bots to stop, and then for My Cloud to hear of it. */
 const REST_MS = 1_000
 const LET_GO_MS = 3_000
+/** A sign-out waits so long for My Cloud. */
+const LEAVE_MS = 10_000
 
 /** This computer and My Cloud share the person's bots. */
 export function wireHomeMirror({
@@ -34,6 +37,7 @@ export function wireHomeMirror({
   file,
   showingCloud,
   openLocal,
+  power,
   log,
 }: {
   readonly home: OneHome
@@ -53,6 +57,7 @@ export function wireHomeMirror({
   readonly file: (name: string) => JsonFile
   readonly showingCloud: () => boolean
   readonly openLocal: () => void
+  readonly power: Power
   readonly log: Log
 }) {
   const chosen = file('bot-moves.json')
@@ -91,6 +96,11 @@ export function wireHomeMirror({
     rejoin: home.rejoin,
     joined: home.joined,
     running() {
+      if (!watchesSleep) {
+        watchesSleep = true
+        power.beforeSleep('your bots go on working on My Cloud', mirror.sleep)
+        power.on('resume', () => void mirror.wake())
+      }
       if (!showingCloud()) return
       log('one home: this computer runs the bots, so the window shows this computer')
       openLocal()
@@ -100,9 +110,11 @@ export function wireHomeMirror({
     log,
   })
   let closing: ReturnType<typeof mirror.close> | undefined
+  let watchesSleep = false
 
   return {
     ...mirror,
+    leave: () => Promise.race([mirror.leave().catch(() => {}), wait(realClock, LEAVE_MS)]),
     close() {
       closing ??= mirror.close()
     },

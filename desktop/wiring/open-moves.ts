@@ -223,6 +223,7 @@ export function openMoves(given: MovesNeeds) {
     file,
     showingCloud: () => shown() === 'cloud',
     openLocal: needs.openLocal,
+    power: shell.power,
     log,
   })
   const { chosen, ...chosenPages } = wireChosenBots({

@@ -21,6 +21,7 @@ export function createPower({ canHold }: { canHold: boolean }) {
       if (canHold) holds.add(hold)
       return { held: async () => holds.has(hold), end: () => void holds.delete(hold) }
     },
+    beforeSleep: (_, work) => events.on('suspend', () => void work()),
     on: events.on,
   }
 

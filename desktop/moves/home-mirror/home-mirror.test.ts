@@ -222,3 +222,68 @@ test('what the person writes on My Cloud’s page is answered here, and the answ
     )
   }
 })
+
+test('without the lease no bot begins here, and this computer says why', async (t) => {
+  const { open, pass, here, there, to, facts, log } = await twoSides(t)
+  const state = async () => Object((await here.call('GET', '/api/home-lease/here')).body).state
+  await there.call('POST', '/api/home-lease', { v: 1, holder: 'attic', computer: 'Attic' })
+  const { mode } = await open()
+  await pass(20 * SECOND)
+  assert.deepEqual([mode(), await state()], ['waiting', 'waiting'])
+  assert.equal(log.at(-1), 'home mirror: Attic runs the bots now; this computer waits')
+  const refusal = { status: 403, body: { error: 'Only its owner may.' } }
+  to.wish({ wishes: [{ at: 'POST /api/home-lease', answer: refusal }] })
+  await pass(2 * MINUTE)
+  assert.equal(await state(), 'waiting')
+  assert.match(
+    log.at(-1) ?? '',
+    /lease could not be taken \(Only its owner may\.\); the bots wait here\. Trying again\.$/,
+  )
+  assert.ok(!to.asked().some(({ method, url }) => method === 'POST' && url === '/api/cloud-send/chats'))
+
+  to.wish({})
+  await pass(15 * SECOND)
+  assert.equal(await state(), 'running')
+  facts.active = 'no'
+  await pass(15 * SECOND)
+  assert.deepEqual([mode(), await state()], ['off', 'off'])
+  assert.equal(Object((await there.call('GET', '/api/home-lease')).body).home, undefined)
+
+  facts.active = 'yes'
+  to.wish({ wishes: [{ at: 'GET /api/home-lease', answer: { status: 404, body: {} } }] })
+  await pass(MINUTE)
+  assert.deepEqual([mode(), await state()], ['off', 'off'])
+  assert.ok(log.at(-1)?.includes('keeps no lease yet'))
+})
+
+test('this computer’s server is told to wait until it has taken it, also after an answer that got lost', async (t) => {
+  const { open, pass, here, from, facts } = await twoSides(t)
+  const state = async () => Object((await here.call('GET', '/api/home-lease/here')).body).state
+  const { mode } = await open()
+  const told = 'POST /api/home-lease/here'
+  // It runs the bots, and nobody hears that it does.
+  from.wish({
+    wishes: [
+      { at: told, nth: 2, times: 1, fate: 'lost' },
+      { at: told, nth: 3, times: 2, answer: { status: 503 } },
+    ],
+  })
+  await pass(4 * SECOND)
+  assert.deepEqual([mode(), await state()], ['waiting', 'running'])
+  facts.online = false
+  await pass(40 * SECOND)
+  assert.deepEqual([mode(), await state()], ['waiting', 'waiting'])
+})
+
+test('an account that leaves frees both sides: what is on here stops on its Cloud first', async (t) => {
+  const { open, pass, runs, clock, facts } = await twoSides(t)
+  const { leave, mode } = await open()
+  await pass(15 * SECOND)
+  const leftAt = clock.now()
+  await Promise.all([leave(), pass(0)])
+  facts.active = 'no'
+  await pass(3 * MINUTE)
+  assert.equal(mode(), 'off')
+  assert.deepEqual([...new Set(runs(leftAt).map(({ at }) => at))], ['Here'])
+  ranOnce(runs(leftAt))
+})

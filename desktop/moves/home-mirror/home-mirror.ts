@@ -195,8 +195,14 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (answer !== 'yes' || !cloud) return standDown(cloud?.origin, { apart: answer === 'apart' })
     const look: Look = { cloud, sole, ...dueTimes(since) }
     for (const { before, ends } of PASS) {
-      if (before && turn.mode() === 'running') continue
+      const wasRunning = turn.mode() === 'running'
+      if (before && wasRunning) continue
       if (isOver() || (await ends(mirror, look))) break
+      if (wasRunning && turn.mode() !== 'running') {
+        // The lease got lost on the way: the order begins anew.
+        mirror.soon()
+        break
+      }
       if (turn.mode() === 'running') shared ??= { ...cloud, session: await needs.session() }
     }
     sole = look.sole

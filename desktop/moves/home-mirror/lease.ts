@@ -62,7 +62,7 @@ export function createLease({
       return heard
     },
     /** Which computers use My Cloud. */
-    read: async () => (await session()).call('GET', ROUTE),
+    read: async () => (await session()).call('GET', ROUTE, undefined, { timeoutMs: READ_MS }),
   }
 
   async function ask(routines: Routines, timeoutMs: number): Promise<LeaseAnswer> {
@@ -86,3 +86,4 @@ export function createLease({
   }
 }
 const RELEASE_MS = 10_000
+const READ_MS = 30_000

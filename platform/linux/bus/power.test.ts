@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { startOwnBus, until } from './own-bus.ts'
@@ -101,4 +101,42 @@ test('the login manager holds sleep off until the hold ends', async (t) => {
   assert.equal(readFileSync(seen, 'utf8'), '--what=sleep --why=a $(download)\n')
   hold.end()
   await until(() => readFileSync(seen, 'utf8').endsWith('ended\n'))
+})
+
+test('the computer falls asleep once the work before it is done', async (t) => {
+  const { serve, folder, env, power } = await world(t)
+  const seen = join(folder, 'seen')
+  const lines = () => (existsSync(seen) ? readFileSync(seen, 'utf8').trim().split('\n') : [])
+  env.PATH = `${folder}:${process.env.PATH}`
+  const stand = join(folder, 'systemd-inhibit')
+  writeFileSync(stand, `#!/bin/sh\necho "$4" >> ${seen}\nshift 4\n"$@"\necho ended >> ${seen}\n`)
+  chmodSync(stand, 0o755)
+  const manager = '/org/freedesktop/login1'
+  const login = await serve('org.freedesktop.login1', {
+    [manager]: {
+      name: 'org.freedesktop.login1.Manager',
+      methods: { GetSession: { in: { id: 's' }, out: { path: 'o' }, handler: () => manager } },
+      signals: { PrepareForSleep: { args: { before: 'b' } } },
+    },
+  })
+  const work = Promise.withResolvers<void>()
+  let begun = false
+  const end = power.beforeSleep('bots', () => {
+    begun = true
+    return work.promise
+  })
+  await until(() => lines().length === 1)
+  await until(() => {
+    // Nobody says when a signal is listened for.
+    login.emit(manager, 'PrepareForSleep', true)
+    return begun
+  })
+  assert.deepEqual(lines(), ['--mode=delay'])
+  work.resolve()
+  await until(() => lines().length === 2)
+  login.emit(manager, 'PrepareForSleep', false)
+  await until(() => lines().length === 3)
+  end()
+  await until(() => lines().length === 4)
+  assert.deepEqual(lines(), ['--mode=delay', 'ended', '--mode=delay', 'ended'])
 })

@@ -54,6 +54,7 @@ export function createPower({
     online: () =>
       Object.entries(networkInterfaces()).some(([name, found]) => !virtual.test(name) && found?.some(reaches)),
     keepAwake,
+    beforeSleep,
     on(event, run) {
       watch()
       return events.on(event, run)
@@ -98,12 +99,34 @@ export function createPower({
     locked = (await system.property(own, 'LockedHint').catch(() => false)) === true
   }
 
-  function keepAwake(reason: string): AwakeHold {
+  function beforeSleep(reason: string, work: () => Promise<unknown>) {
+    watch()
+    let hold = holdSleep('delay', reason)
+    const endings = [
+      events.on(
+        'suspend',
+        () =>
+          void work()
+            .catch(() => {})
+            .finally(hold.end),
+      ),
+      events.on('resume', () => {
+        hold.end()
+        hold = holdSleep('delay', reason)
+      }),
+    ]
+    return () => {
+      for (const end of endings) end()
+      hold.end()
+    }
+  }
+
+  function holdSleep(mode: 'block' | 'delay', reason: string) {
     // The login manager's hold lasts as long as a file descriptor, which only a program of its own can keep. It ends
     // with its input, so also when this process is killed; that it echoes a byte shows that it has the hold.
     const holder = spawn(
       'systemd-inhibit',
-      ['--what=sleep', `--who=${app}`, `--why=${reason}`, '--mode=block', 'cat'],
+      ['--what=sleep', `--who=${app}`, `--why=${reason}`, `--mode=${mode}`, 'cat'],
       {
         env,
         stdio: ['pipe', 'pipe', 'ignore'],
@@ -116,11 +139,16 @@ export function createPower({
       holder.once('close', () => settle(false))
     })
     holder.stdin.write('\n')
+    return { granted, end: () => void holder.stdin.end() }
+  }
+
+  function keepAwake(reason: string): AwakeHold {
+    const { granted, end } = holdSleep('block', reason)
     const cookie = granted.then((got) => (got ? undefined : inhibit(reason)))
     return {
       held: async () => (await granted) || (await cookie) !== undefined,
       end() {
-        holder.stdin.end()
+        end()
         cookie.then((number) => {
           if (number !== undefined) session.call(screensaver, 'UnInhibit', 'u', [number]).catch(() => {})
         })

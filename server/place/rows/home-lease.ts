@@ -33,8 +33,9 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     answer({ body }) {
       const before = homeLease.home()
       const isHolders = before?.holder === body.holder
-      // Whoever holds it ran them last. Whoever takes it hears from here how far they are.
-      if (isHolders && homeLease.isHeld()) automations.goOnFrom(body.routines)
+      // Whoever ran them says how far they are. Whoever takes them over hears it from here.
+      const ran = Object.entries(body.routines).filter(([id]) => isHolders && before.runs?.includes(id))
+      if (homeLease.isHeld()) automations.goOnFrom(Object.fromEntries(ran))
       if ('release' in body) {
         homeLease.release(body.holder, { forget: body.forget === true })
         return { v: 1, held: false }
@@ -42,9 +43,7 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
       const { holder, computer } = homeLease.take(body.holder, String(body.computer), Object.keys(body.routines))
       if (holder !== body.holder) return answered({ v: 1, held: false, computer }, { status: 409 })
       // What it had no time for before it fell silent, it does now.
-      const late = Object.entries(body.routines).filter(
-        ([id, due]) => isHolders && before.runs?.includes(id) && due <= (before.silentUntil ?? 0),
-      )
+      const late = ran.filter(([, due]) => due <= (before?.silentUntil ?? 0))
       return { v: 1, held: true, routines: { ...automations.progress(), ...Object.fromEntries(late) } }
     },
   }),
