@@ -34,6 +34,19 @@ test('with nothing in its way a move runs through, and goes on from wherever the
   }
 })
 
+test('no change is missed, whenever it comes during a look', async () => {
+  for (let after = 0; after < 30; after += 1) {
+    const { start, journal, ends } = madeUpMove()
+    ends.ownCopy = false
+    const home = start()
+    void home.kick()
+    for (let step = 0; step < after; step += 1) await null
+    ends.ownCopy = true
+    await home.kick()
+    assert.equal(journal()?.phase, 'done', `${after} steps into the look`)
+  }
+})
+
 test('what is written here after this computer went on by itself still goes', async () => {
   const { start, did, ends } = madeUpMove({ phase: 'check' })
   ends.frozen = false

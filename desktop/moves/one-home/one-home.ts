@@ -119,10 +119,7 @@ export function createOneHome({
   function kick(): Promise<void> {
     if (move.closed || !needs.signInKnown()) return Promise.resolve()
     if (running) again = true
-    running ??= lookUntilStill().finally(() => {
-      running = undefined
-      publish()
-    })
+    running ??= lookUntilStill()
     return running
   }
 
@@ -133,11 +130,15 @@ export function createOneHome({
         await look()
         if (!again) await letGo()
       } catch (error) {
-        if (move.closed) return
-        log(`one home: ${reasonOf(error)}`)
-        move.later(MINUTE)
+        if (!move.closed) {
+          log(`one home: ${reasonOf(error)}`)
+          move.later(MINUTE)
+        }
       }
     } while (again && !move.closed)
+    // At once: whoever asks from here on is heard by no look of this run.
+    running = undefined
+    publish()
   }
 
   async function look() {

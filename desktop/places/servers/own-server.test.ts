@@ -76,3 +76,16 @@ test('a server is asked whose it is every ten minutes, and a silent one every mi
   assert.deepEqual([await askedAfter(1_000), words.owns(place), told], [1, false, 2])
   assert.deepEqual([await askedAfter(59_000), await askedAfter(1_000)], [0, 1])
 })
+
+test('a server is the person’s as soon as the window has signed in there', async (t) => {
+  const { clock, server, window, needs, place } = await garage(t)
+  const words = createOwnerWords({ ...needs, environments: () => [place], changed() {}, log() {} })
+  window.signOut(server)
+  words.refresh()
+  await clock.pass(1)
+  assert.equal(words.owns(place), false)
+  await window.signIn(server)
+  words.arrived(server.origin)
+  await clock.pass(1)
+  assert.equal(words.owns(place), true)
+})
