@@ -161,7 +161,7 @@ export function openMoves(given: MovesNeeds) {
       release: session.release,
       lease: turnWith(async () => session.open(target())),
       choosing: firstChoice.isOpen,
-      auto: () => account.allowed && accounts.waiting().length === 0,
+      auto: () => account.allowed && accounts.waiting().length === 0 && !ownHome.active(),
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),

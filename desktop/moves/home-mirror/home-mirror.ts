@@ -65,6 +65,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     needs,
     turn,
     lease,
+    isStill: false,
     over: isOver,
     computer: () => name,
     async meet() {
@@ -244,7 +245,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (isOver() || turn.mode() !== 'running' || needs.comingHome()) return
     const routines = await mirror.askHere()
     // My Cloud must not rest for bots that nobody runs.
-    if (isOver() || !routines || turn.mode() !== 'running') return
+    if (isOver() || !routines || mirror.isStill || turn.mode() !== 'running') return
     const asked = startWatch()
     const answer = await lease.ask(routines, BEAT_MS)
     if (isOver() || turn.mode() !== 'running') return

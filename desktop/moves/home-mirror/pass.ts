@@ -26,6 +26,8 @@ export interface Mirror {
   readonly needs: HomeMirrorNeeds
   readonly turn: Turn
   readonly lease: ReturnType<typeof createLease>
+  /** This computer's copy stands still, and nobody knows for what. */
+  isStill: boolean
   /** The app is closing, or the computer falls asleep. */
   over(): boolean
   /** This computer's name, once it is known. */
@@ -80,8 +82,8 @@ async function unknownHere(mirror: Mirror) {
     mirror.note("this computer's server does not answer yet")
     return true
   }
-  // For another home, or for a move that nobody remembers.
-  return mirror.needs.frozen().catch(() => true)
+  mirror.isStill = await mirror.needs.frozen().catch(() => true)
+  return mirror.isStill
 }
 
 /** Asked while this computer's bots still run: an old Cloud never rests for them. */
