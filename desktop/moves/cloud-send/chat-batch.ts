@@ -17,7 +17,7 @@ const threads = v.pipe(
 )
 /** What a place took of conversations. */
 export const readTaken = cleaner(
-  v.object({ accepted: threads, removed: threads, conversations: count, messages: count }),
+  v.object({ accepted: threads, removed: threads, waiting: threads, conversations: count, messages: count }),
 )
 
 export type Cursor = Exclude<ChatCursor, 'removed'>

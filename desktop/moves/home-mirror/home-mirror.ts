@@ -65,6 +65,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     needs,
     turn,
     lease,
+    homeless: new Map(),
     isStill: false,
     over: isOver,
     computer: () => name,

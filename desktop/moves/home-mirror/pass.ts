@@ -26,6 +26,8 @@ export interface Mirror {
   readonly needs: HomeMirrorNeeds
   readonly turn: Turn
   readonly lease: ReturnType<typeof createLease>
+  /** Conversations whose bots aren't here. */
+  readonly homeless: Map<string, string>
   /** This computer's copy stands still, and nobody knows for what. */
   isStill: boolean
   /** The app is closing, or the computer falls asleep. */
@@ -142,11 +144,14 @@ async function notWaiting({ needs, turn, note }: Mirror, { cloud }: Look) {
   return true
 }
 
-async function notPulled({ needs, turn, note }: Mirror, { cloud }: Look) {
+async function notPulled({ needs, turn, note, homeless }: Mirror, { cloud, records }: Look) {
+  // Their bots may have come since.
+  if (records) homeless.clear()
   const wasRunning = turn.mode() === 'running'
   try {
     const pulled = needs.state.pulled(cloud.origin)
-    const { messages, conversations } = await pullChats({ session: await needs.session(), local: needs.local, pulled })
+    const sides = { session: await needs.session(), local: needs.local }
+    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless })
     if (messages || conversations) {
       needs.log(`home mirror: brought ${messages} messages and ${conversations} conversations from My Cloud`)
     }

@@ -15,14 +15,15 @@ async function bothWithScout(t: TestContext) {
   const { here, there, from } = two
   for (const side of [here, there]) await side.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   const pulled = new Map()
+  const homeless = new Map()
   const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
-  const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}) =>
+  const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}, bot = 'scout') =>
     side.call('POST', CHATS, {
       v: 1,
       conversations: [
         {
           threadId,
-          bot: 'scout',
+          bot,
           task: null,
           leaf: null,
           sent: false,
@@ -44,7 +45,7 @@ async function bothWithScout(t: TestContext) {
     pulled,
     add,
     asked,
-    pull: () => pullChats({ session: there, local, pulled }),
+    pull: () => pullChats({ session: there, local, pulled, homeless }),
     async rows(threadId: string) {
       const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
       return (body as { rows: { id: string; text: string }[] }).rows
@@ -72,6 +73,9 @@ test('rows that My Cloud gathered come once, and nothing that is here changes', 
   assert.deepEqual(Object.fromEntries(pulled), { rest: { after: 1, id: 'r1' }, walk: await last('walk') })
   assert.ok(!asked(to).some((one) => one.includes('rows?thread=rest')), 'what is here already costs no row')
 
+  await there.call('POST', '/api/bots', { id: 'pip', name: 'Pip' })
+  await add(there, 'pips', ['p1'], {}, 'pip')
+  assert.deepEqual(await pull(), { conversations: 0, messages: 0, waiting: 1 })
   const [before, beforeThere] = [asked(from).length, asked(to).length]
   assert.deepEqual(await pull(), { conversations: 0, messages: 0, waiting: 0 })
   assert.deepEqual([asked(from).length, asked(to).slice(beforeThere)], [before, [`GET ${CHATS}`]])

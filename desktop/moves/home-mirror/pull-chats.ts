@@ -21,7 +21,19 @@ const lacking = cleaner(v.object({ conversations: v.tuple([v.object({ missing: v
  * Brings the rows that My Cloud gathered while this computer was away. Rows that are here stay as they are. Fails when
  * one side doesn't answer, and goes on from there the next time.
  */
-export async function pullChats({ session, local, pulled }: BothSides & { readonly pulled: Pulled }) {
+export async function pullChats({
+  session,
+  local,
+  pulled,
+  homeless = new Map(),
+}: BothSides & {
+  readonly pulled: Pulled
+  /**
+   * Conversations of bots that aren't here, with their newest row. A Cloud can have thousands, and they aren't tried
+   * again before something is new in them.
+   */
+  readonly homeless?: Map<string, string>
+}) {
   const brought = { conversations: 0, messages: 0, waiting: 0 }
   const listed = await session.call('GET', ROUTE)
   const there = listed.ok ? listing(listed.body) : undefined
@@ -33,6 +45,7 @@ export async function pullChats({ session, local, pulled }: BothSides & { readon
   async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
     const cursor = pulled.get(threadId)
     if (cursor === 'removed' || (cursor?.after === last && cursor.id === lastId)) return
+    if (homeless.get(threadId) === lastId) return
     if (busy) {
       brought.waiting += 1
       return
@@ -53,7 +66,7 @@ export async function pullChats({ session, local, pulled }: BothSides & { readon
         for (const name of await missingHere({ local }, attachments)) await bringAttachment({ session, local }, name)
         const owner = room ? { room, roomInfo } : { bot }
         const sent = pulled.get(threadId) !== undefined
-        if (!(await add({ ...owner, threadId, task, rows, leaf, sent }))) return
+        if (!(await add({ ...owner, threadId, task, rows, leaf, sent }, lastId))) return
       }
       if (!page.lastId) return
       from = { after: page.last, id: page.lastId }
@@ -63,7 +76,7 @@ export async function pullChats({ session, local, pulled }: BothSides & { readon
   }
 
   /** Answers whether this computer took them. */
-  async function add(conversation: { readonly threadId: string; readonly [field: string]: unknown }) {
+  async function add(conversation: { readonly threadId: string; readonly [field: string]: unknown }, lastId: string) {
     const { threadId } = conversation
     const answer = await local.call('POST', ROUTE, { v: 1, dataDir, conversations: [conversation] })
     const said = answer.ok ? readTaken(answer.body) : undefined
@@ -74,6 +87,7 @@ export async function pullChats({ session, local, pulled }: BothSides & { readon
     }
     if (!said.accepted.has(threadId)) {
       brought.waiting += 1
+      if (!said.waiting.has(threadId)) homeless.set(threadId, lastId)
       return false
     }
     brought.conversations += said.conversations
