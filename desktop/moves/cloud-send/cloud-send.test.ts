@@ -206,3 +206,22 @@ test('a source is asked only what a send needs', async () => {
   await assert.rejects(source.remove(`${event}&bot=ember`), refused)
   assert.deepEqual(asked, [])
 })
+
+test('after another account signed in, what the Cloud before had doesn’t count as sent to its own', async (t) => {
+  const { world, to, start } = await withScout(t)
+  const other = await world.cloud({ name: 'Other' })
+  let mine: typeof to = to
+  const { send, setItem, waiting } = await start({
+    cloud: {
+      origin: () => mine.origin,
+      asleep: () => false,
+      read: async (route) => (await ownerAt(world, mine)).call('GET', route),
+      open: () => ownerAt(world, mine),
+    },
+  })
+  await send({ reason: 'move' })
+  mine = other
+  assert.equal(waiting(), null)
+  setItem('bot:scout', true)
+  assert.ok((await send({ reason: 'move' })).result.bots.includes('Scout'))
+})

@@ -102,6 +102,8 @@ export function createCloudSend({
   patience,
 }: CloudSendNeeds) {
   let compared: Compared = { place: 'none' }
+  /** The Cloud that this was found at. */
+  let comparedAt: string | null = null
   let checking: CheckStep | null = null
   let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
   /** Something goes of which no page tells. */
@@ -111,6 +113,9 @@ export function createCloudSend({
 
   const known = () => {
     const origin = cloud.origin()
+    // What another Cloud held would count as sent to this one.
+    if (origin !== comparedAt) compared = { place: 'none' }
+    comparedAt = origin
     return origin === null ? null : records.cloud(origin)
   }
 
@@ -147,13 +152,14 @@ export function createCloudSend({
     /** Looks at both sides and plans. A Cloud that sleeps stays asleep. */
     async compare(): Promise<CloudSendSnapshot> {
       const record = known()
+      const origin = comparedAt
       if (!record) compared = { place: 'none' }
       else if (cloud.asleep()) compared = { ...compared, place: 'asleep' }
       else {
         const before = sends
         const found = await lookAtBoth()
         // What went meanwhile isn't in these lists, and must not count as removed there.
-        if (!running && !quiet && sends === before) await compareBy(record, found)
+        if (!running && !quiet && sends === before) await compareBy(record, found, origin)
       }
       return publish()
     },
@@ -235,7 +241,7 @@ export function createCloudSend({
 
     /** What the last look found to wait; nothing when it found no Cloud that was ready. */
     waiting(): { readonly bots: number; readonly total: number } | null {
-      const { place, plan } = compared
+      const { place, plan } = known() ? compared : {}
       if (place !== 'ready' || !plan) return null
       const rows = waitingRows(plan.rows)
       return {
@@ -281,7 +287,7 @@ export function createCloudSend({
       record.set('arrived', addCounts(record.value('arrived'), sentCounts(result)))
       const outcome = keep({ at: now(), reason, result })
       // An older list would tell of all that just went as removed there.
-      await compareBy(record, { place: there ? 'ready' : 'unreachable', here, there })
+      await compareBy(record, { place: there ? 'ready' : 'unreachable', here, there }, origin)
       return outcome
     } catch (error) {
       const words = sentence(reasonOf(error)) ?? 'Nothing could be sent to My Cloud. Try again.'
@@ -379,8 +385,9 @@ export function createCloudSend({
     return { here, there, place: there ? 'ready' : 'unreachable' }
   }
 
-  async function compareBy(record: SendRecord, found: Compared) {
+  async function compareBy(record: SendRecord, found: Compared, origin: string | null) {
     const { place, here, there } = found
+    comparedAt = origin
     if (place !== 'ready' || !here || !there) {
       compared = found
       return
@@ -405,7 +412,8 @@ export function createCloudSend({
   }
 
   function snapshot(): CloudSendSnapshot {
-    return snapshotOf(compared, { record: known(), running: running && { ...running }, checking })
+    const record = known()
+    return snapshotOf(compared, { record, running: running && { ...running }, checking })
   }
 }
 export type CloudSend = ReturnType<typeof createCloudSend>
