@@ -73,8 +73,8 @@ test('of a routine that changed on both sides the later definition stands, and t
     return new Map([[item.key, item]])
   }
   for (const [mine, theirs, row, stands] of cases) {
-    await put(here, 'routine:r1', { title: 'mine', changedAt: mine }, [{ id: 'run-here' }])
-    await put(there, 'routine:r1', { title: 'theirs', changedAt: theirs }, [{ id: 'run-there' }])
+    await put(here, 'routine:r1', { title: 'mine', changedAt: mine }, [{ id: 'run-here', endedAt: 1 }])
+    await put(there, 'routine:r1', { title: 'theirs', changedAt: theirs }, [{ id: 'run-there', endedAt: 1 }])
     const one = await pass({ here: items('a'), there: items('b') })
     await sendMovedItem(one, rowOf('routine:r1', { state: 'to-update', ...row }))
     const { record, runs } = await copyAt(there, 'routine:r1')
