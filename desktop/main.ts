@@ -186,6 +186,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ownHome,
     teamMove: teamMoves.line,
     botsMoving: () => teamMoves.underWay() || placeMoves.underWay(),
+    cancelSingle: () => placeMoves.cancelAll(),
   })
   const backFromCloud = async (bot: string) => (await oneHome.open()).chosen.forget(bot)
   const placeMoves = wirePlaceMoves({ ...everywhere, together, backFromCloud })

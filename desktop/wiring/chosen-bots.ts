@@ -12,10 +12,11 @@ interface Needs extends Pick<Ground, 't'>, Omit<ChosenMovesNeeds, 'elsewhere'> {
   readonly home: OneHome
   readonly table: ReturnType<typeof openMoveTable>
   readonly firstChoice: FirstChoice
+  readonly cancelSingle: () => void
 }
 
 /** Which of this computer's bots go to live on My Cloud, and the switch that keeps all others here. */
-export function wireChosenBots({ home, table, firstChoice, t, ...needs }: Needs) {
+export function wireChosenBots({ home, table, firstChoice, cancelSingle, t, ...needs }: Needs) {
   const { cloud, local, log } = needs
   const chosen = createChosenMoves({ ...needs, elsewhere: (bot) => table.elsewhere('chosen', bot) })
   const dropChosen = () => void chosen.drop().catch((error) => log(`bot move: ${reasonOf(error)}`))
@@ -26,6 +27,7 @@ export function wireChosenBots({ home, table, firstChoice, t, ...needs }: Needs)
       home,
       chosen,
       firstChoice,
+      cancelSingle,
       mayMove: () => table.waitsFor('chosen') === undefined,
       cloud,
       local,

@@ -38,6 +38,8 @@ export interface MovesNeeds extends LeavingHomeNeeds {
   /** The line of a bot on its way into a team. */
   readonly teamMove: () => MoveLine | undefined
   readonly botsMoving: () => boolean
+  /** Bots on their way by themselves between the person's places stay, where they can. */
+  readonly cancelSingle: () => void
 }
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
@@ -237,6 +239,7 @@ export function openMoves(given: MovesNeeds) {
     },
     table,
     firstChoice,
+    cancelSingle: given.cancelSingle,
     journal: file('bot-moves.json'),
     local,
     ownCopy: needs.ownCopy,

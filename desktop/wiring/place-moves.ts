@@ -51,7 +51,11 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: Retu
 
   return {
     /** A bot is on its way, for which the app needs the account that is signed in. */
-    underWay: () => opened !== undefined && opened.moves.travellers().length > 0,
+    underWay: () => opened?.moves.underWay() === true,
+    /** All bots go together instead. One at its switch goes on. */
+    cancelAll() {
+      for (const { bot } of opened?.moves.moving() ?? []) opened?.moves.cancel(bot.id)
+    },
     /** Something may have changed for a move: the places, the sign-in, or where all bots go. */
     look() {
       if (opening || existsSync(journal)) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))

@@ -8,7 +8,7 @@ import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { Progress } from '../../cloud-send/snapshot.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
 import { type BotMove, ID, readMoves } from '../move-record.ts'
-import { travellersOf } from '../move-table.ts'
+import { goOn } from '../move-table.ts'
 import { betweenPlaces } from './between-places.ts'
 import { createGate, type Gate } from './gate.ts'
 import type { MovePlace } from './move-place.ts'
@@ -218,7 +218,8 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
         ),
     /** The bots on their way, by the places at both ends. */
     moving: () => all().filter(({ phase }) => phase !== 'done'),
-    travellers: () => travellersOf(engine.moves()),
+    /** Whether one goes on by itself. */
+    underWay: () => goOn(engine.moves),
   }
 }
 const endOf = ({ key, environmentId, savedAs }: MovePlace) => ({ key, environmentId, savedAs })
