@@ -38,8 +38,6 @@ export interface Device {
   readonly expiresAt: number
   /** Its sign-in was ended, by itself or by its owner. */
   readonly ended?: true
-  /** Where its bots' move stands, as it said last. */
-  readonly moveStatus?: Readonly<Record<string, unknown>>
 }
 
 const DEVICE_LASTS_MS = 90 * 86_400_000
@@ -71,7 +69,6 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
       return { token, device: devices.put(device) }
     },
     device: devices.get,
-    setMoveStatus: (id: string, moveStatus: Device['moveStatus']) => devices.change(id, { moveStatus }),
     endDevice: (id: string) => devices.change(id, { ended: true }),
     /** All sign-ins so far, in their order: whose each is, and whether its token is still good. */
     signIns: () =>

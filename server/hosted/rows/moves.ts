@@ -39,10 +39,7 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => [
     at: 'POST /api/cloud/desktop/move-status',
     who: ['device'],
     body: v.looseObject({ v: v.number(), phase: v.string() }),
-    answer({ caller, body }) {
-      accounts.setMoveStatus(caller.id ?? '', body)
-      return done
-    },
+    answer: () => done,
   }),
   row({
     at: 'POST /api/cloud/desktop/moved-to',
