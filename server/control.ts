@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { appendFileSync, readFileSync, statSync } from 'node:fs'
+import { appendFileSync, readFileSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import * as v from 'valibot'
@@ -64,14 +64,15 @@ export const CONTROL_FILE = 'development-server.json'
 export const RECORD_FILE = 'development-server.log'
 
 /** Read at each look, so that a test can change its mind. */
-export function readControl(dataDir: string) {
-  let given: unknown = {}
+export const readControl = (dataDir: string) => v.parse(stateForm, JSON.parse(wishedText(dataDir)))
+
+function wishedText(dataDir: string): string {
   try {
-    given = JSON.parse(readFileSync(join(dataDir, CONTROL_FILE), 'utf8'))
+    return readFileSync(join(dataDir, CONTROL_FILE), 'utf8')
   } catch {
     // No file, no wishes.
+    return '{}'
   }
-  return v.parse(stateForm, given)
 }
 
 /** One request, as the record keeps it. */
@@ -104,16 +105,16 @@ export function createControl({ dataDir, now }: { dataDir: string; now: () => nu
   const record = createRecord(dataDir)
   let wishes: readonly Wish[] = []
   let met = new Map<Wish, number>()
-  let writtenAt: number | undefined
+  let wished = ''
 
   return {
     record,
     state: () => readControl(dataDir),
     /** The first wish that this request meets. Each counts the requests that it is about, from when it was written. */
     wishFor(route: string): Wish | undefined {
-      const changedAt = statSync(join(dataDir, CONTROL_FILE), { throwIfNoEntry: false })?.mtimeMs
-      if (changedAt !== writtenAt) {
-        writtenAt = changedAt
+      const text = wishedText(dataDir)
+      if (text !== wished) {
+        wished = text
         wishes = readControl(dataDir).wishes
         met = new Map()
       }

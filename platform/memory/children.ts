@@ -7,6 +7,7 @@ import { nextTurn } from './turns.ts'
 export interface MemoryChild {
   readonly entry: string
   readonly options: ChildOptions
+  readonly pid: number | undefined
   /** What the app posted and the program heard. It listens from the turn after its start on. */
   readonly heard: unknown[]
   /** What the app posted before that. */
@@ -18,13 +19,16 @@ export interface MemoryChild {
   write(text: string): void
   writeError(text: string): void
   exit(code?: number): void
+  /** Runs as it ends, however that comes. */
+  atEnd(run: () => void): void
   /** Goes on running when it is asked to stop; "at-once" still ends it. */
   stubborn: boolean
   /** Whether it has its ports. */
   listening: boolean
 }
 
-export function createChildren() {
+/** Each started program does what `begin` has it do, from the turn on in which it is there. */
+export function createChildren(begin: (child: MemoryChild) => void = () => {}) {
   const children: MemoryChild[] = []
 
   const startChild: StartChild = (entry, options) => {
@@ -41,6 +45,9 @@ export function createChildren() {
     const child: MemoryChild = {
       entry,
       options,
+      get pid() {
+        return pid
+      },
       heard,
       lost,
       get running() {
@@ -59,6 +66,7 @@ export function createChildren() {
         errors.end()
         events.emit('exit', code)
       },
+      atEnd: (run) => void events.on('exit', run),
       stubborn: false,
       listening: true,
     }
@@ -94,6 +102,7 @@ export function createChildren() {
       events.emit('spawn', undefined)
       await nextTurn()
       listens = true
+      if (running) begin(child)
     }
   }
 

@@ -17,6 +17,8 @@ export interface LifeOptions {
   readonly locale?: string
   /** Another start of the app has the lock. */
   readonly running?: boolean
+  /** The process ends. `again` is there when the app asked to be started anew, with these arguments. */
+  readonly ended?: (again?: readonly string[]) => void
 }
 
 const program = '/opt/app/app'
@@ -89,15 +91,20 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
       ending = false
       if (refused) return
       events.emit('last-stage', undefined)
-      seen.exits.push(0)
+      end(0)
     },
-    exit: (code) => void seen.exits.push(code),
+    exit: end,
     restart: (next) => void seen.restarts.push(next),
     claimScheme(name) {
       seen.schemes.push(name)
       return true
     },
     on: events.on,
+  }
+
+  function end(code: number) {
+    seen.exits.push(code)
+    options.ended?.(seen.restarts.at(-1))
   }
 
   return {

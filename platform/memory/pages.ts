@@ -1,6 +1,6 @@
 import type { ContextMenu, InputReport, Page, PageOptions } from '../pages.ts'
 import type { createHub } from './hub.ts'
-import { createInside, type InsideNeeds } from './inside.ts'
+import { createInside, type Inside, type InsideNeeds } from './inside.ts'
 import { createPage, type PageNeeds } from './page.ts'
 import { createPageState, type PageState } from './page-state.ts'
 import type { MemorySession } from './profiles.ts'
@@ -8,9 +8,11 @@ import type { MemorySession } from './profiles.ts'
 interface PagesNeeds extends PageNeeds, Pick<InsideNeeds, 'onGone'> {
   readonly hub: ReturnType<typeof createHub>
   readonly session: (partition?: string) => MemorySession
+  /** Runs in each new document. */
+  readonly scripts?: ((page: Inside) => void) | undefined
 }
 
-export function createPages({ hub, session, onGone, ...needs }: PagesNeeds) {
+export function createPages({ hub, session, onGone, scripts, ...needs }: PagesNeeds) {
   const known = new Map<Page, { state: PageState; inside: ReturnType<typeof createInside> }>()
 
   const openNew = (options: PageOptions): Page => {
@@ -20,7 +22,9 @@ export function createPages({ hub, session, onGone, ...needs }: PagesNeeds) {
       page: () => page,
     })
     const page = createPage(state, needs)
-    known.set(page, { state, inside: createInside(state, page, { openAnother: openNew, onGone }) })
+    const inside = createInside(state, page, { openAnother: openNew, onGone })
+    known.set(page, { state, inside })
+    if (scripts) state.events.on('document-ready', () => scripts(inside))
     return page
   }
   const of = (page: Page) => {

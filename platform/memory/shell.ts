@@ -3,17 +3,18 @@ import type { Page } from '../pages.ts'
 import type { Shell } from '../shell.ts'
 import type { UpdateClient } from '../updates.ts'
 import type { Display, WindowOptions } from '../windows.ts'
-import { createChildren } from './children.ts'
+import { createChildren, type MemoryChild } from './children.ts'
 import { createDesk, type Missing } from './desk.ts'
 import { createFocus } from './focus.ts'
 import { createHub } from './hub.ts'
+import type { Inside } from './inside.ts'
 import { createLife, type LifeOptions } from './life.ts'
 import { withLive } from './live.ts'
 import { createPages } from './pages.ts'
 import { createPower } from './power.ts'
 import { createProfiles } from './profiles.ts'
 import { createSecrets } from './secrets.ts'
-import { createWeb } from './web.ts'
+import { type Answer, createWeb } from './web.ts'
 import { createWindows } from './windows.ts'
 
 export interface MemoryOptions extends LifeOptions {
@@ -21,6 +22,12 @@ export interface MemoryOptions extends LifeOptions {
   readonly without?: readonly (Missing | 'sleep-holds')[]
   readonly displays?: readonly [Display, ...Display[]]
   readonly updates?: UpdateClient
+  /** The network, where no test speaks for an address. */
+  readonly network?: Answer
+  /** What each program does that the app starts. */
+  readonly runs?: (child: MemoryChild) => void
+  /** What the scripts of each new document do. */
+  readonly scripts?: (page: Inside) => void
 }
 
 const oneDisplay: readonly [Display] = [
@@ -37,16 +44,24 @@ const oneDisplay: readonly [Display] = [
  * the person, the system, the network, and each page from within; and what there is to see.
  * Windows are closed, moved and focused by their own operations, which raise what a person's hand would raise.
  */
-export function createMemoryShell({ without = [], displays = oneDisplay, updates, ...options }: MemoryOptions = {}) {
+export function createMemoryShell({
+  without = [],
+  displays = oneDisplay,
+  updates,
+  network: others,
+  runs,
+  scripts,
+  ...options
+}: MemoryOptions = {}) {
   const has = (service: (typeof without)[number]) => !without.includes(service)
   const pictures = createPictures({ encodeJpeg: async (png) => png })
   const life = createLife(options, () => windows.windows.all())
   const focus = createFocus()
-  const network = createWeb()
+  const network = createWeb(others)
   const hub = createHub()
   const power = createPower({ canHold: has('sleep-holds') })
   const secrets = createSecrets({ folder: () => life.life.folder('data') })
-  const children = createChildren()
+  const children = createChildren(runs)
   const desk = createDesk({
     focused() {
       const page = focus.at()
@@ -66,6 +81,7 @@ export function createMemoryShell({ without = [], displays = oneDisplay, updates
     focus,
     pictures,
     copyPicture: (picture) => void desk.desk.clipboard.writePicture(picture),
+    scripts,
     onGone: (gone) => life.events.emit('page-gone', gone),
   })
   const windows = createWindows({ pages, focus, life: life.events, onEmpty: life.emptied, displays })

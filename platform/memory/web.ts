@@ -1,9 +1,11 @@
 import { LoadError } from '../linux/pages/load-error.ts'
 
-type Answer = (request: Request) => Response | Promise<Response>
+export type Answer = (request: Request) => Response | Promise<Response>
 
-/** The network behind every page and fetch. Each address answers an empty page until a test says otherwise. */
-export function createWeb() {
+const emptyPage: Answer = () => new Response('', { headers: { 'content-type': 'text/html' } })
+
+/** The network behind every page and fetch. An address that no test speaks for answers as `others` does. */
+export function createWeb(others = emptyPage) {
   const answers = new Map<string, Answer>()
   const held = new Map<string, Promise<void>>()
   const requests: Request[] = []
@@ -38,8 +40,8 @@ export function createWeb() {
       const wait = held.get(plain(request.url))
       if (wait) await Promise.race([wait, aborted(request.signal)])
       request.signal.throwIfAborted()
-      const answer = answers.get(plain(request.url))
-      return answer ? answer(request.clone()) : new Response('', { headers: { 'content-type': 'text/html' } })
+      const answer = answers.get(plain(request.url)) ?? others
+      return answer(request.clone())
     },
   }
 }

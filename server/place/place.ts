@@ -57,7 +57,14 @@ export async function openPlace(needs: PlaceNeeds) {
   const place = furnish(needs)
   const { sessions, workspace, begin, rest } = place
   const rows = openToGuests(await rowsIn(new URL('rows/', import.meta.url), place), place)
-  const power = createPower({ ...needs, slept: rest, woke: begin })
+  let closed = false
+  const power = createPower({
+    ...needs,
+    slept: rest,
+    woke() {
+      if (!closed) begin()
+    },
+  })
 
   return {
     ...place,
@@ -65,6 +72,7 @@ export async function openPlace(needs: PlaceNeeds) {
     handle: createHandler({ ...needs, rows, power, identify }),
     /** Stops where it is, as a killed server does. The next one on this folder goes on from there. */
     close() {
+      closed = true
       rest()
       workspace.close()
     },

@@ -1,0 +1,250 @@
+import './stage.ts'
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
+import { startApp } from '../../desktop/main.ts'
+import type { MemoryChild } from '../../platform/memory/children.ts'
+import type { Inside } from '../../platform/memory/inside.ts'
+import { createMemoryShell } from '../../platform/memory/shell.ts'
+import { realClock } from '../../server/clock.ts'
+import { CONTROL_FILE, createControl } from '../../server/control.ts'
+import type { Handler } from '../../server/http.ts'
+import { fetchFrom } from '../../server/network.ts'
+import { createOwner } from '../../server/place/owner.ts'
+import { openPlace } from '../../server/place/place.ts'
+import { privateReply } from '../../server/place/private-answers.ts'
+import { createSessionsElsewhere } from '../../server/place/sessions-elsewhere.ts'
+import { realRandom } from '../../server/random.ts'
+import type { World } from '../../server/world.ts'
+import { fallAsleep, forgetTimersOf, pass, passUntil, settled } from './made-up-time.ts'
+import { mayChange, never, type Program, program, runAs } from './programs.ts'
+
+type Shell = ReturnType<typeof createMemoryShell>
+
+/** The app may end in the middle of whatever the person does with it. */
+export class IsOff extends Error {}
+
+interface Running {
+  readonly own: Program
+  readonly desktop: Shell
+}
+
+/** One of the person's computers, with the app on it and its server, in this process. */
+export function openComputer({ name, folder, world, hosted }: Needs) {
+  const dataDir = join(folder, 'data')
+  mkdirSync(dataDir, { recursive: true })
+  /** Who listens on which port of this computer. */
+  const ports = new Map<string, Handler>()
+  const local = fetchFrom((origin) => ports.get(origin))
+  let running: Running | undefined
+  let online = true
+  /** How many changes the app still makes before it dies. */
+  let changesLeft = Number.POSITIVE_INFINITY
+
+  const computer = {
+    name,
+    dataDir,
+    /** In the app's own folder. */
+    file: (file: string) => join(folder, 'app/data', file),
+    isOn: () => running !== undefined,
+    /** The app ends in the middle of its work, right after it has changed so many things more outside of itself. */
+    dieAt(changes: number) {
+      changesLeft = changes
+    },
+    setOnline(value: boolean) {
+      online = value
+      running?.desktop.system.setOnline(value)
+    },
+
+    /** The person opens the app. */
+    async start(args: readonly string[] = []) {
+      await launch(args)
+      await pass(3_000)
+    },
+    /** They quit it, and it ends by itself. */
+    async quit() {
+      const { own, desktop } = its()
+      runAs(own, desktop.shell.life.quit)
+      for (let second = 0; second < 30 && running?.own === own; second += 1) await pass(1_000)
+      if (running?.own === own) throw new Error('the app doesn’t end')
+    },
+    /** It ends in the middle of whatever it does. */
+    async kill() {
+      end()
+      await settled()
+    },
+    /** The lid is closed for a while. */
+    async sleep(ms: number) {
+      const { own, desktop } = its()
+      runAs(own, () => desktop.system.power('suspend'))
+      await settled()
+      const wake = fallAsleep(own)
+      await pass(ms)
+      wake()
+      runAs(own, () => desktop.system.power('resume'))
+      await settled()
+    },
+    idle: (seconds: number) => its().desktop.system.setIdle(seconds),
+    /** The person types. */
+    touch() {
+      if (!running) return
+      const { own, desktop } = running
+      const [window] = desktop.shell.windows.all()
+      desktop.system.setIdle(0)
+      if (window) runAs(own, () => desktop.person.type(window.page, 'a'))
+    },
+
+    /** The main window's page, from within. */
+    page() {
+      const { desktop } = its()
+      const [window] = desktop.shell.windows.all().filter((one) => one.state().visible)
+      if (!window) throw new Error('the app shows no window')
+      return desktop.inside(window.page)
+    },
+    /** What a page's script calls in the app. */
+    ask: async (channel: string, ...values: unknown[]) =>
+      passUntil(runAs(its().own, () => computer.page().call(channel, ...values))),
+    shown: () => computer.page().frame.url(),
+    desktop: () => its().desktop,
+  }
+  return computer
+
+  async function launch(args: readonly string[]) {
+    changesLeft = Number.POSITIVE_INFINITY
+    const own: Program = {
+      alive: true,
+      slept: 0,
+      changes() {
+        changesLeft -= 1
+        if (changesLeft < 0) runAs(undefined, end)
+      },
+      reach,
+    }
+    const env = { HOME: folder, KIV_DATA_DIR: dataDir, KIV_CLOUD_ORIGIN: hosted }
+    const desktop = runAs(own, () =>
+      createMemoryShell({
+        folder: join(folder, 'app'),
+        args,
+        network: reach,
+        runs: (child) => void (own.alive && serve(child, own)),
+        scripts: (page) => void scripts(page).catch(() => {}),
+        ended: (again) => void ended(own, again),
+      }),
+    )
+    running = { own, desktop }
+    await runAs(own, async () => {
+      const launching = await beginLaunch(desktop.shell)
+      if (launching) startApp(desktop.shell, launching, env)
+    })
+  }
+
+  function its(): Running {
+    if (!running) throw new IsOff(`${name} is off`)
+    return running
+  }
+
+  /** It ended by itself, perhaps to start anew. */
+  async function ended(own: Program, again?: readonly string[]) {
+    if (running?.own !== own) return
+    await runAs(undefined, async () => {
+      end()
+      if (again) await launch(again)
+    })
+  }
+
+  function end() {
+    const { own, desktop } = its()
+    own.alive = false
+    running = undefined
+    for (const child of desktop.seen.children) {
+      try {
+        runAs(own, () => child.exit(137))
+      } catch {
+        // The app is dead already, and can't even write that down.
+      }
+    }
+    forgetTimersOf(own)
+    // The process that held them is gone.
+    for (const file of readdirSync(dataDir)) if (/lease/.test(file)) rmSync(join(dataDir, file), { recursive: true })
+  }
+
+  /** All requests of this computer: its own server's answer here, everybody else's come over the network. */
+  async function reach(request: Request): Promise<Response> {
+    const { hostname, pathname } = new URL(request.url)
+    const isHere = hostname === '127.0.0.1' || hostname === 'localhost'
+    if (request.method !== 'GET' && !mayChange(`${request.method} ${pathname}`)) return never()
+    if (!isHere && !online) throw new TypeError('fetch failed', { cause: { code: 'ENETUNREACH' } })
+    const asker = program()
+    const answer = await runAs(undefined, () => (isHere ? local : world.fetch)(request))
+    return asker?.alive === false ? never() : answer
+  }
+
+  /** The app's server, as a program of its own. */
+  async function serve(child: MemoryChild, own: Program) {
+    // What it tells the app, the app hears as itself.
+    const toApp = (tell: () => void) => own.alive && runAs(own, tell)
+    const { env = {} } = child.options
+    const origin = `http://127.0.0.1:${env.KIV_PORT}`
+    const folder = env.KIV_DATA_DIR ?? dataDir
+    await runAs(undefined, async () => {
+      writeFileSync(join(folder, CONTROL_FILE), JSON.stringify({ pid: child.pid }))
+      const owner = createOwner({ byHand: false })
+      const elsewhere = createSessionsElsewhere()
+      const place = await openPlace({
+        kind: 'computer',
+        name,
+        dataDir: folder,
+        version: env.KIV_APP_VERSION,
+        launchId: env.KIV_DESKTOP_LAUNCH_ID,
+        owner,
+        elsewhere,
+        control: createControl({ dataDir: folder, now: realClock.now }),
+        clock: realClock,
+        random: realRandom,
+        runsFile: join(world.home, 'world/runs.log'),
+        environment: env,
+        origin: () => origin,
+        fetch: (input, init) => reach(new Request(input, init)),
+        restart: () => toApp(() => child.exit(1)),
+      })
+      const hear = (message: unknown) => {
+        owner.learn(message)
+        elsewhere.learn(message)
+        const reply = privateReply(place, message)
+        if (reply) toApp(() => child.post(reply))
+      }
+      for (const message of child.heard) hear(message)
+      child.listen(hear)
+      child.atEnd(() =>
+        runAs(undefined, () => {
+          ports.delete(origin)
+          place.close()
+        }),
+      )
+      ports.set(origin, place.handle)
+      toApp(() => child.write(`marlzelk server on ${origin}\n`))
+      place.begin()
+    })
+  }
+}
+/** What the places' own pages do by themselves, as far as the app waits for it. */
+async function scripts(page: Inside) {
+  const url = new URL(page.frame.url())
+  const code = new URLSearchParams(url.hash.slice(1)).get('code')
+  if (url.pathname !== '/pair' || !code) return
+  const body = JSON.stringify({ code, label: 'Marlzelk app', cookie: true })
+  const headers = { 'content-type': 'application/json' }
+  const { ok } = await page.fetch(`${url.origin}/api/auth/pair`, { method: 'POST', headers, body })
+  if (ok) await page.follow(new URL(url.searchParams.get('next') ?? '/', url.origin).href)
+}
+
+export type Computer = ReturnType<typeof openComputer>
+
+interface Needs {
+  readonly name: string
+  /** Its whole disk. */
+  readonly folder: string
+  readonly world: World
+  /** The hosted service's address. */
+  readonly hosted: string
+}

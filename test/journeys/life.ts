@@ -1,0 +1,111 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ControlState } from '../../server/control.ts'
+import { openWorld } from '../../server/world.ts'
+import { ownerAt } from '../support/pass-between.ts'
+import { createChance } from './chance.ts'
+import { openComputer } from './computer.ts'
+import { pass, passUntil } from './made-up-time.ts'
+
+export const MINUTE = 60_000
+export const HOUR = 60 * MINUTE
+
+/** What the person said, and which bot took it. */
+export interface Said {
+  readonly id: string
+  readonly bot: string
+  readonly thread: string
+}
+
+/**
+ * One person's life with the app: their computers, their account and its Cloud, and what they know of it themselves.
+ * Everything else is looked up where it lies.
+ */
+export async function openLife(seed: number) {
+  const home = mkdtempSync(join(tmpdir(), 'life-'))
+  Math.random = createChance(seed).draw
+  const world = await openWorld({ home, sockets: false })
+  const hosted = await world.hosted()
+  const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 20_000 })
+  hosted.clouds().change(cloud.identity(), { moves: true })
+  const folder = join(home, 'laptop')
+  mkdirSync(folder)
+  const laptop = openComputer({ name: 'Laptop', folder, world, hosted: hosted.origin })
+  // Nobody reads what they were asked.
+  for (const server of [hosted, cloud]) server.wish({ record: false })
+  const journal = (): { readonly phase?: string } => {
+    try {
+      return Object(JSON.parse(readFileSync(laptop.file('one-home.json'), 'utf8')))
+    } catch {
+      return {}
+    }
+  }
+
+  const life = {
+    home,
+    world,
+    hosted,
+    cloud,
+    laptop,
+    journal,
+    /** Everything that was said and taken. */
+    said: [] as Said[],
+    /** Bots that the person made, wherever. */
+    bots: [] as string[],
+    routines: [] as string[],
+    count: 0,
+
+    /** What happens to requests at the person's Cloud or at the service. */
+    trouble(where: 'cloud' | 'hosted', ...wishes: NonNullable<ControlState['wishes']>) {
+      life[where].wish({ record: false, wishes })
+    },
+
+    /** The person asks for something on the page that their computer shows, or on their phone's where that is off. */
+    ask: (route: string, body: object) => passUntil(life.askNow(route, body)).catch(() => undefined),
+    async askNow(route: string, body: object): Promise<Record<string, unknown> | undefined> {
+      const init = {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify(body),
+      }
+      try {
+        if (laptop.isOn()) {
+          const page = laptop.page()
+          const { origin, pathname } = new URL(laptop.shown())
+          // A page of this computer's that only says what it waits for.
+          if (!origin.startsWith('http') || pathname === '/home') return undefined
+          const answer = await page.fetch(origin + route, init)
+          return answer.ok ? Object(await answer.json()) : undefined
+        }
+        const phone = await ownerAt(world, cloud)
+        const answer = await phone.call('POST', route, body)
+        return answer.ok ? Object(answer.body) : undefined
+      } catch {
+        // Nobody answered: the person sees that it didn't go.
+        return undefined
+      }
+    },
+
+    /** My Cloud in a browser of the person's, which wakes it. */
+    phone: () => passUntil(ownerAt(world, cloud)),
+
+    async signIn(email: string) {
+      await laptop.ask('cloud-account:begin').catch(() => {})
+      const shown = laptop.desktop().seen.opened.at(-1)
+      const code = URL.parse(String(shown))?.searchParams.get('code')
+      if (!code) return
+      const body = JSON.stringify({ code, email })
+      await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+      await pass(10_000)
+    },
+
+    async end() {
+      if (laptop.isOn()) await laptop.kill()
+      await world.close()
+      rmSync(home, { recursive: true, force: true })
+    },
+  }
+  return life
+}
+export type Life = Awaited<ReturnType<typeof openLife>>

@@ -1,0 +1,58 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+
+/**
+ * Several programs live in this one process: the app of each computer, over and over. Whatever one of them starts
+ * belongs to it, however long it takes, so that it can be killed like a process: from then on nothing that it does has
+ * any effect, and nothing that it waits for comes.
+ */
+export interface Program {
+  alive: boolean
+  /** How long its computer has slept since it was started. Its own clock and timers stood still meanwhile. */
+  slept: number
+  /** Told of each change that outlives it, before it happens; it may end the program there. */
+  readonly changes: (what: string) => void
+  /** Its computer's network. */
+  readonly reach: (request: Request) => Promise<Response>
+}
+
+const zone = new AsyncLocalStorage<Program | undefined>()
+/** Which program this is done by; none for the rest of the world. */
+export const program = () => zone.getStore()
+export const runAs = <Answer>(whose: Program | undefined, run: () => Answer): Answer => zone.run(whose, run)
+/** What a dead program meets, where it can't be kept waiting. */
+export class Killed extends Error {}
+export const never = () => new Promise<never>(() => {})
+
+/** The one place through which programs change what outlives them. False once the program is dead. */
+export function mayChange(what: string): boolean {
+  const own = program()
+  if (own?.alive) own.changes(what)
+  return own?.alive !== false
+}
+
+const WRITES = [
+  ...['writeFile', 'appendFile', 'rename', 'rm', 'unlink', 'mkdir', 'link', 'symlink', 'copyFile', 'cp', 'chmod'],
+  ...['truncate', 'utimes', 'rmdir', 'mkdtemp'],
+] as const
+
+/** A program's own files are the disk's: what a killed one still wants to write never gets there. */
+export function guardFiles() {
+  type Some = Record<string, (...values: unknown[]) => unknown>
+  const [now, later] = [fs as unknown as Some, fs.promises as unknown as Some]
+  for (const name of [...WRITES.map((one) => `${one}Sync`), 'writeSync']) {
+    const real = now[name]
+    if (!real) continue
+    now[name] = (...values) => {
+      if (!mayChange(`${name} ${values[0]}`)) throw new Killed('killed')
+      return real(...values)
+    }
+  }
+  for (const name of WRITES) {
+    const real = later[name]
+    if (real)
+      later[name] = async (...values) => (mayChange(`${name} ${values[0]}`) ? real.apply(fs.promises, values) : never())
+  }
+  syncBuiltinESMExports()
+}

@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict'
+import { existsSync, globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { STORE_FILE } from '../../server/workspace/workspace.ts'
+import { HOUR, type Life, MINUTE } from './life.ts'
+import { pass } from './made-up-time.ts'
+
+interface Promised {
+  readonly name: string
+  readonly holds: (life: Life) => unknown
+}
+
+/** What holds at every moment, however the world behaves. */
+export const ALWAYS: readonly Promised[] = [
+  {
+    name: 'whoever opens the app sees a window',
+    holds: ({ laptop }) => laptop.isOn() && laptop.page(),
+  },
+  {
+    name: 'no routine runs twice for one due time',
+    holds({ world }) {
+      const runs = new Map<string, string>()
+      for (const { what, automation, due, place } of world.runs()) {
+        const run = `${automation} due at ${new Date(due ?? 0).toISOString()}`
+        if (what !== 'started' || due === undefined) continue
+        assert.ok(!runs.has(run), `${run} ran on ${runs.get(run)} and on ${place.name}`)
+        runs.set(run, place.name)
+      }
+    },
+  },
+  {
+    name: 'nothing that was said is lost',
+    holds(life) {
+      const kept = new Set(places(life).flatMap(({ dataDir }) => rowsIn(dataDir).map(({ id }) => id)))
+      assert.deepEqual(
+        life.said.filter(({ id }) => !kept.has(id)),
+        [],
+      )
+    },
+  },
+  {
+    name: 'what is kept on disk can be read',
+    holds({ laptop }) {
+      for (const file of globSync('*.json', { cwd: laptop.file('') }))
+        assert.doesNotThrow(() => JSON.parse(readFileSync(laptop.file(file), 'utf8')), file)
+    },
+  },
+]
+
+/** The world is kind again and the person's computer stays on: everything settles, without anybody doing anything. */
+export async function settlesByItself(life: Life) {
+  const { laptop, journal, world } = life
+  life.trouble('cloud')
+  life.trouble('hosted')
+  laptop.setOnline(true)
+  laptop.dieAt(Number.POSITIVE_INFINITY)
+  if (!laptop.isOn()) await laptop.start()
+  laptop.idle(3_600)
+  // Whoever wants something of a Cloud that sleeps wakes it.
+  await life.phone()
+  // What waits for a sign-in or a choice waits for the person.
+  // My Cloud's page may not ask, and is only there for whoever is signed in.
+  const { status } = Object(await laptop.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
+  const resting = [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])]
+  const isSettled = () => resting.includes(journal().phase)
+  for (let hour = 0; hour < 30 && !(hour > 0 && isSettled()); hour += 1) await pass(HOUR)
+  assert.ok(isSettled(), `the move stands at ${journal().phase}`)
+
+  const since = Date.now()
+  await pass(HOUR + MINUTE)
+  for (const routine of life.routines) {
+    const ran = world
+      .runs()
+      .filter(
+        (run) =>
+          run.what === 'started' &&
+          run.automation.endsWith(routine) &&
+          (run.due ?? 0) > since &&
+          (run.due ?? 0) <= since + HOUR,
+      )
+    assert.equal(ran.length, 3, `${routine} ran ${ran.length} times in the last hour`)
+  }
+  for (const bot of life.bots) {
+    const kept = places(life).map(({ name, dataDir }) => ({ name, rows: rowsIn(dataDir) }))
+    const mine = life.said.filter((said) => said.bot === bot)
+    const whole = kept.filter(({ rows }) => mine.every(({ id }) => rows.filter((row) => row.id === id).length === 1))
+    assert.ok(whole.length > 0, `${bot}: no place has all that was said to it, once`)
+  }
+}
+
+const places = ({ laptop, cloud }: Life) => [laptop, cloud]
+
+function rowsIn(dataDir: string): { readonly id: string }[] {
+  const file = join(dataDir, STORE_FILE)
+  if (!existsSync(file)) return []
+  const db = new DatabaseSync(file, { readOnly: true })
+  try {
+    return db.prepare(`select id from lines where line like 'chat:%'`).all() as { id: string }[]
+  } finally {
+    db.close()
+  }
+}
