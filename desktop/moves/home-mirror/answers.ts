@@ -1,4 +1,5 @@
 import { isRecord } from '../../ground/forms.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import type { CallOptions, CloudAnswer } from '../cloud-sessions/owner-session.ts'
 
@@ -14,3 +15,6 @@ export const errorIn = ({ body }: Pick<CloudAnswer, 'body'>) => (isRecord(body) 
 /** An answer that ends what it was asked for. */
 export const failedBy = (answer: CloudAnswer, fallback: string) =>
   Object.assign(new Error(errorIn(answer) ?? fallback), { status: answer.status })
+
+/** Why something failed, as one line of the log. */
+export const words = (error: unknown) => sentence(reasonOf(error)) ?? 'no reason given'

@@ -1,7 +1,7 @@
 import { wait } from '../../ground/clock.ts'
+import { words } from './answers.ts'
 import { deliverInbox } from './deliver-inbox.ts'
 import type { HomeMirrorNeeds } from './needs.ts'
-import { words } from './pass.ts'
 
 const RETRY_MS = 5_000
 /** A Cloud that answers at once with nothing would be asked without end. */

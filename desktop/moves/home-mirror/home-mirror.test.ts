@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import type { Machine } from '../../../server/machine.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { ownerAt } from '../../../test/support/pass-between.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
@@ -20,7 +21,11 @@ const EVERY = 10 * SECOND
 /** A computer that keeps its bots, and My Cloud, with a routine that is due every ten seconds on both. */
 async function twoSides(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'mirror-'))
-  const two = await openTwoPlaces(home, createCarriers())
+  let cloud: Machine | undefined
+  const two = await openTwoPlaces(home, createCarriers(), async (world) => {
+    cloud = await world.cloud({ name: 'My Cloud' })
+    return cloud
+  })
   const { world, clock, from, to } = two
   t.after(async () => {
     await world.close()
@@ -114,6 +119,7 @@ async function twoSides(t: TestContext) {
   }
   return {
     ...two,
+    cloud,
     here,
     there,
     facts,
@@ -286,4 +292,19 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   assert.equal(mode(), 'off')
   assert.deepEqual([...new Set(runs(leftAt).map(({ at }) => at))], ['Here'])
   ranOnce(runs(leftAt))
+})
+
+test('a Cloud that falls asleep runs nothing: the bots stay here until it says something else', async (t) => {
+  const { open, pass, runs, cloud, clock } = await twoSides(t)
+  const { mode } = await open()
+  await pass(15 * SECOND)
+  const dozesAt = clock.now()
+  cloud?.power().doze()
+  await pass(115 * SECOND)
+  assert.equal(mode(), 'running')
+  assert.deepEqual([...new Set(runs(dozesAt).map(({ at }) => at))], ['Here'])
+  // It sleeps, and whoever asks it wakes it.
+  await pass(2 * MINUTE)
+  assert.equal(mode(), 'running')
+  ranOnce(runs(dozesAt), 40 * SECOND)
 })

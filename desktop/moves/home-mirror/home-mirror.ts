@@ -2,10 +2,11 @@ import * as v from 'valibot'
 import { wait } from '../../ground/clock.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
-import { createLease } from './lease.ts'
+import { createLease, othersTurn, whyNot } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
-import { dueTimes, type Look, type Mirror, othersTurn, PASS, whyNot, words } from './pass.ts'
+import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
 import { createTurn, type Routines } from './turn.ts'
 
 const TICK_MS = 15_000
@@ -187,7 +188,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   async function pass() {
     await turn.repeat()
     if (isOver()) return
-    if (turn.isOld()) lose(OLD)
+    if (turn.isSilent()) lose(OLD)
     const cloud = needs.cloud()
     if (cloud) await follow(cloud)
 
@@ -247,6 +248,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const routines = await mirror.askHere()
     // My Cloud must not rest for bots that nobody runs.
     if (isOver() || !routines || mirror.isStill || turn.mode() !== 'running') return
+    // An ask would stop My Cloud in the middle of what it does.
+    if (turn.isSilent()) return lose(OLD)
     const asked = startWatch()
     const answer = await lease.ask(routines, BEAT_MS)
     if (isOver() || turn.mode() !== 'running') return

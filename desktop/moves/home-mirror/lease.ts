@@ -1,10 +1,9 @@
 import * as v from 'valibot'
 import { asleepAnswer } from '../../cloud/clouds/power-gate.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
-import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
-import { errorIn } from './answers.ts'
+import { errorIn, words } from './answers.ts'
 import type { Routines } from './turn.ts'
 
 const ROUTE = '/api/home-lease'
@@ -42,9 +41,7 @@ export function createLease({
     /** Takes it, or keeps it for another two minutes. */
     ask(routines: Routines, timeoutMs: number): Promise<LeaseAnswer> {
       isOurs = true
-      const asked = ask(routines, timeoutMs).catch(
-        (error): LeaseAnswer => ({ said: 'failed', reason: sentence(reasonOf(error)) ?? 'My Cloud did not answer.' }),
-      )
+      const asked = ask(routines, timeoutMs).catch((error): LeaseAnswer => ({ said: 'failed', reason: words(error) }))
       asking = Promise.all([asking, asked])
       return asked
     },
@@ -87,3 +84,10 @@ export function createLease({
 }
 const RELEASE_MS = 10_000
 const READ_MS = 30_000
+export type Lease = ReturnType<typeof createLease>
+
+export const othersTurn = (computer: string) =>
+  `${computer || 'another computer'} runs the bots now; this computer waits`
+/** Why an answer didn't give the lease. */
+export const whyNot = (answer: LeaseAnswer) =>
+  answer.said === 'failed' ? answer.reason : answer.said === 'none' ? 'it keeps none' : 'it is going to sleep'

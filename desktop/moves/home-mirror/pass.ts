@@ -1,7 +1,6 @@
-import { reasonOf } from '../../ground/steps.ts'
-import { sentence } from '../cloud-send/outcome.ts'
 import { anotherComputer } from './another-computer.ts'
-import type { createLease } from './lease.ts'
+import { words } from './answers.ts'
+import { type Lease, othersTurn, whyNot } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
 import type { Routines, Turn } from './turn.ts'
@@ -25,7 +24,7 @@ export interface Look {
 export interface Mirror {
   readonly needs: HomeMirrorNeeds
   readonly turn: Turn
-  readonly lease: ReturnType<typeof createLease>
+  readonly lease: Lease
   /** Conversations whose bots aren't here. */
   readonly homeless: Map<string, string>
   /** This computer's copy stands still, and nobody knows for what. */
@@ -226,9 +225,3 @@ async function pushed(mirror: Mirror, { sole: everything, records, memory }: Loo
   }
   return true
 }
-
-export const words = (error: unknown) => sentence(reasonOf(error)) ?? 'no reason given'
-export const othersTurn = (computer: string) =>
-  `${computer || 'another computer'} runs the bots now; this computer waits`
-export const whyNot = (answer: { readonly said: string; readonly reason?: string }) =>
-  answer.reason ?? (answer.said === 'none' ? 'it keeps none' : 'it is going to sleep')

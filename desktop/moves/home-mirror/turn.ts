@@ -41,6 +41,8 @@ export function createTurn({
   let said = 0
   /** Since the last ask went out that My Cloud answered with the lease. */
   let confirmed = () => Number.POSITIVE_INFINITY
+  /** Since it was last sure that My Cloud runs nothing. */
+  let trusted = confirmed
   let stopWatching = () => {}
 
   const turn = {
@@ -93,12 +95,15 @@ export function createTurn({
     },
     /** A Cloud that falls asleep runs nothing: the lease is as good as held, until it says something else. */
     rests: watch,
-    /** My Cloud may have run the bots since. */
+    /** My Cloud may run the bots by now. */
+    isSilent: () => trusted() >= LEASE_LOST_MS,
+    /** It may have run them since, if it didn't sleep all the time. */
     isOld: () => confirmed() >= LEASE_LOST_MS,
   }
   return turn
 
   function watch(since = startWatch()) {
+    trusted = since
     stopWatching()
     stopWatching = clock.after(LEASE_LOST_MS - since(), () => {
       if (mode === 'running') lost()

@@ -163,6 +163,7 @@ const LANDED = {
   retryAt: undefined,
   tries: undefined,
   rejoin: undefined,
+  rejoining: undefined,
   behind: undefined,
   told: undefined,
 }
