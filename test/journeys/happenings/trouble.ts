@@ -1,0 +1,52 @@
+import { MINUTE } from '../life.ts'
+import { pass } from '../made-up-time.ts'
+import type { Happening } from './happening.ts'
+
+/** Places that sleep, start again, lie and vanish. */
+export const TROUBLE: readonly Happening[] = [
+  { name: 'My Cloud falls asleep', weight: 3, run: ({ cloud }) => cloud.power().sleep() },
+  {
+    name: 'My Cloud starts again',
+    weight: 2,
+    async run({ cloud }) {
+      await cloud.stop()
+      await cloud.start()
+    },
+  },
+  {
+    name: 'My Cloud takes things and its answers are lost',
+    weight: 3,
+    async run(life, { upTo, between }) {
+      life.trouble('cloud', { at: 'P', nth: upTo(60) + 1, times: between(1, 3), fate: 'lost' })
+      await pass(between(1, 60) * MINUTE)
+      life.trouble('cloud')
+    },
+  },
+  {
+    name: 'My Cloud never answers for a while',
+    weight: 2,
+    async run(life, { between }) {
+      life.trouble('cloud', { fate: 'never' })
+      await pass(between(1, 30) * MINUTE)
+      life.trouble('cloud')
+    },
+  },
+  {
+    name: 'somebody in between answers for My Cloud',
+    weight: 2,
+    async run(life, { one, between }) {
+      life.trouble('cloud', { answer: { proxy: one([200, 404, 502]) } })
+      await pass(between(1, 60) * MINUTE)
+      life.trouble('cloud')
+    },
+  },
+  {
+    name: 'the service is away',
+    weight: 2,
+    async run(life, { between }) {
+      life.trouble('hosted', { answer: { proxy: 503 } })
+      await pass(between(1, 120) * MINUTE)
+      life.trouble('hosted')
+    },
+  },
+]
