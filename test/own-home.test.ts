@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+test('a server that the person chooses becomes their bots’ home, until they take it off the list', async (t) => {
+  const { world, home, file, start } = await startWorld(t)
+  const garage = await world.server({ name: 'Garage server' })
+  const json = (path: string) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : null)
+  const phase = () => json(file('own-home.json'))?.phase
+
+  const first = await start()
+  await first.becomes('signed-out')
+  const rover = JSON.stringify({ id: 'rover', name: 'Rover' })
+  await first.page.run(`fetch('/api/bots', {
+    method: 'POST', headers: { 'content-type': 'application/json' }, body: '${rover}',
+  })`)
+  // Each page gives way to the next one.
+  await first.page.run(`fwb.workspaces.add('link', '${garage.origin}', '${garage.admit()}')`).catch(() => {})
+  const there = await first.pages.showing('Signed in as its owner')
+  await there.run('fwb.workspaces.thisComputer()').catch(() => {})
+  const here = (script: string) =>
+    until(script, async () => (await first.pages.showing('Your team is at home')).run(script).catch(() => undefined))
+  await here(`fwb.workspaces.local.create('Café')`)
+  await here(`fwb.workspaces.state().then(({ profileName }) => profileName === 'Café')`)
+  const id = await here('fwb.workspaces.homeOffers().then(([id]) => id)')
+  await here(`fwb.workspaces.makeHome('${id}')`)
+  assert.equal(phase(), undefined, 'another workspace runs')
+
+  await here('fwb.workspaces.thisComputer().then(() => true)')
+  await until('the end of the move', () => phase() === 'done')
+  assert.deepEqual(json(join(home.folder, 'data/moved.json')), { cloud: garage.origin, place: 'Garage server' })
+  const page = await first.pages.showing('Rover')
+  assert.equal(await page.run('location.origin'), garage.origin)
+  first.app.kill('SIGKILL')
+  await first.app.ended
+
+  const places = file('environments-custom.json')
+  writeFileSync(places, JSON.stringify({ ...json(places), environments: [], activeId: 'local' }))
+  await start({ showing: 'Rover' })
+  await until('this computer to go on', () => phase() === 'back' && json(file('own-home-choice.json')) === null)
+  assert.equal(existsSync(join(home.folder, 'data/moved.json')), false)
+})
