@@ -20,6 +20,7 @@ import { wireSenders } from './wiring/senders.ts'
 import { wireTeamMoves } from './wiring/team-moves.ts'
 import { wireTeams } from './wiring/teams.ts'
 import { wireThisComputer } from './wiring/this-computer.ts'
+import { wireTwoPlaces } from './wiring/two-places.ts'
 import { wireWindow } from './wiring/window.ts'
 
 /** This computer's server has 9.5 s of its own, and My Cloud hears of its end afterwards. */
@@ -191,6 +192,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const backFromCloud = async (bot: string) => (await oneHome.open()).chosen.forget(bot)
   const placeMoves = wirePlaceMoves({ ...everywhere, together, backFromCloud })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
+  const twoPlaces = wireTwoPlaces({ ...everywhere, ownHome })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
@@ -205,6 +207,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
         { name: 'other accounts', run: accounts.close },
         { name: 'move to My Cloud', run: oneHome.close },
         { name: 'own home', run: ownHome.close },
+        { name: 'bots in two places', run: twoPlaces.close },
         { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'links between bots', run: botLinks.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },

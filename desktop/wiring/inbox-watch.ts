@@ -1,4 +1,6 @@
 import type { AppWindow } from '../../platform/windows.ts'
+import { serverAt } from '../places/environments/edits.ts'
+import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { createInboxWatch } from '../places/places-together/inbox-watch.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
@@ -37,8 +39,12 @@ export function wireInboxWatch({
     cookieFetch: cookieRequests.fetch,
     pin: (id) => together().ownServers.pin(id),
     tunnel: () => undefined,
-    asleep: (origin) =>
-      origin === account.myCloud() ? account.gate.asleep() : listed(origin)?.power?.state === 'asleep',
+    asleep(origin) {
+      const place = serverAt(places.current(), origin)
+      // Until the service has said how a Cloud is, a question could wake it.
+      if (place && !isHandSaved(place) && !account.isRestored()) return true
+      return origin === account.myCloud() ? account.gate.asleep() : listed(origin)?.power?.state === 'asleep'
+    },
     fallsAsleep: account.fallsAsleep,
     shown() {
       const { visible = false, minimised = false } = mainWindow.current()?.state() ?? {}

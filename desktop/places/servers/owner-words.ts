@@ -63,12 +63,13 @@ export function createOwnerWords({
   }
 
   return {
-    /** Asks each server whose word is missing or old. */
-    refresh() {
-      for (const place of servers()) {
-        const word = words.get(place.id)
-        if (!word || isStale(word)) void ask(place)
+    /** Asks each server whose word is missing or old. Settles once those have answered. */
+    async refresh(): Promise<void> {
+      const isAsked = ({ id }: RemoteEntry) => {
+        const word = words.get(id)
+        return !word || isStale(word)
       }
+      await Promise.all(servers().filter(isAsked).map(ask))
     },
     /** A page of this address stands in the window: the person may have signed in there just now. */
     arrived(origin: string | undefined) {

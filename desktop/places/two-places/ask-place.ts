@@ -1,0 +1,42 @@
+import * as v from 'valibot'
+import { cleaner, lenient } from '../../ground/forms.ts'
+import { ask, type Sending } from '../../ground/requests.ts'
+import { BOTS_MAX, type PlacesElsewhere } from './elsewhere.ts'
+
+const LOOK_MS = 10_000
+/** A place names everything that a move would take along. */
+const ANSWER_MAX_BYTES = 64 * 2 ** 20
+
+const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
+const summary = cleaner(
+  v.object({ items: v.array(v.fallback(v.object({ kind: lenient(v.string()), label: lenient(name) }), {})) }),
+)
+
+/** A place of the person's own: which bots they use there, and telling it of those elsewhere. */
+export function createAskPlace({
+  name,
+  origin = '',
+  ...sending
+}: Pick<Sending, 'fetch' | 'credentials' | 'headers'> & {
+  readonly name: string
+  /** None for this computer, which is asked by a route alone. */
+  readonly origin?: string
+}) {
+  const asked = (route: string, more: Partial<Sending> = {}) =>
+    ask(origin + route, { ...sending, ...more, silenceMs: LOOK_MS, wholeMs: LOOK_MS, maxBytes: ANSWER_MAX_BYTES })
+
+  return {
+    /** Nothing when it doesn't answer. The bot that every new place has counts only once it was used. */
+    async bots(): Promise<readonly string[] | null> {
+      const answer = await asked('/api/cloud-send?move=1')
+      const items = answer.outcome === 'answer' && answer.ok ? summary(answer.json)?.items : undefined
+      if (!items) return null
+      return [...new Set(items.flatMap(({ kind, label }) => (kind === 'bot' && label) || []))].slice(0, BOTS_MAX)
+    },
+    async tell(told: PlacesElsewhere): Promise<void> {
+      const answer = await asked('/api/places/elsewhere', { method: 'PUT', json: told })
+      if (answer.outcome === 'nothing') throw answer.error
+      if (!answer.ok) throw Object.assign(new Error(`${name} answered ${answer.status}`), { status: answer.status })
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import { realClock } from '../ground/clock.ts'
+import { reasonOf } from '../ground/steps.ts'
+import { tellThisComputer } from '../places/switching/shown-page.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { openTwoPlaces, TwoPlacesNeeds } from './open-two-places.ts'
+import type { wireSenders } from './senders.ts'
+
+const WATCH_MS = 60_000
+
+/** Offers to bring bots in two places together, and lets the person's places know where the others live. */
+export function wireTwoPlaces({
+  mainWindow,
+  senders,
+  ...needs
+}: TwoPlacesNeeds & {
+  readonly mainWindow: ReturnType<typeof wireMainWindow>
+  readonly senders: ReturnType<typeof wireSenders>
+}) {
+  const { hub } = needs.shell
+  type TwoPlaces = ReturnType<typeof openTwoPlaces>
+  let opening: Promise<TwoPlaces> | undefined
+  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
+  function open() {
+    const changed = () => void tellThisComputer(mainWindow.current(), 'two-places:changed')
+    opening ??= import('./open-two-places.ts').then(({ openTwoPlaces }) => openTwoPlaces({ ...needs, changed }))
+    return opening
+  }
+  const failed = (error: unknown) => needs.log(`two places: ${reasonOf(error)}`)
+
+  const channels: Readonly<Record<string, (places: TwoPlaces, key: string) => unknown>> = {
+    state(places) {
+      places.refresh().catch(failed)
+      return places.state()
+    },
+    accept: (places, key) => places.accept(key),
+    dismiss: (places, key) => places.dismiss(key),
+  }
+  for (const [verb, answer] of Object.entries(channels)) {
+    const channel = `two-places:${verb}`
+    hub.answer(
+      channel,
+      senders.localWorkspaceOnly(channel, async (_, key) => answer(await open(), String(key))),
+    )
+  }
+
+  let stop = realClock.after(WATCH_MS, watch)
+  function watch() {
+    stop = realClock.after(WATCH_MS, watch)
+    open()
+      .then((places) => places.look())
+      .catch(failed)
+  }
+  return { close: () => stop() }
+}
