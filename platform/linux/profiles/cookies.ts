@@ -63,8 +63,13 @@ export function createCookies({
 
   const cookies: Cookies = {
     async list(url) {
-      await kept?.awaited(url)
-      return url === undefined ? all() : (await all()).filter(sentTo(new URL(url)))
+      let found: Cookie[]
+      do {
+        await kept?.awaited(url)
+        found = await all()
+        // That may have waited for the first page, and the cookies that were kept come only with it.
+      } while (kept?.awaited(url))
+      return url === undefined ? found : found.filter(sentTo(new URL(url)))
     },
     async set(url, cookie) {
       const taken = await write(url, cookie)
