@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
 import { startApp } from '../../desktop/main.ts'
+import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
 import type { Inside } from '../../platform/memory/inside.ts'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
@@ -27,6 +28,8 @@ export class IsOff extends Error {}
 interface Running {
   readonly own: Program
   readonly desktop: Shell
+  /** The page of the person's places and accounts, once one has asked for it. */
+  sheet?: Inside
 }
 
 /** One of the person's computers, with the app on it and its server, in this process. */
@@ -104,6 +107,13 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     /** What a page's script calls in the app. */
     ask: async (channel: string, ...values: unknown[]) =>
       passUntil(runAs(its().own, () => computer.page().call(channel, ...values))),
+    /** What the sheet of the person's places and accounts calls, which they open first. */
+    async askOnSheet(channel: string, ...values: unknown[]) {
+      await computer.ask('accounts:open')
+      await pass(1_000)
+      const { own, sheet } = its()
+      return passUntil(runAs(own, async () => sheet?.call(channel, ...values)))
+    },
     shown: () => computer.page().frame.url(),
     desktop: () => its().desktop,
   }
@@ -127,7 +137,10 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         args,
         network: reach,
         runs: (child) => void (own.alive && serve(child, own)),
-        scripts: (page) => void scripts(page).catch(() => {}),
+        scripts(page) {
+          if (running?.own === own && new URL(page.frame.url()).pathname === RAIL_PATH) running.sheet = page
+          void scripts(page).catch(() => {})
+        },
         ended: (again) => void ended(own, again),
       }),
     )

@@ -1,6 +1,7 @@
 import { EVERYDAY } from './happenings/everyday.ts'
 import { MY_CLOUD } from './happenings/my-cloud.ts'
+import { SINGLE_BOTS } from './happenings/single-bots.ts'
 import { TROUBLE } from './happenings/trouble.ts'
 
 /** What can happen next in somebody's life with the app: likely things often, nasty things often enough. */
-export const HAPPENINGS = [...EVERYDAY, ...MY_CLOUD, ...TROUBLE]
+export const HAPPENINGS = [...EVERYDAY, ...MY_CLOUD, ...SINGLE_BOTS, ...TROUBLE]

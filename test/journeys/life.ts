@@ -28,12 +28,14 @@ export async function openLife(seed: number) {
   const world = await openWorld({ home, sockets: false })
   const hosted = await world.hosted()
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 20_000 })
+  const acme = await world.cloud({ name: 'Acme', kind: 'team', of: ['ana@example.com'] })
+  const garage = await world.server({ name: 'Garage' })
   hosted.clouds().change(cloud.identity(), { moves: true })
   const folder = join(home, 'laptop')
   mkdirSync(folder)
   const laptop = openComputer({ name: 'Laptop', folder, world, hosted: hosted.origin })
   // Nobody reads what they were asked.
-  for (const server of [hosted, cloud]) server.wish({ record: false })
+  for (const server of [hosted, cloud, acme, garage]) server.wish({ record: false })
   const journal = (): { readonly phase?: string } => {
     try {
       return Object(JSON.parse(readFileSync(laptop.file('one-home.json'), 'utf8')))
@@ -47,6 +49,10 @@ export async function openLife(seed: number) {
     world,
     hosted,
     cloud,
+    /** Ana's team. */
+    acme,
+    /** A server of the person's own. */
+    garage,
     laptop,
     journal,
     /** Everything that was said and taken. */
@@ -56,8 +62,8 @@ export async function openLife(seed: number) {
     routines: [] as string[],
     count: 0,
 
-    /** What happens to requests at the person's Cloud or at the service. */
-    trouble(where: 'cloud' | 'hosted', ...wishes: NonNullable<ControlState['wishes']>) {
+    /** What happens to requests at one of the places or at the service. */
+    trouble(where: 'cloud' | 'hosted' | 'garage' | 'acme', ...wishes: NonNullable<ControlState['wishes']>) {
       life[where].wish({ record: false, wishes })
     },
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { contentOf } from '../../server/workspace/content.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import { HOUR, type Life, MINUTE } from './life.ts'
 import { pass } from './made-up-time.ts'
@@ -51,8 +52,7 @@ export const ALWAYS: readonly Promised[] = [
 /** The world is kind again and the person's computer stays on: everything settles, without anybody doing anything. */
 export async function settlesByItself(life: Life) {
   const { laptop, journal, world } = life
-  life.trouble('cloud')
-  life.trouble('hosted')
+  for (const where of ['cloud', 'hosted', 'garage', 'acme'] as const) life.trouble(where)
   laptop.setOnline(true)
   laptop.dieAt(Number.POSITIVE_INFINITY)
   if (!laptop.isOn()) await laptop.start()
@@ -63,9 +63,9 @@ export async function settlesByItself(life: Life) {
   // My Cloud's page may not ask, and is only there for whoever is signed in.
   const { status } = Object(await laptop.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
   const resting = [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])]
-  const isSettled = () => resting.includes(journal().phase)
+  const isSettled = () => resting.includes(journal().phase) && !singleMoves(life).length
   for (let hour = 0; hour < 30 && !(hour > 0 && isSettled()); hour += 1) await pass(HOUR)
-  assert.ok(isSettled(), `the move stands at ${journal().phase}`)
+  assert.ok(isSettled(), `the move stands at ${journal().phase}, and single ones: ${JSON.stringify(singleMoves(life))}`)
 
   const since = Date.now()
   await pass(HOUR + MINUTE)
@@ -82,6 +82,11 @@ export async function settlesByItself(life: Life) {
     assert.equal(ran.length, 3, `${routine} ran ${ran.length} times in the last hour`)
   }
   for (const bot of life.bots) {
+    const found = places(life).map((place) => ({ place: place.name, stands: standsAt(place, bot) }))
+    const lives = found.filter(({ stands }) => stands === 'lives').map(({ place }) => place)
+    // This computer and My Cloud take turns with the bots that they share.
+    const homes = lives.includes(laptop.name) ? lives.filter((place) => place !== life.cloud.name) : lives
+    assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${JSON.stringify(found)}`)
     const kept = places(life).map(({ name, dataDir }) => ({ name, rows: rowsIn(dataDir) }))
     const mine = life.said.filter((said) => said.bot === bot)
     const whole = kept.filter(({ rows }) => mine.every(({ id }) => rows.filter((row) => row.id === id).length === 1))
@@ -89,7 +94,31 @@ export async function settlesByItself(life: Life) {
   }
 }
 
-const places = ({ laptop, cloud }: Life) => [laptop, cloud]
+const places = ({ laptop, cloud, garage, acme }: Life) => [laptop, cloud, garage, acme]
+
+/** The bots on their way by themselves that go on by themselves. */
+function singleMoves({ laptop }: Life) {
+  return ['bot-moves.json', 'place-moves.json', 'team-moves.json'].flatMap((file) => {
+    if (!existsSync(laptop.file(file))) return []
+    const { moves } = JSON.parse(readFileSync(laptop.file(file), 'utf8'))
+    return moves.filter(({ phase, stopped, thaw }: Move) => phase !== 'done' && (!stopped || thaw))
+  })
+}
+interface Move {
+  readonly phase: string
+  readonly stopped?: true
+  readonly thaw?: true
+}
+
+/** Whether a bot answers at a place, or only its copy or line is there. */
+function standsAt({ dataDir }: Place, bot: string) {
+  const { records } = contentOf(dataDir)
+  const about = records[`bot ${bot}`]
+  if (!about) return 'unknown'
+  if (existsSync(join(dataDir, 'moved.json'))) return 'stopped'
+  return about.movedTo ?? 'lives'
+}
+type Place = Pick<ReturnType<typeof places>[number], 'dataDir'>
 
 function rowsIn(dataDir: string): { readonly id: string }[] {
   const file = join(dataDir, STORE_FILE)

@@ -1,0 +1,129 @@
+import { HOUR, type Life, MINUTE } from '../life.ts'
+import { pass, passUntil } from '../made-up-time.ts'
+import { type Happening, hasBot, isOn } from './happening.ts'
+
+const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
+
+/** This computer's own page is one of a workspace that nobody uses once everything lives on My Cloud. */
+const isHome = (life: Life) => isOn(life) && life.journal().phase !== 'done'
+
+/** Only this computer's page lists the person's places, and has bots move between them. */
+const openItsPage = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
+
+/** The person's own bots that the page on screen lists: those that live there, or those that only have a line there. */
+async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<string[]> {
+  const { origin } = new URL(laptop.shown())
+  const answer = await perhaps(passUntil(laptop.page().fetch(`${origin}/api/bots`)))
+  const { bots: listed = [] } = answer instanceof Response && answer.ok ? Object(await answer.json()) : {}
+  return listed.flatMap(({ id, movedTo }: { id: string; movedTo?: object }) =>
+    bots.includes(id) && !movedTo === areHere ? id : [],
+  )
+}
+
+async function openMyCloud({ laptop }: Life) {
+  const { places = [] } = Object(await perhaps(laptop.askOnSheet('workspaces:places')))
+  const mine = places.find(({ name }: { name: string }) => name === 'My Cloud')
+  if (mine) await perhaps(laptop.askOnSheet('workspaces:open', mine.id))
+}
+
+/** The person sends single bots from place to place, and the places do as they like. */
+export const SINGLE_BOTS: readonly Happening[] = [
+  {
+    name: 'adds the server Garage',
+    weight: 4,
+    can: isHome,
+    async run(life) {
+      const { laptop, garage } = life
+      await openItsPage(life)
+      await perhaps(laptop.ask('places-together:set', true))
+      await perhaps(laptop.ask('workspaces:add', 'link', garage.origin, garage.admit()))
+      await openItsPage(life)
+      // The app looks at a new place by itself.
+      await pass(3 * MINUTE)
+    },
+  },
+  {
+    name: 'takes Garage off the list',
+    weight: 1,
+    can: isHome,
+    async run({ laptop }) {
+      const { places = [] } = Object(await perhaps(laptop.askOnSheet('workspaces:places')))
+      const garage = places.find(({ name }: { name: string }) => name === 'Garage')
+      if (garage) await perhaps(laptop.askOnSheet('workspaces:remove', garage.id))
+    },
+  },
+  {
+    name: 'sends a bot to Garage',
+    weight: 7,
+    can: (life) => isHome(life) && hasBot(life),
+    async run(life, { one }) {
+      await openItsPage(life)
+      // The page asks again as soon as the servers have answered.
+      await perhaps(life.laptop.ask('place-move:state'))
+      await pass(5_000)
+      const { places = [] } = Object(await perhaps(life.laptop.ask('place-move:state')))
+      const bots = await botsShown(life, true)
+      if (places.length && bots.length) await perhaps(life.laptop.ask('place-move:start', one(bots), places[0].key))
+    },
+  },
+  {
+    name: 'has a bot come back to this computer',
+    weight: 5,
+    can: (life) => isHome(life) && hasBot(life),
+    async run(life, { one }) {
+      await openItsPage(life)
+      const bots = await botsShown(life, false)
+      if (bots.length) await perhaps(life.laptop.ask('place-move:start', one(bots), 'computer'))
+    },
+  },
+  {
+    name: 'calls a bot’s move off',
+    weight: 2,
+    can: (life) => isHome(life) && hasBot(life),
+    run: (life, { one }) => openItsPage(life).then(() => perhaps(life.laptop.ask('place-move:cancel', one(life.bots)))),
+  },
+  {
+    name: 'has a move tried again',
+    weight: 1,
+    can: isHome,
+    run: (life) => openItsPage(life).then(() => perhaps(life.laptop.ask('place-move:retry'))),
+  },
+  {
+    name: 'moves a bot from My Cloud into the team',
+    weight: 3,
+    can: (life) => isOn(life) && hasBot(life),
+    async run(life, { one }) {
+      await openMyCloud(life)
+      const bots = await botsShown(life, true)
+      const bot = bots.length && one(bots)
+      if (bot) await perhaps(life.laptop.ask('cloud-send:team-move-coded', bot, life.acme.identity(), bot))
+    },
+  },
+  {
+    name: 'Garage starts again',
+    weight: 2,
+    async run({ garage }, { between }) {
+      await garage.stop()
+      await pass(between(0, 90) * MINUTE)
+      await garage.start()
+    },
+  },
+  {
+    name: 'Garage takes things and its answers are lost',
+    weight: 3,
+    async run(life, { upTo, between }) {
+      life.trouble('garage', { at: 'P', nth: upTo(40) + 1, times: between(1, 3), fate: 'lost' })
+      await pass(between(1, 60) * MINUTE)
+      life.trouble('garage')
+    },
+  },
+  {
+    name: 'another computer answers at Garage’s address for a while',
+    weight: 1,
+    async run({ garage }, { between }) {
+      garage.wish({ record: false, identity: '00000000-0000-4000-8000-000000000000' })
+      await pass((between(1, 4) * HOUR) / 2)
+      garage.wish({ record: false })
+    },
+  },
+]
