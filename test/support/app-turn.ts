@@ -1,18 +1,39 @@
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 /**
- * Files of tests run side by side, but every app wants the same few ports. Whoever imports this waits for its turn, and
- * has it until its process ends.
+ * Files of tests run side by side, but every app wants the same few ports. So whoever imports this runs in a network of
+ * its own, where that is allowed. Elsewhere it waits for its turn, and has it until its process ends.
  */
-const turn = createServer().unref()
-for (;;) {
-  // A name that the system keeps only for as long as somebody listens there.
-  const taken = await Promise.race([
-    once(turn.listen('\0marlzelk-app-tests'), 'listening').then(() => false),
-    once(turn, 'error').then(() => true),
-  ]).catch(() => true)
-  if (!taken) break
-  await sleep(200)
+const OWN_NETWORK = ['unshare', '--net', 'sh', '-c', 'ip link set lo up && exec "$@"', 'sh'] as const
+const [enter, ...how] = OWN_NETWORK
+if (!process.env.KIV_TEST_IN_OWN_NETWORK) {
+  if (spawnSync(enter, [...how, 'true']).status === 0) await runAnew()
+  else await takeTurn()
+}
+
+/** The same file with the same output, for which this process only stands in. */
+async function runAnew(): Promise<never> {
+  const again = spawn(enter, [...how, process.execPath, ...process.execArgv, ...process.argv.slice(1)], {
+    env: { ...process.env, KIV_TEST_IN_OWN_NETWORK: '1' },
+    stdio: 'inherit',
+  })
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.on(signal, () => again.kill(signal))
+  const [code] = await once(again, 'exit')
+  process.exit(code ?? 1)
+}
+
+async function takeTurn() {
+  const turn = createServer().unref()
+  for (;;) {
+    // A name that the system keeps only for as long as somebody listens there.
+    const taken = await Promise.race([
+      once(turn.listen('\0marlzelk-app-tests'), 'listening').then(() => false),
+      once(turn, 'error').then(() => true),
+    ]).catch(() => true)
+    if (!taken) return
+    await sleep(200)
+  }
 }
