@@ -11,6 +11,7 @@ import { showsThisComputer, tellThisComputer } from '../places/switching/shown-p
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
+import type { wireMoves } from './moves.ts'
 import type { wirePlaces } from './places.ts'
 import type { wireRail } from './rail.ts'
 
@@ -26,8 +27,7 @@ export function wireAccounts({
   placeSwitch,
   account,
   rail,
-  holding,
-  leaving,
+  moves,
   t,
   log,
 }: Ground & {
@@ -35,10 +35,8 @@ export function wireAccounts({
   placeSwitch: ReturnType<typeof wirePlaces>
   account: Account
   rail: ReturnType<typeof wireRail>
-  /** Why the account in use can't be left now. */
-  holding: () => string | undefined
-  /** What has to be done at its Cloud first. */
-  leaving: () => Promise<unknown>
+  /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
+  moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'leaving'>
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = placeSwitch
@@ -86,7 +84,7 @@ export function wireAccounts({
       session: profiles.get,
       leaveWindow,
       async stopWork({ fate }) {
-        if (fate !== 'renewed') await leaving()
+        if (fate !== 'renewed') await moves.leaving()
         placeSwitch.accountLeaving()
       },
       placeWindow({ overtaken }) {
@@ -99,7 +97,7 @@ export function wireAccounts({
     accounts = createAccounts({
       ...signIns,
       client: () => client,
-      holding,
+      holding: moves.holding,
       handOver,
       tidyUp,
       watchClicks() {

@@ -4,9 +4,9 @@ import { setLocalOrigin } from '../pages/senders/local-origin.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
 import type { wireApp } from './app.ts'
-import type { wireBotLinks } from './bot-links.ts'
 import type { wireFiles } from './files.ts'
 import type { Ground } from './ground.ts'
+import type { wireMoves } from './moves.ts'
 import type { wirePlaces } from './places.ts'
 import type { wirePlacesTogether } from './places-together.ts'
 import type { wireSenders } from './senders.ts'
@@ -24,7 +24,7 @@ type Needs = Ground &
     accounts: ReturnType<typeof wireAccounts>
     together: ReturnType<typeof wirePlacesTogether>
     teams: ReturnType<typeof wireTeams>
-    botLinks: ReturnType<typeof wireBotLinks>
+    moves: ReturnType<typeof wireMoves>
     app: ReturnType<typeof wireApp>
     files: ReturnType<typeof wireFiles>
   }
@@ -32,7 +32,7 @@ type Needs = Ground &
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 export async function wireLaunch(needs: Needs) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = needs
-  const { senders, placeSwitch, account, accounts, together, teams, botLinks, app, files, t, log } = needs
+  const { senders, placeSwitch, account, accounts, together, teams, moves, app, files, t, log } = needs
   const { life, profiles } = shell
   const { facts } = life
 
@@ -80,7 +80,7 @@ export async function wireLaunch(needs: Needs) {
     { name: 'account', run: account.start },
     { name: 'link to a team', run: () => void teams.ready() },
     { name: 'other accounts', run: accounts.start },
-    { name: 'links between bots', run: botLinks.start },
+    { name: 'links between bots', run: moves.links.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
   ]
 

@@ -20,7 +20,6 @@ import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
 import type { Account } from './account.ts'
-import type { wireAccounts } from './accounts.ts'
 import { wireChosenBots } from './chosen-bots.ts'
 import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
@@ -32,7 +31,8 @@ import type { wireSenders } from './senders.ts'
 export interface MovesNeeds extends LeavingHomeNeeds {
   readonly senders: ReturnType<typeof wireSenders>
   readonly account: Account
-  readonly accounts: ReturnType<typeof wireAccounts>
+  /** Those that are signed in here beside the one in use. */
+  readonly waitingAccounts: () => readonly unknown[]
   /** All bots go to a server of the person's own instead, or live there. */
   readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line'>
   /** The line of a bot on its way into a team. */
@@ -44,7 +44,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
 export function openMoves(given: MovesNeeds) {
-  const { shell, cookieRequests, mainWindow, account, accounts, ownHome, teamMove, t, log } = given
+  const { shell, cookieRequests, mainWindow, account, waitingAccounts, ownHome, teamMove, t, log } = given
   const { profiles } = shell
   const page = () => mainWindow.current()?.page
   const { path, file, request, source, needs } = openLeavingHome(given)
@@ -136,7 +136,7 @@ export function openMoves(given: MovesNeeds) {
     const mine = cloudNow()
     const phase = home.journal()?.phase
     const begins = phase === undefined || phase === 'back'
-    return mine && (ownHome.active() || (begins && accounts.waiting().length > 0)) ? { ...mine, moves: false } : mine
+    return mine && (ownHome.active() || (begins && waitingAccounts().length > 0)) ? { ...mine, moves: false } : mine
   }
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
@@ -163,7 +163,7 @@ export function openMoves(given: MovesNeeds) {
       release: session.release,
       lease: turnWith(async () => session.open(target())),
       choosing: firstChoice.isOpen,
-      auto: () => account.allowed && accounts.waiting().length === 0 && !ownHome.active(),
+      auto: () => account.allowed && waitingAccounts().length === 0 && !ownHome.active(),
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
@@ -218,7 +218,7 @@ export function openMoves(given: MovesNeeds) {
     account,
     cloud: cloudNow,
     target: myCloud,
-    shared: () => accounts.waiting().length > 0,
+    shared: () => waitingAccounts().length > 0,
     toServer: ownHome.active,
     ownCopy: needs.ownCopy,
     ...thisComputer,

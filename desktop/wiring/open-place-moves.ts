@@ -23,7 +23,7 @@ export interface PlaceMovesNeeds extends Ground {
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly account: Account
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
-  readonly together: Pick<PlacesTogether, 'ownServers'>
+  readonly ownServers: () => PlacesTogether['ownServers']
   /** A bot that lived on My Cloud lives here again. */
   readonly backFromCloud: (botId: string) => unknown
 }
@@ -37,7 +37,7 @@ export function openPlaceMoves({
   mainWindow,
   account,
   placeSwitch,
-  together,
+  ownServers,
   backFromCloud,
   t,
   log,
@@ -46,7 +46,7 @@ export function openPlaceMoves({
   const path = (name: string) => join(life.folder('data'), name)
   const { fetch } = profiles.get()
   const { clean, clicks, ways } = placeSwitch
-  const own = together.ownServers
+  const own = ownServers()
   const table = openMoveTable({ shell, log })
   const blocked = () => table.waitsFor('place') !== undefined
   const request = clean.realCopy(localServer.request)

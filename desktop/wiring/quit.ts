@@ -1,24 +1,45 @@
-import type { Life } from '../../platform/life.ts'
 import { createAllWindowsClosedQuit } from '../app/launch/all-windows-closed.ts'
-import type { AppWindows } from '../app/launch/app-windows.ts'
-import type { LaunchState } from '../app/launch/launch-state.ts'
-import { installShutdown, quitOnSignals, type ShutdownPlan } from '../app/launch/shutdown.ts'
-import type { Log } from '../ground/log.ts'
+import { installShutdown, quitOnSignals } from '../app/launch/shutdown.ts'
+import type { Account } from './account.ts'
+import type { wireAccounts } from './accounts.ts'
+import type { wireApp } from './app.ts'
+import type { Ground } from './ground.ts'
+import type { wireMoves } from './moves.ts'
+import type { wirePlaces } from './places.ts'
+import type { wirePlacesTogether } from './places-together.ts'
+import type { wireThisComputer } from './this-computer.ts'
+import type { wireWindow } from './window.ts'
 
-/** Everything that ends the app: a request to quit, a signal, and the last window that closes. */
+/** This computer's server has 9.5 s of its own, and My Cloud hears of its end afterwards. */
+const SERVER_AND_CLOUD_MS = 14_000
+
+/** Everything that ends the app, a request to quit, a signal, and the last window that closes; and what ends with it. */
 export function wireQuit({
-  life,
+  shell: { life },
   launch,
   appWindows,
-  plan,
+  lease,
+  credentials,
+  localServer,
+  startupScreen,
+  placeSwitch,
+  account,
+  accounts,
+  moves,
+  together,
+  app,
   log,
-}: {
-  life: Life
-  launch: LaunchState
-  appWindows: AppWindows
-  plan: ShutdownPlan
-  log: Log
-}) {
+}: Ground &
+  ReturnType<typeof wireThisComputer> &
+  ReturnType<typeof wireWindow> & {
+    placeSwitch: ReturnType<typeof wirePlaces>
+    account: Account
+    accounts: ReturnType<typeof wireAccounts>
+    moves: ReturnType<typeof wireMoves>
+    together: ReturnType<typeof wirePlacesTogether>
+    app: ReturnType<typeof wireApp>
+  }) {
+  const releaseFolder = () => lease.release('data-directory lease release failed')
   const lastWindow = createAllWindowsClosedQuit({
     life,
     platform: process.platform,
@@ -30,9 +51,32 @@ export function wireQuit({
     begin() {
       launch.quitting = true
     },
-    plan,
+    plan: {
+      before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
+      closers: [
+        { name: 'home window', run: placeSwitch.home.close },
+        { name: 'other accounts', run: accounts.close },
+        ...moves.closers,
+        { name: 'workspace behind My Cloud', run: together.background.close },
+        { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
+      ],
+      stops: [
+        { name: 'bots of all places', run: together.close, limitMs: 2_500 },
+        ...moves.stops,
+        credentials.stop,
+        { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
+        ...account.stops,
+        accounts.stop,
+      ],
+      lastStage: [
+        { name: 'data folder', run: releaseFolder },
+        { name: 'tray', run: () => app.native.tray()?.destroy() },
+      ],
+    },
     log,
   })
   quitOnSignals(life)
+  // An end that skips the last stage still gives the folder back.
+  process.once('exit', releaseFolder)
   return lastWindow
 }

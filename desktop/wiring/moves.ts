@@ -1,0 +1,87 @@
+import { runSteps } from '../ground/steps.ts'
+import type { PlacesTogether } from '../places/places-together/places-together.ts'
+import type { Account } from './account.ts'
+import { wireBotLinks } from './bot-links.ts'
+import type { LeavingHomeNeeds } from './leaving-home.ts'
+import { wireOneHome } from './one-home.ts'
+import { wireOwnHome } from './own-home.ts'
+import { wirePlaceMoves } from './place-moves.ts'
+import type { wireSenders } from './senders.ts'
+import { wireTeamMoves } from './team-moves.ts'
+import { wireTwoPlaces } from './two-places.ts'
+
+/** Bots on their way, all together or one by one, and the links between those that live apart. */
+export function wireMoves(
+  needs: LeavingHomeNeeds & {
+    readonly senders: ReturnType<typeof wireSenders>
+    readonly account: Account
+    /** The accounts that are signed in here. */
+    readonly accounts: () => { waiting(): readonly unknown[] }
+    readonly together: () => PlacesTogether
+    readonly railChanged: () => void
+  },
+) {
+  const { placeSwitch, accounts, together, railChanged, log } = needs
+  const ownHome = wireOwnHome({
+    ...needs,
+    changed: [
+      { name: 'rail', run: railChanged },
+      { name: 'line of the move', run: () => toCloud.tell() },
+    ],
+    isSharing: () => toCloud.isSharing(),
+    chosen: [
+      { name: 'move to My Cloud', run: () => toCloud.look() },
+      { name: 'bots between places', run: () => single.look() },
+    ],
+  })
+  const intoTeams = wireTeamMoves({ ...needs, openTeam: placeSwitch.openTeam, changed: () => toCloud.tell() })
+  const toCloud = wireOneHome({
+    ...needs,
+    waitingAccounts: () => accounts().waiting(),
+    ownHome,
+    teamMove: intoTeams.line,
+    botsMoving: () => intoTeams.underWay() || single.underWay(),
+    cancelSingle: () => single.cancelAll(),
+  })
+  const single = wirePlaceMoves({
+    ...needs,
+    ownServers: () => together().ownServers,
+    backFromCloud: async (bot) => (await toCloud.open()).chosen.forget(bot),
+  })
+  const links = wireBotLinks(needs)
+  const twoPlaces = wireTwoPlaces({ ...needs, ownHome })
+
+  const allToCloud = { name: 'move to My Cloud', run: toCloud.look }
+  const allToServer = { name: 'own home', run: ownHome.look }
+  const oneByOne = { name: 'bots between places', run: single.look }
+
+  return {
+    ownHome,
+    links,
+    holding: toCloud.holding,
+    underWay: toCloud.underWay,
+    leaving: toCloud.leaving,
+    endServer: toCloud.endServer,
+    /** Who looks again at what has changed, in order. */
+    placesChanged: single.look,
+    serverReady: () => runSteps([{ name: 'links between bots', run: links.serverChanged }, oneByOne, allToServer], log),
+    accountChanged: () =>
+      runSteps(
+        [
+          { name: 'bots into teams', run: intoTeams.look },
+          oneByOne,
+          { name: 'links between bots', run: links.lookAnew },
+          allToCloud,
+        ],
+        log,
+      ),
+    workspaceChanged: () => runSteps([allToCloud, allToServer], log),
+    closers: [
+      { name: 'move to My Cloud', run: toCloud.close },
+      { name: 'own home', run: ownHome.close },
+      { name: 'bots in two places', run: twoPlaces.close },
+      { name: 'links between bots', run: links.close },
+    ],
+    stops: [intoTeams.stop, toCloud.stop, single.stop],
+  }
+}
