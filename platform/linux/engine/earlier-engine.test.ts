@@ -1,27 +1,39 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdtempSync, symlinkSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { earlierEngineGone, noteEngine } from './earlier-engine.ts'
 
-test('the engine of a killed app is waited for, and ended when it hangs; another process of its number isn’t', async () => {
+test('the engine of a killed app is waited for, and ended when it hangs or was only being started', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   await earlierEngineGone(folder)
-  const lock = (pid: number | undefined) => symlinkSync(`some-host-${pid}`, join(folder, 'SingletonLock'))
-  for (const [seconds, how, note] of [
-    ['0.3', null, (pid: number | undefined) => noteEngine(folder, pid)],
-    ['60', 'SIGKILL', (pid: number | undefined) => noteEngine(folder, pid)],
+  const locked = join(folder, 'SingletonLock')
+  const note = (pid: number | undefined) => noteEngine(folder, pid)
+  const lock = (pid: number | undefined) => symlinkSync(`some-host-${pid}`, locked)
+  const start = (seconds: string, ...flags: string[]) =>
+    spawn('sh', ['-c', `sleep ${seconds}; exit`, 'engine', ...flags], { detached: true, stdio: 'ignore' })
+  for (const [seconds, how, known] of [
+    ['0.3', null, note],
+    ['60', 'SIGKILL', note],
     // Nobody noted this one, but it has the folder.
     ['0.3', null, lock],
+    ['60', 'SIGKILL', () => {}],
   ] as const) {
-    const engine = spawn('sh', ['-c', `sleep ${seconds}; exit`, folder], { detached: true, stdio: 'ignore' })
-    note(engine.pid)
+    const engine = start(seconds, `--user-data-dir=${folder}`, '--no-first-run')
+    const ended = once(engine, 'exit')
+    known(engine.pid)
     await earlierEngineGone(folder)
-    await new Promise(setImmediate)
-    assert.deepEqual([engine.exitCode === null, engine.signalCode], [how !== null, how])
+    assert.deepEqual(await ended, [how === null ? 0 : null, how])
   }
-  noteEngine(folder, process.pid)
+
+  // Another program, which has its number by now.
+  const other = start('60', `--user-data-dir=${folder}-2`)
+  t.after(() => other.kill())
+  note(other.pid)
+  lock(other.pid)
   await earlierEngineGone(folder)
+  assert.deepEqual([other.exitCode, other.signalCode, existsSync(locked)], [null, null, false])
 })

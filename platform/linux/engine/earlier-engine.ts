@@ -1,9 +1,11 @@
-import { readFileSync, readlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 const patience = 5000
 const noteIn = (folder: string) => join(folder, 'process')
+/** The engine's own, which names the computer and the process that has the folder. */
+const lockIn = (folder: string) => join(folder, 'SingletonLock')
 
 /** Notes which process has the folder now, for the next launch. */
 export function noteEngine(folder: string, pid: number | undefined) {
@@ -15,19 +17,22 @@ export function noteEngine(folder: string, pid: number | undefined) {
 }
 
 /**
- * Settles once the engine of an earlier launch is gone. One whose app was killed ends by itself, but on its way out it
- * writes its settings over those of the next. Only the app that runs may ask, before it starts an engine of its own.
+ * Settles once no engine of an earlier launch is left, so that the next one has the folder to itself. One whose app was
+ * killed ends by itself, and writes its settings as it does. One that was only being started has nothing to write, but
+ * would become an engine and take the next one's pages. Only the app that runs may ask, before it starts an engine.
  */
 export async function earlierEngineGone(folder: string) {
-  let left = [Number(read(noteIn(folder)))]
-  for (let waited = 0; ; waited += 20) {
+  const begun = performance.now()
+  for (let left = enginesOn(folder); left.length; left = enginesOn(folder)) {
     // It gives its lock back first, and writes its settings then.
-    left = [...new Set([...left, ownerOf(folder)])].filter((pid) => pid > 1 && runsOn(folder, pid))
-    if (!left.length) return
+    const noted = Number(read(noteIn(folder)))
+    const ending = performance.now() - begun < patience ? [noted, ownerOf(folder)] : []
     // One that this app didn't start has no group of its own.
-    if (waited >= patience) for (const pid of left) [-pid, pid].forEach(kill)
+    for (const pid of left) if (!ending.includes(pid)) [-pid, pid].forEach(kill)
     await sleep(20)
   }
+  // Its process may have another program's number by now, or the computer another name: the engine would ask the person.
+  rmSync(lockIn(folder), { force: true })
 }
 
 /** Ends an engine with all its helpers. */
@@ -43,12 +48,21 @@ function kill(id: number) {
   }
 }
 
-const runsOn = (folder: string, pid: number) => read(`/proc/${pid}/cmdline`).includes(folder)
+/** Whoever started them, and however short ago. Their helpers end with them. */
+function enginesOn(folder: string): number[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .filter((pid) => {
+      // Once it runs, an engine has spaces between its arguments there.
+      const command = read(`/proc/${pid}/cmdline`).replaceAll('\0', ' ')
+      return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
+    })
+    .map(Number)
+}
 
-/** The engine's own lock names the computer and the process that has the folder, whoever started that. */
 function ownerOf(folder: string): number {
   try {
-    return Number(readlinkSync(join(folder, 'SingletonLock')).split('-').at(-1))
+    return Number(readlinkSync(lockIn(folder)).split('-').at(-1))
   } catch {
     return 0
   }

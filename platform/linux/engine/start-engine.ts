@@ -1,8 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
-import { hostname } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { createEmitter } from '../../emitter.ts'
@@ -63,7 +62,6 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       }
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
-      forgetOldName(folder)
       firstProfile = profile
       void launch(profile)
       return next.promise
@@ -180,20 +178,6 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     } catch (error) {
       log(`the engine opened no page: ${(error as Error).message}`)
     }
-  }
-}
-
-/**
- * A hard end leaves the engine's lock behind, which names the computer. Should that be called otherwise by now, the
- * engine would take its folder to be in use elsewhere, and ask the person.
- */
-function forgetOldName(folder: string) {
-  const lock = join(folder, 'SingletonLock')
-  try {
-    const owner = readlinkSync(lock)
-    if (owner.slice(0, owner.lastIndexOf('-')) !== hostname()) rmSync(lock)
-  } catch {
-    // There is none.
   }
 }
 
