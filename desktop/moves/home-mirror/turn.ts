@@ -1,4 +1,4 @@
-import type { Clock, StartWatch } from '../../ground/clock.ts'
+import { type Clock, type StartWatch, wait } from '../../ground/clock.ts'
 
 /** "waiting": this computer shares the bots with My Cloud, and begins no turn while it doesn't hold the lease. */
 export type Mode = 'off' | 'waiting' | 'running'
@@ -15,6 +15,7 @@ export interface Word {
 
 /** Sooner than My Cloud goes on by itself, which is two minutes after it was last asked. */
 export const LEASE_LOST_MS = 90_000
+const TELL_MS = 6_000
 
 /**
  * Whose turn it is to run the bots, as far as this computer may know: the mode, the lease, and what this computer's
@@ -120,7 +121,8 @@ export function createTurn({
       if (taken === next.state && !next.computer && !routines) return true
       taken = undefined
       said += 1
-      const took = await tell(next).catch(() => false)
+      // Whatever hangs, the next word must get through: it may be that this computer has to wait.
+      const took = await Promise.race([tell(next).catch(() => false), wait(clock, TELL_MS).then(() => false)])
       said += 1
       if (took) taken = next.state
       return took && word === mine
