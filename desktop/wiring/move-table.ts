@@ -28,6 +28,7 @@ export function openMoveTable({ shell: { life }, log }: Pick<Ground, 'shell' | '
     },
     chosen: { here: true, after: ['everything', 'server'], travellers: travellersIn('bot-moves.json') },
     place: { here: true, after: ['everything', 'server'], travellers: travellersIn('place-moves.json') },
-    team: { travellers: travellersIn('team-moves.json') },
+    /** A bot that My Cloud shares with this computer is held here, too. */
+    team: { here: true, travellers: travellersIn('team-moves.json') },
   })
 }

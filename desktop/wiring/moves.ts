@@ -34,7 +34,12 @@ export function wireMoves(
       { name: 'bots between places', run: () => single.look() },
     ],
   })
-  const intoTeams = wireTeamMoves({ ...needs, openTeam: placeSwitch.openTeam, changed: () => toCloud.tell() })
+  const intoTeams = wireTeamMoves({
+    ...needs,
+    openTeam: placeSwitch.openTeam,
+    shared: async () => (await toCloud.open()).shared,
+    changed: () => toCloud.tell(),
+  })
   const toCloud = wireOneHome({
     ...needs,
     waitingAccounts: () => accounts().waiting(),

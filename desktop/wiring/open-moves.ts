@@ -263,6 +263,8 @@ export function openMoves(given: MovesNeeds) {
     ...chosenPages,
     pages,
     session: kept,
+    /** For a bot that leaves both sides at once. */
+    shared: { local, isSharing: mirror.isSharing, catchUp: mirror.catchUp },
     lastInput,
     close() {
       chosen.close()

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Sender } from '../../platform/hub.ts'
 import { reasonOf } from '../ground/steps.ts'
+import type { SharedHere } from '../moves/bot-moves/shared-bot.ts'
 import { TEAM_CHANNELS } from '../moves/bot-moves/team-channels.ts'
 import type { ConfirmWords } from '../moves/bot-moves/team-pages.ts'
 import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
@@ -20,6 +21,7 @@ export function wireTeamMoves({
   senders,
   account,
   openTeam,
+  shared,
   changed,
   t,
   log,
@@ -28,6 +30,7 @@ export function wireTeamMoves({
   senders: ReturnType<typeof wireSenders>
   account: Account
   openTeam: (team: { readonly id: string; readonly name: string }) => unknown
+  shared: () => Promise<SharedHere>
   /** The move's line reads anew. */
   changed: () => void
 }) {
@@ -61,6 +64,7 @@ export function wireTeamMoves({
       records: createSendRecords({ path: path('team-move-send.json'), log }),
       account: account.client,
       myCloud,
+      shared,
       elsewhere: (bot) => table.elsewhere('team', bot),
       fetch,
       onChange: changed,

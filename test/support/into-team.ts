@@ -16,6 +16,7 @@ export async function openCloudAndTeam(home: string) {
   const world = await openWorld({ home, clock, sockets: false })
   const mine = await world.cloud({ name: 'My Cloud' })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
+  const pc = await world.server({ name: 'PC' })
   const team = { id: 'acme', name: 'Acme', origin: acme.origin, ready: true }
   const connected: CloudAccountState = {
     status: 'connected',
@@ -30,6 +31,7 @@ export async function openCloudAndTeam(home: string) {
   }
   const file = join(home, 'team-moves.json')
   let state = connected
+  const here = await ownerAt(world, pc)
 
   return {
     world,
@@ -45,6 +47,8 @@ export async function openCloudAndTeam(home: string) {
     say(next: CloudAccountState) {
       state = next
     },
+    /** This computer, which shares its bots with My Cloud. */
+    here,
     atHome: await ownerAt(world, mine),
     inTeam: await ownerAt(world, acme),
     /** The app as it starts: it knows what its files say, and nothing else. */
@@ -60,6 +64,11 @@ export async function openCloudAndTeam(home: string) {
         }),
         account: () => ({ state: () => state, pairTeam: grant(acme) }),
         myCloud: () => ({ origin: mine.origin, grant: grant(mine) }),
+        shared: async () => ({
+          local: { call: here.call, frozen: async () => false },
+          isSharing: () => true,
+          async catchUp() {},
+        }),
         fetch: (url, init) =>
           blade.request(
             `${init.method ?? 'GET'} ${new URL(url).pathname} ${url.startsWith(mine.origin) ? 'home' : 'team'}`,

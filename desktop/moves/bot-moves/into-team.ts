@@ -10,10 +10,10 @@ import { sentence } from '../cloud-send/outcome.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
 import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
 import { readCloudBots } from './cloud-bots.ts'
-import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, moveTeams } from './move-teams.ts'
+import { type SharedHere, sharedBot } from './shared-bot.ts'
 
 const said = cleaner(v.object({ error: lenient(v.string()) }))
 const NAME_MAX = 300
@@ -33,6 +33,7 @@ export interface IntoTeamNeeds {
   readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
   /** My Cloud, signed in as the person. */
   readonly source: () => Promise<OwnerSession>
+  readonly shared: () => Promise<SharedHere>
   readonly records: SendRecords
   readonly fetch: Fetch
   readonly clock?: Clock
@@ -128,7 +129,7 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
   }
 
   return {
-    ...heldBot(move, source),
+    ...sharedBot(move, source, needs.shared),
 
     async prepare() {
       const session = await source()

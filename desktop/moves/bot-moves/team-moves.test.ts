@@ -102,6 +102,27 @@ async function both(t: TestContext) {
   return there
 }
 
+test('a bot that this computer shares with My Cloud leaves both, and works here again when its move fails', async (t) => {
+  const there = await both(t)
+  const { atHome, here, acme, start, team } = there
+  await here.call('POST', '/api/bots', atlas)
+  await here.call('POST', '/api/routines', { id: 'r2', botId: 'atlas', title: 'Call', prompt: 'Call.', every: 60_000 })
+  const lines = async () =>
+    Promise.all([here, atHome].map(async (side) => (await json(side, '/api/bot-moves/atlas')).movedTo))
+
+  acme.wish({ wishes: [{ at: 'POST /api/team-move-in/atlas/done', answer: { status: 409, body: { error: 'No.' } } }] })
+  start().start(atlas, team)
+  await there.clock.pass(MINUTE)
+  assert.deepEqual([there.moves()[0]?.failing, ...(await lines())], [true, undefined, undefined])
+
+  acme.wish({})
+  await until(there, 'done')
+  const [mine, theirs] = await lines()
+  assert.deepEqual([mine.state, mine.team], ['moved', { id: team.id, name: team.name }])
+  assert.deepEqual([theirs.state, theirs.team], [mine.state, mine.team])
+  assert.deepEqual(there.moves()[0]?.held, ['routine:r2', 'routine:r1', 'webhook:w1'])
+})
+
 test('a bot that answers for long is waited for with one sign-in, and nothing is left signed in', async (t) => {
   const there = await both(t)
   const { atHome, mine, clock, codes, start, team } = there

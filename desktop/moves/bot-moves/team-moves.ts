@@ -12,6 +12,7 @@ import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-eng
 import type { BotMove } from './move-record.ts'
 import { goOn } from './move-table.ts'
 import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
+import type { SharedHere } from './shared-bot.ts'
 import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
@@ -23,6 +24,7 @@ export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onC
   readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
   /** Nothing while there is none. */
   readonly myCloud: () => CloudTarget | undefined
+  readonly shared: () => Promise<SharedHere>
   /** Without the window's cookies. */
   readonly fetch: Fetch
   readonly clock?: Clock

@@ -61,6 +61,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   })
   const lease = createLease({ session: needs.session, holder: () => holder, computer: () => name })
   const isOver = () => closed || paused() < PAUSE_MS
+  /** My Cloud hasn't yet been told that each goes its own way. */
+  const isSharing = () => turn.mode() !== 'off' || state.isOn(needs.cloud()?.origin ?? '')
 
   const mirror: Mirror = {
     needs,
@@ -102,10 +104,17 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
 
   return {
     mode: turn.mode,
-    /** My Cloud hasn't yet been told that each goes its own way. */
-    isSharing: () => turn.mode() !== 'off' || state.isOn(needs.cloud()?.origin ?? ''),
+    isSharing,
     tick,
     beat,
+    /** Settles once both sides know all that was done on either. Fails while that can't be. */
+    async catchUp() {
+      if (!isSharing()) return
+      await passing
+      since = { records: NEVER, memory: NEVER }
+      await tick()
+      if (isSharing() && since.records === NEVER) throw new Error("My Cloud isn't in step yet.")
+    },
     /** Something may have changed: the sign-in, My Cloud, the switch, or the workspace that runs here. */
     kick() {
       if (!closed) stopBeating ??= every(BEAT_MS, beat)
