@@ -143,8 +143,15 @@ test('a place that stopped for a move runs nothing, also after a restart, until 
 
   await ask('DELETE /api/move/freeze')
   await clock.pass(12_000)
+  assert.deepEqual(due().slice(0, 2), [10_000, 20_000], 'what a failed try held up is made up for')
+  await ask('POST /api/move/freeze', freeze)
+  await clock.pass(3_600_000)
+  const before = due().length
+  await ask('DELETE /api/move/freeze')
+  await clock.pass(12_000)
   const atWork = due()
-  assert.ok(atWork.length > 1, 'the routine goes on')
+  assert.ok(atWork.length > before)
+  assert.ok((atWork[before] ?? 0) > 3_600_000, 'what ran elsewhere doesn’t run again')
   await ask('POST /api/move/freeze', freeze)
   await ask('DELETE /api/move/freeze', { automations: 'off' })
   await clock.pass(30_000)

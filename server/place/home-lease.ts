@@ -1,5 +1,5 @@
 import type { Clock } from '../clock.ts'
-import type { Store } from '../workspace/store.ts'
+import { FULL_DISK_MS, type Store } from '../workspace/store.ts'
 
 /** After each ask. */
 const LASTS_MS = 120_000
@@ -44,18 +44,18 @@ export function createHomeLease({
 
   function watch() {
     callOff()
-    const { until = 0, silentUntil } = home() ?? {}
-    if (isHeld()) callOff = clock.after(until - clock.now(), lapse)
-    // It ran out while this place was down.
-    else if (until > 0 && silentUntil === undefined) lapse()
+    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), lapse)
   }
 
   function lapse() {
     const { until = 0, runs = [] } = home() ?? {}
     const silentUntil = until - LASTS_MS + GOES_ON_MS
-    homes.change('home', { silentUntil })
-    fellSilent(runs, silentUntil)
-    changed()
+    const kept = store.fits(() => {
+      homes.change('home', { silentUntil })
+      fellSilent(runs, silentUntil)
+    })
+    if (kept) changed()
+    else callOff = clock.after(FULL_DISK_MS, lapse)
   }
 
   return {

@@ -133,7 +133,7 @@ function furnish(needs: PlaceNeeds) {
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })
-  const stop = createStop(dataDir)
+  const stop = createStop(dataDir, clock)
   const homeLease = createHomeLease({
     store: workspace.store,
     clock,
@@ -164,11 +164,11 @@ function furnish(needs: PlaceNeeds) {
     begin() {
       if (stop.on()) return
       if (!workspace.bots.all().length) welcome(workspace)
-      homeLease.watch()
       isUp = true
       work()
       botLinks.begin()
       travellers.watch()
+      homeLease.watch()
     },
     rest() {
       isUp = false

@@ -109,6 +109,8 @@ export function createAutomations({
         if (ids.includes(one.id) && one.nextRunAt && one.nextRunAt <= until)
           automations.change(one.id, next(one, until))
     },
+    /** Nothing that fell due until now runs here any more. */
+    skip: () => automation.leave(Object.keys(automation.progress()), clock.now()),
     /** They ran at another place, and go on from where they were there. */
     goOnFrom(progress: Readonly<Record<string, number>>) {
       for (const { id, nextRunAt } of automations.all())

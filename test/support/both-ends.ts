@@ -2,8 +2,15 @@ import { isRecord } from '../../desktop/ground/forms.ts'
 import { contentOf } from '../../server/workspace/content.ts'
 
 const MADE_UP_ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-/** What a place gives by itself: when something came there, and a bot's chat the name that the bot came with. */
-const OWN = [/"(createdAt|updatedAt|changedAt)":\d+,?/g, /(?<="task":{[^{}]*)"title":"[^"]*",?/g]
+/**
+ * What a place gives by itself: when something came there, how far a conversation came the last time, and a bot's chat
+ * the name that the bot came with.
+ */
+const OWN = [
+  /"(createdAt|updatedAt|changedAt)":\d+,?/g,
+  /"arrivedLeaf":"[^"]*",?/g,
+  /(?<="task":{[^{}]*)"title":"[^"]*",?/g,
+]
 
 /**
  * What two places hold after something moved from one to the other, so that two moves can be compared: without what the

@@ -35,6 +35,7 @@ export const rows: Rows<Place> = (place) => {
         // First: if this server ends in between, it stands still, and is asked again.
         if (body.automations) automations.turnAllOff()
         if (stop.on()) {
+          if (stop.wasMove()) automations.skip()
           stop.end()
           begin()
         }
