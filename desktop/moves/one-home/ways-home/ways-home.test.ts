@@ -87,7 +87,7 @@ const LET_GO = `${REST} release forget`
 const ATTIC = { movers: [{ environmentId: 'env-2', computer: 'Attic' }] }
 const FAILED = ['drop', LET_GO]
 
-test('the person’s only computer takes home all that My Cloud ran; with another one about, only what it had brought', async () => {
+test('the person’s only computer takes home all that My Cloud ran; with another one about, only what it had brought stops there', async () => {
   const only = movedAway()
   const first = only.start()
   await first.keep(true)
@@ -102,12 +102,12 @@ test('the person’s only computer takes home all that My Cloud ran; with anothe
   const one = movedAway()
   one.state.there = ATTIC
   await one.start().keep(true)
-  assert.deepEqual(one.journal()?.switchBack, { 'routine:r1': true })
+  assert.deepEqual(one.journal()?.stopThere, ['routine:r1'])
   assert.equal(one.did()[2], OFF_THERE, 'asked before anything changes')
   one.state.status = { [OFF_THERE]: 503 }
   const second = one.start()
   await second.kick()
-  assert.deepEqual(one.did(), ['PATCH /api/routines/r1 here', OFF_THERE])
+  assert.deepEqual(one.did(), [...on, OFF_THERE])
   one.state.status = {}
   await one.clock.pass(MINUTE)
   assert.deepEqual(one.did(), [OFF_THERE, 'POST /api/cloud-send/home here', 'told'])

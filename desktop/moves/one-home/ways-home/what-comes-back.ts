@@ -19,9 +19,17 @@ export async function decideSwitches(move: Move, { rest, staged }: Try): Promise
   const before = journal.read()
   const known = before?.switchBack
   const sole = before?.sole === true || (known === undefined && rest !== undefined && (await isAlone(move)))
-  const switchBack = { ...goOnHere(move, staged as Staged, sole), ...known }
+  const { switches, confined } = staged as Staged
+  const brought = broughtThere(move.needs.send.switches(), switches)
+  const goOnHere = [...switches].filter(([key]) => {
+    const automation = readAutomation(key)
+    if (!automation || confined.includes(key)) return false
+    // My Cloud runs nothing while this computer does. Only an app's events stay with whoever collects them.
+    return brought.has(key) || (rest !== undefined && automation.kind !== 'app-event')
+  })
+  const switchBack = { ...Object.fromEntries(goOnHere), ...known }
   if (known && Object.keys(switchBack).length === Object.keys(known).length) return
-  const stopThere = sole ? [] : Object.keys(switchBack).filter((key) => switchBack[key])
+  const stopThere = sole ? [] : Object.keys(switchBack).filter((key) => switchBack[key] && brought.has(key))
   journal.change({
     switchBack,
     sole: sole || undefined,
@@ -31,18 +39,6 @@ export async function decideSwitches(move: Move, { rest, staged }: Try): Promise
       return automation?.kind === 'webhook' ? automation.id : []
     }),
   })
-}
-
-function goOnHere({ needs }: Move, { switches, confined }: Staged, sole: boolean): Readonly<Record<string, boolean>> {
-  const brought = broughtThere(needs.send.switches(), switches)
-  return Object.fromEntries(
-    [...switches].filter(([key]) => {
-      const automation = readAutomation(key)
-      if (!automation || confined.includes(key)) return false
-      // An app's events stay with whoever collects them.
-      return brought.has(key) || (sole && automation.kind !== 'app-event')
-    }),
-  )
 }
 
 /** Asks before anything changes: a Cloud that is too old to stop automations updates by itself. */
