@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { reasonOf } from '../ground/steps.ts'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
@@ -53,7 +54,13 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
         const { home } = placeSwitch
         void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
       },
-      openLocal: () => void placeSwitch.toThisComputer(),
+      async openLocal() {
+        // Only just home, the window may still take this computer for a copy that was left behind.
+        await placeSwitch.home.refresh()
+        await placeSwitch
+          .toThisComputer()
+          .catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
+      },
       restart() {
         placeSwitch.hereNext()
         mainWindow.relaunch()

@@ -182,7 +182,6 @@ export function openMoves(given: MovesNeeds) {
     onChange() {
       pages.tell()
       status.changed()
-      mirror.moveChanged()
     },
     log,
     t,
