@@ -25,11 +25,15 @@ type Shell = ReturnType<typeof createMemoryShell>
 /** The app may end in the middle of whatever the person does with it. */
 export class IsOff extends Error {}
 
+type Keyring = Parameters<Shell['system']['setKeyring']>[0]
+
 interface Running {
   readonly own: Program
   readonly desktop: Shell
   /** The page of the person's places and accounts, once one has asked for it. */
   sheet?: Inside
+  /** The app's server, once it runs. */
+  server?: Program
 }
 
 /** One of the person's computers, with the app on it and its server, in this process. */
@@ -43,6 +47,10 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   let online = true
   /** How many changes the app still makes before it dies. */
   let changesLeft = Number.POSITIVE_INFINITY
+  let keyring: Keyring = 'open'
+  let clockOff = 0
+  let diskFull = false
+  let serverPid: number | undefined
 
   const computer = {
     name,
@@ -57,6 +65,18 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     setOnline(value: boolean) {
       online = value
       running?.desktop.system.setOnline(value)
+    },
+    setKeyring(state: Keyring) {
+      keyring = state
+      running?.desktop.system.setKeyring(state)
+    },
+    /** The app goes by a wrong clock. When routines fall due is its server's matter, whose clock stays right. */
+    setClockOff(ms: number) {
+      clockOff = ms
+    },
+    setDiskFull(value: boolean) {
+      diskFull = value
+      tellServer()
     },
 
     /** The person opens the app. */
@@ -78,12 +98,12 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     },
     /** The lid is closed for a while. */
     async sleep(ms: number) {
-      const { own, desktop } = its()
+      const { own, desktop, server } = its()
       runAs(own, () => desktop.system.power('suspend'))
       await settled()
-      const wake = fallAsleep(own)
+      const wakes = [own, ...(server ? [server] : [])].map(fallAsleep)
       await pass(ms)
-      wake()
+      for (const wake of wakes) wake()
       runAs(own, () => desktop.system.power('resume'))
       await settled()
     },
@@ -129,6 +149,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         if (changesLeft < 0) runAs(undefined, end)
       },
       reach,
+      clockOff: () => clockOff,
+      diskFull: () => diskFull,
     }
     const env = { HOME: folder, KIV_DATA_DIR: dataDir, KIV_CLOUD_ORIGIN: hosted }
     const desktop = runAs(own, () =>
@@ -144,6 +166,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         ended: (again) => void ended(own, again),
       }),
     )
+    desktop.system.setKeyring(keyring)
     running = { own, desktop }
     await runAs(own, async () => {
       const launching = await beginLaunch(desktop.shell)
@@ -192,6 +215,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     return asker?.alive === false ? never() : answer
   }
 
+  /** How the disk is under it. */
+  function tellServer(folder = dataDir) {
+    writeFileSync(join(folder, CONTROL_FILE), JSON.stringify({ pid: serverPid, fullDisk: diskFull }))
+  }
+
   /** The app's server, as a program of its own. */
   async function serve(child: MemoryChild, own: Program) {
     // What it tells the app, the app hears as itself.
@@ -199,8 +227,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     const { env = {} } = child.options
     const origin = `http://127.0.0.1:${env.KIV_PORT}`
     const folder = env.KIV_DATA_DIR ?? dataDir
-    await runAs(undefined, async () => {
-      writeFileSync(join(folder, CONTROL_FILE), JSON.stringify({ pid: child.pid }))
+    const server: Program = { alive: true, slept: 0, changes() {}, reach }
+    if (running?.own === own) running.server = server
+    await runAs(server, async () => {
+      serverPid = child.pid
+      tellServer(folder)
       const owner = createOwner({ byHand: false })
       const elsewhere = createSessionsElsewhere()
       const place = await openPlace({
@@ -223,18 +254,20 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       const hear = (message: unknown) => {
         owner.learn(message)
         elsewhere.learn(message)
-        const reply = privateReply(place, message)
+        const reply = runAs(server, () => privateReply(place, message))
         if (reply) toApp(() => child.post(reply))
       }
       for (const message of child.heard) hear(message)
       child.listen(hear)
       child.atEnd(() =>
-        runAs(undefined, () => {
+        runAs(server, () => {
           ports.delete(origin)
           place.close()
+          server.alive = false
+          forgetTimersOf(server)
         }),
       )
-      ports.set(origin, place.handle)
+      ports.set(origin, (incoming) => runAs(server, () => place.handle(incoming)))
       toApp(() => child.write(`marlzelk server on ${origin}\n`))
       place.begin()
     })

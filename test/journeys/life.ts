@@ -62,6 +62,13 @@ export async function openLife(seed: number) {
     routines: [] as string[],
     count: 0,
 
+    /** The person's own Cloud still runs. */
+    hasCloud: () =>
+      hosted
+        .clouds()
+        .all()
+        .find(({ machine }) => machine?.identity() === cloud.identity())?.status === 'ready',
+
     /** What happens to requests at one of the places or at the service. */
     trouble(where: 'cloud' | 'hosted' | 'garage' | 'acme', ...wishes: NonNullable<ControlState['wishes']>) {
       life[where].wish({ record: false, wishes })
@@ -79,11 +86,13 @@ export async function openLife(seed: number) {
         if (laptop.isOn()) {
           const page = laptop.page()
           const { origin, pathname } = new URL(laptop.shown())
+          if (origin === cloud.origin && !life.hasCloud()) return undefined
           // A page of this computer's that only says what it waits for.
           if (!origin.startsWith('http') || pathname === '/home') return undefined
           const answer = await page.fetch(origin + route, init)
           return answer.ok ? Object(await answer.json()) : undefined
         }
+        if (!life.hasCloud()) return undefined
         const phone = await ownerAt(world, cloud)
         const answer = await phone.call('POST', route, body)
         return answer.ok ? Object(answer.body) : undefined

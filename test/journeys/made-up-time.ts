@@ -23,9 +23,9 @@ export function makeUpTime() {
   globalThis.Date = class extends RealDate {
     constructor(...given: [])
     constructor(...given: unknown[]) {
-      super(...((given.length ? given : [now]) as []))
+      super(...((given.length ? given : [Date.now()]) as []))
     }
-    static override now = () => now
+    static override now = () => now + (program()?.clockOff?.() ?? 0)
   } as DateConstructor
   performance.now = () => now - START - (program()?.slept ?? 0)
   Object.assign(globalThis, {

@@ -13,6 +13,10 @@ export interface Program {
   slept: number
   /** Told of each change that outlives it, before it happens; it may end the program there. */
   readonly changes: (what: string) => void
+  /** How far its computer's clock goes wrong. */
+  readonly clockOff?: () => number
+  /** Nothing more fits on its computer's disk. */
+  readonly diskFull?: () => boolean
   /** Its computer's network. */
   readonly reach: (request: Request) => Promise<Response>
 }
@@ -32,10 +36,9 @@ export function mayChange(what: string): boolean {
   return own?.alive !== false
 }
 
-const WRITES = [
-  ...['writeFile', 'appendFile', 'rename', 'rm', 'unlink', 'mkdir', 'link', 'symlink', 'copyFile', 'cp', 'chmod'],
-  ...['truncate', 'utimes', 'rmdir', 'mkdtemp'],
-] as const
+/** Each needs room on the disk. */
+const GROWS = ['writeFile', 'appendFile', 'mkdir', 'copyFile', 'cp', 'mkdtemp']
+const WRITES = [...GROWS, ...['rename', 'rm', 'unlink', 'link', 'symlink', 'chmod', 'truncate', 'utimes', 'rmdir']]
 
 /** A program's own files are the disk's: what a killed one still wants to write never gets there. */
 export function guardFiles() {
@@ -46,13 +49,23 @@ export function guardFiles() {
     if (!real) continue
     now[name] = (...values) => {
       if (!mayChange(`${name} ${values[0]}`)) throw new Killed('killed')
+      needRoom(name.replace('Sync', ''))
       return real(...values)
     }
   }
   for (const name of WRITES) {
     const real = later[name]
     if (real)
-      later[name] = async (...values) => (mayChange(`${name} ${values[0]}`) ? real.apply(fs.promises, values) : never())
+      later[name] = async (...values) => {
+        if (!mayChange(`${name} ${values[0]}`)) return never()
+        needRoom(name)
+        return real.apply(fs.promises, values)
+      }
   }
   syncBuiltinESMExports()
+}
+
+function needRoom(what: string) {
+  if ((what === 'write' || GROWS.includes(what)) && program()?.diskFull?.())
+    throw Object.assign(new Error(`ENOSPC: no space left on device, ${what}`), { code: 'ENOSPC', errno: -28 })
 }

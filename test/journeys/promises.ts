@@ -58,7 +58,7 @@ export async function settlesByItself(life: Life) {
   if (!laptop.isOn()) await laptop.start()
   laptop.idle(3_600)
   // Whoever wants something of a Cloud that sleeps wakes it.
-  await life.phone()
+  if (life.hasCloud()) await life.phone()
   // What waits for a sign-in or a choice waits for the person.
   // My Cloud's page may not ask, and is only there for whoever is signed in.
   const { status } = Object(await laptop.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
@@ -82,12 +82,12 @@ export async function settlesByItself(life: Life) {
     assert.equal(ran.length, 3, `${routine} ran ${ran.length} times in the last hour`)
   }
   for (const bot of life.bots) {
-    const found = places(life).map((place) => ({ place: place.name, stands: standsAt(place, bot) }))
+    const found = standing(life).map((place) => ({ place: place.name, stands: standsAt(place, bot) }))
     const lives = found.filter(({ stands }) => stands === 'lives').map(({ place }) => place)
     // This computer and My Cloud take turns with the bots that they share.
     const homes = lives.includes(laptop.name) ? lives.filter((place) => place !== life.cloud.name) : lives
     assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${JSON.stringify(found)}`)
-    const kept = places(life).map(({ name, dataDir }) => ({ name, rows: rowsIn(dataDir) }))
+    const kept = standing(life).map(({ name, dataDir }) => ({ name, rows: rowsIn(dataDir) }))
     const mine = life.said.filter((said) => said.bot === bot)
     const whole = kept.filter(({ rows }) => mine.every(({ id }) => rows.filter((row) => row.id === id).length === 1))
     assert.ok(whole.length > 0, `${bot}: no place has all that was said to it, once`)
@@ -95,6 +95,24 @@ export async function settlesByItself(life: Life) {
 }
 
 const places = ({ laptop, cloud, garage, acme }: Life) => [laptop, cloud, garage, acme]
+/** Nobody can open a Cloud that has ended. */
+const standing = (life: Life) => places(life).filter((place) => place !== life.cloud || life.hasCloud())
+
+/** What lies on My Cloud alone ends with it. The automations of a computer that opens without them are the person's to switch on. */
+export function loseMyCloud(life: Life, { automations }: { readonly automations: 'on' | 'off' }) {
+  const { bots, routines, said, laptop } = life
+  const left = standing(life).filter((place) => place !== life.cloud)
+  const on = left.filter((place) => automations === 'on' || place !== laptop)
+  const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
+    void things.splice(0, things.length, ...things.filter(isKept))
+  const kept = new Set(left.flatMap(({ dataDir }) => rowsIn(dataDir).map(({ id }) => id)))
+  keep(said, ({ id }) => kept.has(id))
+  // This computer's copy is as it was when all bots left, also of one that went on from My Cloud to another place.
+  keep(bots, (bot) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot))).length === 1)
+  keep(routines, (id) =>
+    on.some(({ dataDir }) => contentOf(dataDir).records[`automation routine:${id}`]?.enabled === true),
+  )
+}
 
 /** The bots on their way by themselves that go on by themselves. */
 function singleMoves({ laptop }: Life) {
@@ -112,6 +130,7 @@ interface Move {
 
 /** Whether a bot answers at a place, or only its copy or line is there. */
 function standsAt({ dataDir }: Place, bot: string) {
+  if (!existsSync(join(dataDir, STORE_FILE))) return 'unknown'
   const { records } = contentOf(dataDir)
   const about = records[`bot ${bot}`]
   if (!about) return 'unknown'

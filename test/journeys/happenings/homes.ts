@@ -1,0 +1,79 @@
+import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
+import { HOUR, type Life, MINUTE } from '../life.ts'
+import { pass } from '../made-up-time.ts'
+import { loseMyCloud } from '../promises.ts'
+import { type Happening, isOff, isOn } from './happening.ts'
+
+const hasCloud = (life: Life) => life.hasCloud()
+
+/** What the bots did there comes home, if that was their home and no other one is named for it. */
+function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) {
+  const { hosted, cloud, journal } = life
+  const wasHome = ['switch', 'done', 'keeping'].includes(journal().phase ?? '')
+  hosted.clouds().end(cloud.identity())
+  if (!wasHome || !comesHome) loseMyCloud(life, { automations: wasHome ? 'off' : 'on' })
+}
+
+/** The home of the bots changes by itself, and the person's computers have troubles of their own. */
+export const HOMES: readonly Happening[] = [
+  { name: 'My Cloud ends', weight: 1, can: hasCloud, run: (life) => endMyCloud(life, { comesHome: true }) },
+  {
+    name: 'My Cloud ends, and its things go to another computer',
+    weight: 0.5,
+    can: hasCloud,
+    run(life) {
+      const accounts = life.hosted.accounts()
+      const { id } = accounts.of('ana@example.com')
+      accounts.setMovedFrom(id, [{ installationId: installationOf('studio'), name: 'Studio' }])
+      endMyCloud(life, { comesHome: false })
+    },
+  },
+  {
+    name: 'My Cloud is deleted',
+    weight: 0.5,
+    can: hasCloud,
+    run(life) {
+      endMyCloud(life, { comesHome: false })
+      life.hosted.clouds().change(life.cloud.identity(), { status: 'deleted' })
+    },
+  },
+  {
+    name: 'the disk is full for a while',
+    weight: 2,
+    async run({ laptop }, { between }) {
+      laptop.setDiskFull(true)
+      await pass(between(1, 90) * MINUTE)
+      laptop.setDiskFull(false)
+    },
+  },
+  {
+    name: 'My Cloud’s disk is full for a while',
+    weight: 2,
+    async run({ cloud }, { between }) {
+      cloud.wish({ record: false, fullDisk: true })
+      await pass(between(1, 90) * MINUTE)
+      cloud.wish({ record: false })
+    },
+  },
+  {
+    name: 'opens the app while the keyring is locked',
+    weight: 3,
+    can: isOff,
+    async run({ laptop }, { one, between }) {
+      laptop.setKeyring(one(['locked', 'refused']))
+      await laptop.start()
+      await pass(between(0, 30) * MINUTE)
+      laptop.setKeyring('open')
+    },
+  },
+  {
+    name: 'the app goes by a wrong clock for a while',
+    weight: 2,
+    can: isOn,
+    async run({ laptop }, { one, between }) {
+      laptop.setClockOff(one([-1, 1]) * between(1, 30) * HOUR)
+      await pass(between(1, 600) * MINUTE)
+      laptop.setClockOff(0)
+    },
+  },
+]
