@@ -111,9 +111,20 @@ export function wireHomeMirror({
   })
   let closing: ReturnType<typeof mirror.close> | undefined
   let watchesSleep = false
+  const stageNow = () => {
+    const { phase, switchBack } = home.journal() ?? {}
+    return `${phase} ${switchBack !== undefined}`
+  }
+  let stage = stageNow()
 
   return {
     ...mirror,
+    /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
+    moveChanged() {
+      const before = stage
+      stage = stageNow()
+      if (stage !== before) void mirror.kick()
+    },
     leave: () => Promise.race([mirror.leave().catch(() => {}), wait(realClock, LEAVE_MS)]),
     close() {
       closing ??= mirror.close()

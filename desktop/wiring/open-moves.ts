@@ -182,6 +182,7 @@ export function openMoves(given: MovesNeeds) {
     onChange() {
       pages.tell()
       status.changed()
+      mirror.moveChanged()
     },
     log,
     t,
