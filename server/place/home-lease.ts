@@ -44,7 +44,10 @@ export function createHomeLease({
 
   function watch() {
     callOff()
-    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), lapse)
+    const { until = 0, silentUntil } = home() ?? {}
+    if (isHeld()) callOff = clock.after(until - clock.now(), lapse)
+    // It ran out while this place was down.
+    else if (until > 0 && silentUntil === undefined) lapse()
   }
 
   function lapse() {

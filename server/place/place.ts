@@ -164,11 +164,11 @@ function furnish(needs: PlaceNeeds) {
     begin() {
       if (stop.on()) return
       if (!workspace.bots.all().length) welcome(workspace)
+      homeLease.watch()
       isUp = true
       work()
       botLinks.begin()
       travellers.watch()
-      homeLease.watch()
     },
     rest() {
       isUp = false
