@@ -70,6 +70,9 @@ const begun = beginLinuxShell({
 try {
   launching = await beginLaunch(begun)
   if (launching) {
+    const { cloudTarget } = await import('./cloud/cloud-account/cloud-target.ts')
+    const { vouchForServers } = await import('./places/servers/vouched-servers.ts')
+    await vouchForServers({ path: join(userData, cloudTarget(env).environments), switches: begun.life.switches })
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
     const { startApp } = await import('./main.ts')

@@ -60,8 +60,10 @@ export function engineFlags({
     // The desktop's keyring is the app's to ask.
     '--password-store=basic',
     `--disable-features=${[...new Set(disabled)].join(',')}`,
-    // The engine refuses to run its sandbox as root, and would say so in a bar over every page.
-    ...(asRoot ? ['--no-sandbox', '--test-type'] : []),
+    // The engine refuses to run its sandbox as root.
+    ...(asRoot ? ['--no-sandbox'] : []),
+    // It would warn of these in a bar over every page.
+    ...(asRoot || switches.has('unsafely-treat-insecure-origin-as-secure') ? ['--test-type'] : []),
     ...own.map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
   ]
 }
