@@ -114,7 +114,7 @@ export function wireAccounts({
   const channels = installAccountChannels({
     hub,
     ownPage: rail.ownPage,
-    mayKnow: rail.isPlacePage,
+    mayKnow: rail.mayKnowAccount,
     async accounts() {
       if (!packaged) throw new Error(t('native.cloud.needsDesktop'))
       return opened.promise

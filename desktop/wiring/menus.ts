@@ -15,7 +15,7 @@ import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { Circle } from '../places/rail/circle.ts'
 import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
-import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import { HOME_SCREEN_PATH, showsThisComputer } from '../places/switching/shown-page.ts'
 import { createSettingsFile, localPageShown } from '../this-computer/credentials/settings-file.ts'
 import type { Account } from './account.ts'
 import type { Buying } from './buying.ts'
@@ -125,8 +125,9 @@ export function wireMenus({
         places,
         platform: process.platform,
         cloudHome: home.cloudOrigin,
-        savedCloud,
-        botsAway: () => false,
+        // On a server of the person's own, the bots live on neither of the two that the line names.
+        savedCloud: () => (home.current().server ? undefined : savedCloud()),
+        botsAway: home.away,
         request,
         words,
       }),
@@ -146,7 +147,7 @@ export function wireMenus({
     mainWindow: window,
     rail: () => circles().map((circle) => (circle.id === LOCAL_ID ? { ...circle, name: t('place.local') } : circle)),
     open: goTo,
-    shows: (id) => places.current().activeId === id,
+    shows: (id) => id === (showsThisComputer(window()) ? LOCAL_ID : places.current().activeId),
     openSettings: (page) => window()?.page.send('app:open-settings', page),
   })
 

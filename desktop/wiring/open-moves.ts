@@ -163,7 +163,7 @@ export function openMoves(given: MovesNeeds) {
       release: session.release,
       lease: turnWith(async () => session.open(target())),
       choosing: firstChoice.isOpen,
-      auto: () => account.allowed && waitingAccounts().length === 0 && !ownHome.active(),
+      auto: () => shell.life.facts.packaged && waitingAccounts().length === 0 && !ownHome.active(),
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),

@@ -1,5 +1,6 @@
 import type { Sender } from '../../platform/hub.ts'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
+import { createAccountPages } from '../cloud/accounts/account-pages.ts'
 import { accountInUse } from '../cloud/accounts/account-row.ts'
 import type { Accounts } from '../cloud/accounts/accounts.ts'
 import { installAccountsSheet, onlyOn } from '../cloud/accounts/accounts-sheet.ts'
@@ -7,7 +8,7 @@ import { installColorChannels } from '../cloud/circles/color-channels.ts'
 import { railPlaces } from '../cloud/circles/rail-places.ts'
 import { installAddCloudChannels } from '../cloud/cloud-account/add-cloud-channels.ts'
 import { createAddedCloudNotice } from '../cloud/cloud-account/added-cloud-notice.ts'
-import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { activeRemote, isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withPlaceColor, withPlaceName } from '../places/environments/edits.ts'
 import { PENDING } from '../places/rail/circle.ts'
@@ -50,7 +51,7 @@ export function wireRail({
   account: Account
   /** The other accounts that are signed in here. */
   accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
-  ownHome: Pick<OwnHome, 'origin' | 'offers' | 'refresh' | 'start'>
+  ownHome: Pick<OwnHome, 'origin' | 'owns' | 'offers' | 'refresh' | 'start'>
   /** Where a server's address is typed. */
   openServerSettings: () => unknown
   /** Brings the app to the front. */
@@ -67,6 +68,7 @@ export function wireRail({
   const { clicks, profiles } = placeSwitch
   const window = mainWindow.current
   const session = () => account.client()?.state()
+  const isCloudHome = () => placeSwitch.home.cloudOrigin() !== undefined
 
   const circles = createRailList({
     places,
@@ -137,7 +139,8 @@ export function wireRail({
     return {
       cloud: buying().offers.allowed(),
       link: true,
-      address: true,
+      // It is typed in the settings on this computer's page, whose place My Cloud takes.
+      address: !isCloudHome(),
       account: accountInUse(session()) !== undefined,
       organization: organizations !== undefined && organizations.blocked !== 'off',
     }
@@ -171,16 +174,16 @@ export function wireRail({
   })
   const isOwnPage = (from: Sender) => rail.owns(from) || senders.cloudPageAsking(from) === 'local'
   const ownPage = onlyOn(isOwnPage, "this app's own page")
-  const isPlacePage = (from: Sender) =>
-    senders.homePage(from) || Boolean(senders.cloudPageAsking(from) ?? senders.ownCloudPage(from))
-  const accountsSheet = installAccountsSheet({ hub, ownPage, isPlacePage, rail })
+  const accountPages = createAccountPages({ pages: senders, place: () => activeRemote(places.current()), ownHome })
+  const accountsSheet = installAccountsSheet({ hub, ownPage, isPlacePage: accountPages.isPlacePage, rail })
 
   installConnectChannels({
     hub,
     askers,
     choices,
     add: {
-      cloud: () => buying().addCloud('app_menu'),
+      // Whoever has one buys another in the page itself.
+      cloud: () => (isCloudHome() ? undefined : buying().addCloud('app_menu')),
       address: openServerSettings,
       link(link, code) {
         if (!link) return placeSwitch.addFromClipboard()
@@ -219,7 +222,7 @@ export function wireRail({
     }),
     circles,
     ownPage,
-    isPlacePage,
+    mayKnowAccount: accountPages.mayKnow,
     /** Draws it again, if anything on it has changed. */
     changed() {
       rail.refresh()
