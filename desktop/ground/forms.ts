@@ -29,6 +29,36 @@ export const fittingItems = <Schema extends v.GenericSchema>(schema: Schema) =>
     ),
   )
 
+/** As many take some 20 ms at the very first time, and 1 ms later on. */
+const AT_ONCE = 1_000
+
+/**
+ * Those that fit of a list that grows for years, such as that of all conversations: the app answers in between. A form
+ * that has one is read by `cleanerInTurns`.
+ */
+export const fittingInTurns = <Schema extends v.GenericSchema>(schema: Schema) => {
+  const fitting = fittingItems(schema)
+  return v.pipeAsync(
+    v.array(v.unknown()),
+    v.transformAsync(async (given) => {
+      const read: v.InferOutput<Schema>[][] = []
+      for (let at = 0; at < given.length; at += AT_ONCE) {
+        if (at > 0) await new Promise((next) => setImmediate(next))
+        read.push(v.parse(fitting, given.slice(at, at + AT_ONCE)))
+      }
+      return read.flat()
+    }),
+  )
+}
+
+/** As `cleaner`, for a form with lists that are read in turns. */
+export const cleanerInTurns =
+  <Schema extends v.GenericSchemaAsync>(schema: Schema) =>
+  async (value: unknown): Promise<v.InferOutput<Schema> | undefined> => {
+    const read = await v.safeParseAsync(schema, value)
+    return read.success ? read.output : undefined
+  }
+
 /** A record of those entries alone that fit; an empty one when it is none. */
 export const fittingEntries = <Schema extends v.GenericSchema, Key extends string = string>(
   schema: Schema,

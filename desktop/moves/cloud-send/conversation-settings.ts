@@ -1,25 +1,22 @@
 import * as v from 'valibot'
-import { listOf } from '../../cloud/clouds/forms.ts'
-import { cleaner, isRecord } from '../../ground/forms.ts'
+import { cleaner, cleanerInTurns, fittingInTurns, isRecord } from '../../ground/forms.ts'
 import { refusedError, unusable } from './outcome.ts'
 import type { Pass } from './pass.ts'
 
 const BATCH = 500
 
 const settings = v.fallback(v.optional(v.custom<Readonly<Record<string, unknown>>>(isRecord), {}), {})
-const conversations = cleaner(
-  v.object({
-    conversations: listOf(v.object({ threadId: v.string(), settings }), Number.POSITIVE_INFINITY),
-  }),
+const conversations = cleanerInTurns(
+  v.objectAsync({ conversations: fittingInTurns(v.object({ threadId: v.string(), settings })) }),
 )
 const changed = cleaner(v.object({ changed: v.pipe(v.number(), v.safeInteger()) }))
 
 /** Gives each conversation on the Cloud the settings of its own that it lacks there, such as its model or a snooze. */
 export async function sendConversationSettings({ source, session, result, scoped }: Pass) {
   const route = scoped('/api/cloud-send/chats')
-  const here = conversations(await source.json(route))?.conversations ?? []
+  const here = (await conversations(await source.json(route)))?.conversations ?? []
   const answer = await session.call('GET', route)
-  const listed = answer.ok ? conversations(answer.body) : undefined
+  const listed = answer.ok ? await conversations(answer.body) : undefined
   if (!listed) throw unusable(answer, 'My Cloud did not list its conversations.')
   const there = new Map(listed.conversations.map(({ threadId, settings }) => [threadId, settings]))
   const going = here.filter(({ threadId, settings }) => {

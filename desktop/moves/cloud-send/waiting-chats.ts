@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { listOf, whole } from '../../cloud/clouds/forms.ts'
-import { cleaner, lenient } from '../../ground/forms.ts'
+import { whole } from '../../cloud/clouds/forms.ts'
+import { cleanerInTurns, fittingInTurns, fittingItems, lenient } from '../../ground/forms.ts'
 import { itemKey } from './kinds.ts'
 import type { ChatSides } from './pass.ts'
 import { noAnswerHere } from './source.ts'
@@ -27,15 +27,13 @@ const emptyRoom = v.pipe(
   v.object({ room: id, threadId, members: v.pipe(v.array(v.unknown()), v.nonEmpty()) }),
   v.transform(({ room, threadId }) => ({ room, threadId, last: 0, lastId: '', busy: false, isEmpty: true })),
 )
-const list = <Entry extends v.GenericSchema>(entry: Entry) =>
-  v.fallback(v.optional(listOf(entry, Number.POSITIVE_INFINITY), []), [])
-const listing = cleaner(
-  v.object({
+const listing = cleanerInTurns(
+  v.objectAsync({
     dataDir: v.fallback(v.optional(v.string(), ''), ''),
     /** How the source names its person. */
     owner: lenient(v.pipe(v.string(), v.regex(/^p_[\w-]{22}$/))),
-    conversations: list(chatHead),
-    rooms: list(emptyRoom),
+    conversations: v.fallbackAsync(v.optionalAsync(fittingInTurns(chatHead), []), []),
+    rooms: fittingItems(emptyRoom),
   }),
 )
 export type ChatHead = v.InferOutput<typeof chatHead> & { readonly isEmpty?: boolean }
@@ -44,7 +42,7 @@ export async function readChats({
   source,
   scoped,
 }: Pick<ChatSides, 'scoped'> & { readonly source: Pick<ChatSides['source'], 'json'> }) {
-  const read = listing(await source.json(scoped('/api/cloud-send/chats')))
+  const read = await listing(await source.json(scoped('/api/cloud-send/chats')))
   if (!read) throw noAnswerHere()
   return read
 }

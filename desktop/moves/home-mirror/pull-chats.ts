@@ -1,6 +1,5 @@
 import * as v from 'valibot'
-import { listOf } from '../../cloud/clouds/forms.ts'
-import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
+import { cleaner, cleanerInTurns, fittingInTurns, fittingItems, lenient } from '../../ground/forms.ts'
 import { readTaken } from '../cloud-send/chat-batch.ts'
 import { readChatPage } from '../cloud-send/chats.ts'
 import { type ChatHead, chatHead } from '../cloud-send/waiting-chats.ts'
@@ -13,7 +12,7 @@ const IDS_PAGE = 5_000
 /** The most that one pull reads of one conversation. */
 const PAGES_MAX = 10_000
 
-const listing = cleaner(v.object({ dataDir: v.string(), conversations: listOf(chatHead, Number.POSITIVE_INFINITY) }))
+const listing = cleanerInTurns(v.objectAsync({ dataDir: v.string(), conversations: fittingInTurns(chatHead) }))
 const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
 const lacking = cleaner(v.object({ conversations: v.tuple([v.object({ missing: v.array(v.unknown()) })]) }))
 
@@ -36,7 +35,7 @@ export async function pullChats({
 }) {
   const brought = { conversations: 0, messages: 0, waiting: 0 }
   const listed = await session.call('GET', ROUTE)
-  const there = listed.ok ? listing(listed.body) : undefined
+  const there = listed.ok ? await listing(listed.body) : undefined
   if (!there) throw failedBy(listed, 'My Cloud did not list its conversations.')
   const { dataDir } = there
   for (const head of there.conversations) await bring(head)

@@ -81,10 +81,10 @@ type Both = { readonly here: MoveManifest; readonly there: MoveManifest }
 /** Nothing when either can't be read: then the person sees no counts. */
 async function bothManifests({ needs }: Move): Promise<Both | undefined> {
   try {
-    const here = readManifest(await needs.local.json(MANIFEST))
+    const here = await readManifest(await needs.local.json(MANIFEST))
     const session = await needs.session()
     const answer = await session.call('GET', MANIFEST).finally(() => session.close())
-    const there = answer.ok ? readManifest(answer.body) : undefined
+    const there = answer.ok ? await readManifest(answer.body) : undefined
     return here && there && { here, there }
   } catch {
     return undefined

@@ -41,4 +41,30 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   assert.deepEqual(proxied, ['service.example:443', 'closed.example:80'])
 })
 
+test('the app answers in between when it asks hundreds of places at once', async () => {
+  let turn = 0
+  let going = true
+  const count = () => {
+    turn += 1
+    if (going) setImmediate(count)
+  }
+  count()
+  const begun: number[] = []
+  const way = () => {
+    begun.push(turn)
+    return undefined
+  }
+  const fetch = createNetworkFetch({ way: Promise.resolve(way), log: assert.fail })
+  const asked = Array.from({ length: 200 }, (_, n) => fetch(`http://127.0.3.${n + 1}:8443`))
+  await Promise.allSettled(asked)
+  going = false
+  assert.equal(begun.length, asked.length)
+  const most = Math.max(
+    ...Map.groupBy(begun, (at) => at)
+      .values()
+      .map(({ length }) => length),
+  )
+  assert.ok(most <= 2, `${most} began in one turn`)
+})
+
 const port = (server: { address(): unknown }) => (server.address() as AddressInfo).port

@@ -13,9 +13,14 @@ interface Needs {
 /** A fetch that connects as pages do: by the same proxy. How long it waits for an answer is its caller's affair alone. */
 export function createNetworkFetch(needs: Needs): typeof fetch {
   let agent: ReturnType<typeof openAgent> | undefined
+  let turn: Promise<unknown> = Promise.resolve()
   return async (url, init) => {
     agent ??= openAgent(needs)
-    return fetch(url, { ...init, dispatcher: await agent } as RequestInit)
+    const dispatcher = await agent
+    // Hundreds of places may be asked at once, and to begin with one takes a millisecond: the app answers in between.
+    turn = turn.then(() => new Promise((next) => setImmediate(next)))
+    await turn
+    return fetch(url, { ...init, dispatcher } as RequestInit)
   }
 }
 

@@ -71,9 +71,9 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
   show({})
   await patience.run(meet, greeted)
   const record = needs.record()
-  const here = readManifest(await source.json(scoped(MANIFEST), { timeoutMs: LOCAL_LISTING_MS }))
+  const here = await readManifest(await source.json(scoped(MANIFEST), { timeoutMs: LOCAL_LISTING_MS }))
   const theirs = await patience.run(() => manifestThere(needs, here), greeted)
-  const there = readManifest(theirs)
+  const there = await readManifest(theirs)
   if (!here || !there) throw new Error('My Cloud did not say what it has. Try again.')
 
   const went = record.all('chats')

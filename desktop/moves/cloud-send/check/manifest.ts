@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { listOf, whole } from '../../../cloud/clouds/forms.ts'
-import { cleaner, lenient } from '../../../ground/forms.ts'
+import { cleanerInTurns, fittingInTurns, lenient } from '../../../ground/forms.ts'
 import { isSendKind, type SendKind } from '../kinds.ts'
 
 const list = <Entry extends v.GenericSchema>(entry: Entry) =>
@@ -19,7 +19,7 @@ const conversation = v.object({
   leaf: lenient(v.string()),
   settings: v.fallback(v.optional(v.record(v.string(), v.unknown()), {}), {}),
 })
-const manifest = v.object({
+const manifest = v.objectAsync({
   items: list(
     v.object({
       key: v.string(),
@@ -38,7 +38,7 @@ const manifest = v.object({
   teams: list(v.object({ section: v.string(), context: texts, memory: texts })),
   rooms: list(v.object({ id: v.string(), name: text, members: texts, threads: texts })),
   connections: texts,
-  conversations: list(conversation),
+  conversations: v.fallbackAsync(v.optionalAsync(fittingInTurns(conversation), []), []),
   /** Missing where a server was asked to leave them out. */
   files: lenient(listOf(file, Number.POSITIVE_INFINITY)),
   runs: list(v.object({ id: v.string(), routine: v.string() })),
@@ -56,4 +56,4 @@ const manifest = v.object({
 /** All that a server holds of what a move carries. */
 export type MoveManifest = v.InferOutput<typeof manifest>
 export type ConversationHead = v.InferOutput<typeof conversation>
-export const readManifest = cleaner(manifest)
+export const readManifest = cleanerInTurns(manifest)
