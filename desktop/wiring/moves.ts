@@ -51,6 +51,7 @@ export function wireMoves(
   const single = wirePlaceMoves({
     ...needs,
     ownServers: () => together().ownServers,
+    shared: async () => (await toCloud.open()).shared,
     backFromCloud: async (bot) => (await toCloud.open()).chosen.forget(bot),
   })
   const links = wireBotLinks(needs)

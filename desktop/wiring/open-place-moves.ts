@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { createPersonsPlaces } from '../moves/bot-moves/between-places/persons-places.ts'
 import { createPlaceMovePages } from '../moves/bot-moves/between-places/place-move-pages.ts'
 import { createPlaceMoves } from '../moves/bot-moves/between-places/place-moves.ts'
+import { freeCopy, type Sharing } from '../moves/bot-moves/shared-bot.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
@@ -24,6 +25,8 @@ export interface PlaceMovesNeeds extends Ground {
   readonly account: Account
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
   readonly ownServers: () => PlacesTogether['ownServers']
+  /** Whether this computer shares its bots with My Cloud. */
+  readonly shared: () => Promise<Sharing>
   /** A bot that lived on My Cloud lives here again. */
   readonly backFromCloud: (botId: string) => unknown
 }
@@ -38,6 +41,7 @@ export function openPlaceMoves({
   account,
   placeSwitch,
   ownServers,
+  shared,
   backFromCloud,
   t,
   log,
@@ -54,16 +58,25 @@ export function openPlaceMoves({
   const session = createKeptSession({
     open: (target) => openOwnerSession(target, { fetch, label: 'Move to this computer', background: false }),
   })
+  function myCloud() {
+    const client = account.client()
+    const { origin, verified, ready, ended } = oneHomeCloud(client?.state()) ?? {}
+    return client && origin && verified && ready && !ended ? { origin, grant: () => client.pairHome() } : undefined
+  }
+  /** For the copies of bots that leave this computer, or come back. */
+  const copies = session.user()
+  async function withCopies() {
+    const target = myCloud()
+    if (target) return copies.open(target)
+    if ((await shared()).isSharing()) throw new Error('My Cloud did not answer.')
+    return undefined
+  }
   const ends = createPersonsPlaces({
     request,
     local,
     installation: createThisComputer({ local }).installation,
     own,
-    myCloud() {
-      const client = account.client()
-      const { origin, verified, ready, ended } = oneHomeCloud(client?.state()) ?? {}
-      return client && origin && verified && ready && !ended ? { origin, grant: () => client.pairHome() } : undefined
-    },
+    myCloud,
     session: session.user(),
     fetch,
     cookieFetch: cookieRequests.fetch,
@@ -79,16 +92,19 @@ export function openPlaceMoves({
       !own.knows(key),
     blocked,
     elsewhere: (bot) => table.elsewhere('place', bot),
+    shared: async () => ({ ...(await shared()), myCloud: withCopies }),
     journal: moveFile({ path: path('place-moves.json'), log }),
     // Named by both identities and never by an address, which other servers may have later.
     records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
-    arrived({ bot, from, to }) {
+    async arrived({ bot, from, to }) {
       // The list of its bots would be a minute old.
       for (const { key } of [from, to]) if (isServerKey(key)) void own.again(key).catch(() => {})
-      return from.key === 'cloud' && backFromCloud(bot.id)
+      if (from.key === 'cloud') await backFromCloud(bot.id)
+      else if (to.key === 'computer') await freeCopy(await withCopies(), bot, from)
     },
     onChange() {
       if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()
+      if (!moves.moving().length) void copies.release()
       const page = mainWindow.current()?.page
       if (URL.parse(page?.url() ?? '')?.origin === mainWindow.localOrigin()) page?.send('place-move:changed')
     },

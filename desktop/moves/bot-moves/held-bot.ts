@@ -18,12 +18,19 @@ const said = cleaner(
 export function heldBot(
   { bot, team }: BotMove,
   session: () => Promise<Pick<OwnerSession, 'call'>>,
+  /** Whether it goes on by itself unless this is asked again. */
+  { lapses = false } = {},
 ): Pick<MoveSides, 'hold' | 'letGo' | 'leaveLine'> {
   const ask = async (method: string, state?: 'moving' | 'moved') =>
     (await session()).call(
       method,
       `/api/bot-moves/${bot.id}`,
-      state && { v: 1, state, team: { id: team.id, name: team.name } },
+      state && {
+        v: 1,
+        state,
+        team: { id: team.id, name: team.name },
+        ...(lapses && state === 'moving' && { lapse: true }),
+      },
     )
   const refuse = ({ body, status }: CloudAnswer, fallback: string) =>
     Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })

@@ -9,11 +9,13 @@ import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
 import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
+import type { HomeHere } from '../one-home/needs.ts'
 import { readCloudBots } from './cloud-bots.ts'
+import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, moveTeams } from './move-teams.ts'
-import { type SharedHere, sharedBot } from './shared-bot.ts'
+import { leavesBoth, type Sharing, sharedCopy } from './shared-bot.ts'
 
 const said = cleaner(v.object({ error: lenient(v.string()) }))
 const NAME_MAX = 300
@@ -28,6 +30,11 @@ const movedIn = cleaner(
   }),
 )
 const config = cleaner(v.object({ profile: v.object({ name: v.string() }) }))
+
+/** This computer, as far as it shares its bots with My Cloud. */
+export interface SharedHere extends Sharing {
+  readonly local: Pick<HomeHere, 'call' | 'frozen'>
+}
 
 export interface IntoTeamNeeds {
   readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
@@ -67,6 +74,12 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
       for (const name of ['off', 'sent', 'chats', 'created', 'creating', 'files', 'verified', 'stamped'] as const)
         for (const key of [...record.all(name).keys()]) record.put(name, key, undefined)
     })
+  }
+
+  /** One that stands still is only what a move left behind. */
+  async function copyHere() {
+    const { local } = await needs.shared()
+    return (await local.frozen()) ? undefined : local
   }
 
   const there = () => {
@@ -129,7 +142,7 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
   }
 
   return {
-    ...sharedBot(move, source, needs.shared),
+    ...leavesBoth({ here: sharedCopy(move, copyHere, needs.shared), onMyCloud: heldBot(move, source) }, needs.shared),
 
     async prepare() {
       const session = await source()

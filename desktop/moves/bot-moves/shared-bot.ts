@@ -1,59 +1,90 @@
-import type { HomeHere } from '../one-home/needs.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 
-/** This computer, as far as it and My Cloud take turns with the same bots. */
-export interface SharedHere {
-  readonly local: Pick<HomeHere, 'call' | 'frozen'>
+type Held = Pick<MoveSides, 'hold' | 'letGo' | 'leaveLine'>
+type Ask = Pick<OwnerSession, 'call'>
+
+/** This computer and My Cloud, as far as they take turns with the same bots. */
+export interface Sharing {
   isSharing(): boolean
-  /** Settles once My Cloud has all that was done here. */
+  /** Settles once both sides know all that was done on either. */
   catchUp(): Promise<void>
 }
 
 /**
- * A bot of My Cloud's that this computer has too, while they share their bots. It leaves both: otherwise it would go on
- * here, or on My Cloud as soon as the app closes.
+ * A bot that this computer and My Cloud share leaves both: otherwise it would go on here, or on My Cloud as soon as the
+ * app closes.
  */
-export function sharedBot(
-  move: BotMove,
-  there: Parameters<typeof heldBot>[1],
-  shared: () => Promise<SharedHere>,
-): Pick<MoveSides, 'hold' | 'letGo' | 'leaveLine'> {
-  const { bot, team } = move
-  const onMyCloud = heldBot(move, there)
-  const onThisComputer = heldBot(move, async () => (await shared()).local)
-
-  /** "held" for this very move. Another one has nothing to do with the bot's copy here. */
-  async function standsHere(): Promise<'works' | 'held' | undefined> {
-    const { local } = await shared()
-    // That copy is no more than what a move left behind.
-    if (await local.frozen()) return undefined
-    const { ok, own, status, body } = await local.call('GET', `/api/bot-moves/${bot.id}`)
-    if (own && status === 404) return undefined
-    if (!ok) throw new Error('Marlzelk on this computer did not answer.')
-    const { movedTo } = Object(body)
-    return movedTo ? (movedTo.team?.id === team.id ? 'held' : undefined) : 'works'
-  }
-
+export function leavesBoth(
+  { here, onMyCloud }: { readonly here: Held; readonly onMyCloud: Held },
+  sharing: () => Promise<Sharing>,
+): Held {
   return {
     async hold() {
-      const here = await shared()
-      const stands = await standsHere()
-      const isShared = stands === 'held' || (stands === 'works' && here.isSharing())
-      const mine = isShared ? await onThisComputer.hold() : { held: [] }
+      const mine = await here.hold()
       if ('busy' in mine) return mine
-      if (isShared) await here.catchUp()
+      await (await sharing()).catchUp()
       const theirs = await onMyCloud.hold()
       return 'busy' in theirs ? theirs : { held: [...new Set([...mine.held, ...theirs.held])] }
     },
     async letGo() {
+      await here.letGo()
       await onMyCloud.letGo()
-      if ((await standsHere()) === 'held') await onThisComputer.letGo()
     },
     async leaveLine() {
-      if ((await standsHere()) === 'held') await onThisComputer.leaveLine()
+      await here.leaveLine()
       await onMyCloud.leaveLine()
     },
   }
 }
+
+/**
+ * The bot's copy at the side that the move itself has nothing to do with. Nothing is asked of it where there is none, or
+ * where each side has long had a bot of its own.
+ */
+export function sharedCopy(
+  move: BotMove,
+  /** Nothing where nobody can have a copy. */
+  side: () => Promise<Ask | undefined>,
+  sharing: () => Promise<Sharing>,
+  { lapses = false } = {},
+): Held {
+  const { bot, team } = move
+  const copy = heldBot(move, async () => (await side()) as Ask, { lapses })
+
+  /** How it stands there, if this move has to do with it. */
+  async function stands(): Promise<'works' | 'held' | 'line' | undefined> {
+    const { ok, own, status, body } = (await (await side())?.call('GET', `/api/bot-moves/${bot.id}`)) ?? GONE
+    if (own && status === 404) return undefined
+    if (!ok) throw new Error(`Nobody says whether ${bot.name} is held.`)
+    const { movedTo } = Object(body)
+    if (!movedTo) return (await sharing()).isSharing() ? 'works' : undefined
+    if (movedTo.team?.id !== team.id) return undefined
+    return movedTo.state === 'moved' ? 'line' : 'held'
+  }
+  const isLeft = (now: Awaited<ReturnType<typeof stands>>) => now === undefined || now === 'line'
+
+  return {
+    hold: async () => (isLeft(await stands()) ? { held: [] } : copy.hold()),
+    async letGo() {
+      if ((await stands()) === 'held') await copy.letGo()
+    },
+    async leaveLine() {
+      if (isLeft(await stands())) return
+      // It may have been let go of since.
+      if ('busy' in (await copy.hold())) throw new Error(`${bot.name} is still answering.`)
+      await copy.leaveLine()
+    },
+  }
+}
+
+/** The bot is back at the side that it left, and so it is at the other one. */
+export async function freeCopy(side: Ask | undefined, bot: BotMove['bot'], { id, name }: BotMove['team']) {
+  const answer = await side?.call('POST', `/api/bot-moves/${bot.id}`, { v: 1, state: 'back', team: { id, name } })
+  if (!answer || answer.ok || (answer.own && [404, 409].includes(answer.status))) return
+  throw new Error(`status ${answer.status}`)
+}
+
+const GONE = { ok: false, own: true, status: 404, body: null }

@@ -7,12 +7,11 @@ import type { Fetch } from '../../ground/requests.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
 import { createKeptSession } from '../cloud-sessions/kept-session.ts'
 import { type CloudTarget, openOwnerSession } from '../cloud-sessions/owner-session.ts'
-import { intoTeam, left, moveLabel } from './into-team.ts'
+import { intoTeam, left, moveLabel, type SharedHere } from './into-team.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { goOn } from './move-table.ts'
 import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
-import type { SharedHere } from './shared-bot.ts'
 import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]

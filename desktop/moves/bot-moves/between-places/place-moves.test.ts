@@ -39,6 +39,27 @@ const writes = (effects: readonly string[]) =>
     .filter((one) => /bot-moves|POST \/api\/bots /.test(one))
     .map((one) => one.replace('/api/bot-moves/rover ', ''))
 
+test('a bot that My Cloud shares with this computer becomes a line there, too, in the same step', async (t) => {
+  const house = await household(t)
+  const { key, here, there, atCloud, mac, clock } = house
+  await fillWithRover(atCloud)
+  const sharing = { isSharing: () => true, async catchUp() {}, myCloud: async () => atCloud }
+  const app = house.start({ shared: async () => sharing })
+  const lines = () => Promise.all([here, there, atCloud].map(lineAt))
+
+  mac.wish({ wishes: [{ at: 'POST /api/bot-moves/rover', answer: { status: 503 } }] })
+  void app.start(rover, { to: key })
+  await clock.pass(MINUTE)
+  assert.deepEqual(
+    (await lines()).filter((_, at) => at !== 1),
+    [`moving place-${key}`, `moving place-${key}`],
+  )
+  mac.wish({})
+  await until(house, () => app.moving().length === 0)
+  app.close()
+  assert.deepEqual(await lines(), [`moved place-${key}`, 'lives', `moved place-${key}`])
+})
+
 test('each way has its own order of writes, and each place its own words; back home is told of until it is heard', async (t) => {
   const house = await household(t)
   const { key, here, there, atCloud } = house

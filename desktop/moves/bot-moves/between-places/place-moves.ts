@@ -6,9 +6,11 @@ import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { Progress } from '../../cloud-send/snapshot.ts'
+import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
 import { type BotMove, ID, readMoves } from '../move-record.ts'
 import { goOn } from '../move-table.ts'
+import { leavesBoth, type Sharing, sharedCopy } from '../shared-bot.ts'
 import { betweenPlaces } from './between-places.ts'
 import { createGate, type Gate } from './gate.ts'
 import type { MovePlace } from './move-place.ts'
@@ -28,6 +30,8 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   readonly removed: (far: FarEnd) => boolean
   /** All bots are on their way to one home, or there: none goes alone until its switch is over. */
   readonly blocked: () => boolean
+  /** This computer shares its bots with My Cloud, which is signed in there as the person; nothing while there is none. */
+  readonly shared?: () => Promise<Sharing & { myCloud(): Promise<Pick<OwnerSession, 'call'> | undefined> }>
   readonly journal: JsonFile
   readonly records: (from: string, to: string) => SendRecords
   /** A bot lives at its new place for good. Told until it is taken. */
@@ -86,7 +90,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const read = () => find(id)
     const gate = createGate({ clock, cancelled: () => isCalledOff(read()) })
     gates.set(id, gate)
-    return betweenPlaces(move, {
+    const sides = betweenPlaces(move, {
       ...{ place, removed, records, read, gate, clock, now, log, t },
       note: (fields) => void engine.note(id, () => fields),
       decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
@@ -98,6 +102,12 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
         onChange()
       },
     })
+    const { shared } = needs
+    if (!shared || comesHere(move)) return sides
+    const onMyCloud = sharedCopy(move, async () => (await shared()).myCloud(), shared, { lapses: true })
+    const letGo = () =>
+      onMyCloud.letGo().catch((error) => log(`place move: My Cloud lets go of ${id} by itself (${reasonOf(error)})`))
+    return { ...sides, ...leavesBoth({ here: sides, onMyCloud: { ...onMyCloud, letGo } }, shared) }
   }
 
   /** By the person's own word, or since all of their bots go another way. From the switch on, nothing counts any more. */
