@@ -7,6 +7,7 @@ import { createCarriers } from '../cloud-send/carriers.ts'
 import { type CloudSend, createCloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
+import { sendAnew } from '../cloud-send/send-anew.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
 import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
 import type { HomeHere } from '../one-home/needs.ts'
@@ -66,15 +67,6 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
   const origin = () => moveTeams(account()?.state()).find(({ id }) => id === team.id)?.origin ?? team.origin ?? null
   /** Somebody there took it out again on its way. */
   const isRemoved = () => records.cloud(origin() ?? '').get('off', itemKey.bot(bot.id)) === 'removed'
-
-  /** What was removed there never goes again, so the send forgets that any of it went. */
-  function sendAnew() {
-    const record = records.cloud(origin() ?? '')
-    record.atOnce(() => {
-      for (const name of ['off', 'sent', 'chats', 'created', 'creating', 'files', 'verified', 'stamped'] as const)
-        for (const key of [...record.all(name).keys()]) record.put(name, key, undefined)
-    })
-  }
 
   /** One that stands still is only what a move left behind. */
   async function copyHere() {
@@ -166,7 +158,7 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     async begin() {
       const { done, name } = await there()
       if (done) return { done, ...(name !== undefined && { name }) }
-      if (isRemoved()) sendAnew()
+      if (isRemoved()) sendAnew(records.cloud(origin() ?? ''))
       scope.name = name ?? bot.name
       return { name: scope.name }
     },

@@ -7,7 +7,9 @@ import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import { createCarriers } from '../../cloud-send/carriers.ts'
 import { type CloudSend, createCloudSend } from '../../cloud-send/cloud-send.ts'
+import { itemKey } from '../../cloud-send/kinds.ts'
 import { CloudSendError, sentence } from '../../cloud-send/outcome.ts'
+import { sendAnew } from '../../cloud-send/send-anew.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
@@ -147,6 +149,12 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
     return code === 'signed_out' ? code : 'failed'
   }
 
+  /** A place from which the bot was removed on its way lacks nothing that it knows of, and the bot would be nowhere. */
+  async function isExpected() {
+    const said = await ends.read('to')
+    if (isNobody(said)) throw refused(said)
+  }
+
   /** The same hold keeps its time. Another one means that the bot may have worked in between. */
   async function stillHeld() {
     const holdAt = read()?.holdAt
@@ -205,7 +213,12 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       step(async () => {
         const { ok, own, status, movedTo, ...said } = await ends.read('to')
         // The copy makes it there, held from its first moment.
-        if (isNobody({ own, status })) return { name: bot.name }
+        if (isNobody({ own, status })) {
+          const record = needs.records(from.environmentId, to.environmentId).cloud(PAIR)
+          const went = (['sent', 'off'] as const).some((name) => record.get(name, itemKey.bot(bot.id)) !== undefined)
+          if (went) sendAnew(record)
+          return { name: bot.name }
+        }
         if (!ok) throw Object.assign(refused({ ...said, ok, own, status }), status === 403 && { code: 'signed_out' })
         if (!movedTo) throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
         const answer = await ends.write('await')
@@ -223,6 +236,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       step(async () => {
         const { ok } = await whileHeld(async () => send().check({ scope: await scopeToken(), stopped: gate.cancelled }))
         if (!ok) note({ code: 'failed', params: undefined })
+        await isExpected()
         return ok
       }),
     hold: () =>
@@ -248,6 +262,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
         const ready = async () => {
           await may.isThere()
           await may.bothMoveOne()
+          await isExpected()
           if (order.lapses) await stillHeld()
         }
         await step(ready).catch(startAgain)

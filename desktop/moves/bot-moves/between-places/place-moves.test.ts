@@ -206,6 +206,30 @@ function before(fits: (name: string, nth: number) => boolean, act: () => unknown
   }
 }
 
+test('a bot that is removed where it goes works on where it was, and then goes whole', async (t) => {
+  const house = await household(t)
+  const { key, here, there, clock, moves } = house
+  for (const [from, to, way] of [
+    [here, there, { to: key }],
+    [there, here, { to: 'computer', from: key }],
+  ] as const) {
+    const app = house.start()
+    // Its move waits meanwhile.
+    await from.call('POST', '/api/bots/rover/messages', { text: 'wait 200' })
+    void app.start(rover, way)
+    await until(house, () => moves()[0]?.phase === 'freeze', 1_000)
+    assert.ok((await to.call('DELETE', '/api/bots/rover')).ok)
+    await until(house, () => moves()[0]?.failing)
+    assert.equal(await lineAt(from), 'lives')
+    await until(house, () => app.moving().length === 0)
+    const { automations } = Object((await to.call('GET', '/api/cloud-send/manifest?bot=rover')).body)
+    assert.ok(automations.some(({ key, on }: { key: string; on: boolean }) => key === 'routine:r1' && on))
+    app.close()
+    await clock.pass(MINUTE)
+  }
+  assert.deepEqual([await lineAt(here), await lineAt(there)], ['lives', 'moved computer-pc'])
+})
+
 test('whenever it is called off, a bot lives on where it was; from its switch on that is too late', async (t) => {
   const house = await household(t)
   const { key, here, there, mac, start } = house
