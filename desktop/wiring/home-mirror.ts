@@ -2,6 +2,7 @@ import type { Power } from '../../platform/power.ts'
 import { realClock, startWatch, wait } from '../ground/clock.ts'
 import type { JsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
+import { reasonOf } from '../ground/steps.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
 import type { KeptSession } from '../moves/cloud-sessions/kept-session.ts'
@@ -17,8 +18,6 @@ import type { Account } from './account.ts'
 /** A quit waits so long for this computer's bots to stop, and then for My Cloud to hear of it. */
 const REST_MS = 1_000
 const LET_GO_MS = 3_000
-/** A sign-out waits so long for My Cloud. */
-const LEAVE_MS = 10_000
 
 /** This computer and My Cloud share the person's bots. */
 export function wireHomeMirror({
@@ -125,7 +124,11 @@ export function wireHomeMirror({
       stage = stageNow()
       if (stage !== before) void mirror.kick()
     },
-    leave: () => Promise.race([mirror.leave().catch(() => {}), wait(realClock, LEAVE_MS)]),
+    async leave() {
+      await mirror.leave().catch((error) => log(`home mirror: ${reasonOf(error)}`))
+      // Nothing is asked there in the name of somebody who has left.
+      void session.end()
+    },
     close() {
       closing ??= mirror.close()
     },

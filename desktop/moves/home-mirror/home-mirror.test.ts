@@ -294,6 +294,39 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   ranOnce(runs(leftAt))
 })
 
+test('a sign-out is heard after a hitch, and what My Cloud never heard is made up for at the next sign-in', async (t) => {
+  const { open, pass, runs, clock, facts, to } = await twoSides(t)
+  const { leave, kick } = await open()
+  const signOut = async () => {
+    await Promise.all([leave(), pass(10 * SECOND)])
+    facts.active = 'no'
+    await pass(3 * MINUTE)
+    return clock.now()
+  }
+  const signIn = async () => {
+    facts.active = 'yes'
+    await Promise.all([kick(), pass(MINUTE)])
+    return clock.now()
+  }
+  await signIn()
+  const hitch = { at: 'POST /api/cloud-send/automations-off', times: 2, answer: { status: 503 } }
+  to.wish({ wishes: [hitch] })
+  const heardAt = await signOut()
+  await pass(MINUTE)
+  assert.deepEqual([...new Set(runs(heardAt).map(({ at }) => at))], ['Here'])
+
+  await signIn()
+  facts.online = false
+  const unheardAt = await signOut()
+  facts.online = true
+  await pass(MINUTE)
+  assert.deepEqual(new Set(runs(unheardAt).map(({ at }) => at)), new Set(['Here', 'My Cloud']))
+  const backAt = await signIn()
+  await pass(MINUTE)
+  ranOnce(runs(backAt))
+  assert.deepEqual([...new Set(runs(backAt).map(({ at }) => at))], ['Here'])
+})
+
 test('a Cloud that falls asleep runs nothing: the bots stay here until it says something else', async (t) => {
   const { open, pass, runs, cloud, clock } = await twoSides(t)
   const { mode } = await open()

@@ -17,6 +17,9 @@ const BEAT_MS = 15_000
 const HERE_MS = 5_000
 /** After a sleep or a sign-out that was announced and never came. */
 const PAUSE_MS = 60_000
+/** A sign-out waits so long for My Cloud, half of it for a pass that is under way. */
+const LEAVE_MS = 10_000
+const LEAVE_AGAIN_MS = 2_000
 const HERE = '/api/home-lease/here'
 const NEVER = () => Number.POSITIVE_INFINITY
 const OLD = "My Cloud can't be reached; this computer waits until it can"
@@ -131,14 +134,27 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       paused = NEVER
       return tick()
     },
-    /** The account leaves this computer. Both sides go on by themselves, and what runs here stops there. */
+    /**
+     * The account leaves this computer. Both sides go on by themselves, and what runs here stops there. Once this settles,
+     * nobody may ask My Cloud any more: one that didn't hear it shares the bots again as soon as the account is back.
+     */
     async leave() {
       const origin = shared?.origin ?? needs.cloud()?.origin
       if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin))) return
       paused = startWatch()
-      // It may be about to take the lease.
-      if (turn.mode() !== 'running') await passing
-      await standDown(origin, { apart: true })
+      let hasLeft = false
+      await Promise.race([free(), wait(clock, LEAVE_MS)])
+      hasLeft = true
+
+      async function free() {
+        // It may be about to take the lease, or to switch on there what stops now.
+        await Promise.race([passing, wait(clock, LEAVE_MS / 2)])
+        const session = async () => {
+          if (hasLeft) throw new Error('The account has left.')
+          return needs.session()
+        }
+        while (!hasLeft && !(await standDown(origin, { apart: true, session }))) await wait(clock, LEAVE_AGAIN_MS)
+      }
     },
     /** The app closes: nothing begins here from now on. */
     close() {
@@ -204,7 +220,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const origin = cloud?.origin ?? ''
     const answer = needs.active({ on: state.isOn(origin), known: state.knows(origin) })
     if (answer === 'wait') return
-    if (answer !== 'yes' || !cloud) return standDown(cloud?.origin, { apart: answer === 'apart' })
+    if (answer !== 'yes' || !cloud) {
+      await standDown(cloud?.origin, { apart: answer === 'apart' })
+      return
+    }
     const look: Look = { cloud, sole, ...dueTimes(since) }
     for (const { before, ends } of PASS) {
       const wasRunning = turn.mode() === 'running'
@@ -270,7 +289,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     else lastFailure = whyNot(answer)
   }
 
-  async function standDown(origin: string | undefined, { apart }: { readonly apart: boolean }) {
+  /** Answers whether this computer goes on by itself now. */
+  async function standDown(
+    origin: string | undefined,
+    { apart, session = needs.session }: { readonly apart: boolean; readonly session?: typeof needs.session },
+  ): Promise<boolean> {
     const mirrored = origin !== undefined && state.isOn(origin)
     if (apart && (mirrored || needs.everything())) {
       try {
@@ -278,17 +301,18 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       } catch (error) {
         const reason = words(error)
         log(`home mirror: this computer's automations could not be stopped on My Cloud yet (${reason}); trying again`)
-        return
+        return false
       }
     }
     if ((turn.mode() === 'running' || mirrored) && (await mirror.meet())) {
       const routines = turn.mode() === 'running' ? await mirror.askHere() : undefined
-      const heard = await lease.release(routines ?? {}, { forget: true }).catch(() => false)
+      const heard = await lease.release(routines ?? {}, { forget: true, at: session }).catch(() => false)
       if (heard && mirrored) state.turn(origin, false)
     }
     if (turn.mode() !== 'off') mirror.note('this computer no longer keeps My Cloud in step')
     shared = undefined
     await turn.stop()
+    return true
   }
 }
 export type HomeMirror = ReturnType<typeof createHomeMirror>

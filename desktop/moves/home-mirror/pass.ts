@@ -213,6 +213,7 @@ async function pushed(mirror: Mirror, { sole: everything, records, memory }: Loo
       records,
       memory,
       everything,
+      isApart: () => turn.mode() === 'off',
       computer: mirror.computer() || null,
     })
     mirror.carried({ records, memory })

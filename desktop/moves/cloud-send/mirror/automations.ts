@@ -40,7 +40,10 @@ export async function switchOff({ session }: Sides, keys: readonly string[]) {
  * My Cloud's switches follow this computer's. What may be another computer's stays on there, unless this one runs
  * everything.
  */
-export async function alignSwitches(pass: Pass, { everything }: { readonly everything: boolean }): Promise<number> {
+export async function alignSwitches(
+  pass: Pass,
+  { everything, isApart }: { readonly everything: boolean; readonly isApart: () => boolean },
+): Promise<number> {
   const { session, record, result, here, there } = pass
   const off: string[] = []
   let switched = 0
@@ -51,6 +54,7 @@ export async function alignSwitches(pass: Pass, { everything }: { readonly every
     if (theirs.on && !mine) {
       if (everything || record.get('on', key) !== undefined) off.push(key)
     } else if (mine && !theirs.on) {
+      if (isApart()) continue
       const { method, route, body } = switchOn(key) as NonNullable<ReturnType<typeof switchOn>>
       const answer = await session.call(method, route, body)
       if (answer.ok) switched += 1

@@ -131,4 +131,7 @@ test('what My Cloud runs tells whether this computer may run the bots, and what 
   await here.call('PATCH', `${ROUTINES}/r1`, { enabled: true })
   assert.equal(await mirrorLeave(), 1)
   assert.deepEqual(await on(), ['new'])
+  // A pass that was under way as this computer left.
+  await mirror({ records: true, isApart: () => true })
+  assert.deepEqual(await on(), ['new'])
 })

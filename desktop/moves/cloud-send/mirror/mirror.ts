@@ -38,6 +38,8 @@ export interface MirrorOptions {
   readonly settings?: boolean
   /** All that My Cloud ran is this computer's. */
   readonly everything?: boolean
+  /** This computer has gone its own way meanwhile, and what runs here was stopped on My Cloud: it stays off there. */
+  readonly isApart?: () => boolean
   /** What this computer is called, to tell two of one name apart. */
   readonly computer?: string | null
 }
@@ -110,6 +112,7 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
 
   async function pass(to: string, session: OwnerSession, options: MirrorOptions): Promise<SendResult> {
     const { records = false, memory = false, files = false, everything = false, computer = null } = options
+    const { isApart = () => false } = options
     const result = emptyResult(true)
     const about = { source, session, carriers, result, t, computer, files, move: true, ownMove: true, final: false }
     const begin = (here: SendSummary['items'], there: SendSummary, rows: readonly PlanRow[] = []) =>
@@ -125,7 +128,7 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
     if (sides.there.chats) await carriers.chats(pass)
     if (records) {
       await carriers.conversationSettings(pass)
-      result.switched = await alignSwitches(pass, { everything })
+      result.switched = await alignSwitches(pass, { everything, isApart })
       // A computer that lists nothing has not deleted everything.
       if (hasBots(pass)) result.switched += await stopDeleted(pass, { everything })
     }
