@@ -74,7 +74,10 @@ export function wireBuying({
   })
 
   const sheet = createBuyingSheet({ offered: offers.ready, look, desk, t })
-  account.answer(senders.localWorkspaceOnly, { ...sheet.channels, ...openingChannels({ home, t }) })
+  account.answer(senders.localWorkspaceOnly, {
+    ...sheet.channels,
+    ...openingChannels({ ...placeSwitch, t }),
+  })
   installPlanChannels({
     hub,
     senders,

@@ -232,6 +232,7 @@ export function wirePlaces(needs: Needs) {
   }
 
   const toMyCloud = way(() => home.openCloud())
+  const savedCloudId = () => serverAt(places.current(), account.myCloud())?.id
   const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
   const bootFolder = createBootFolder({
     ...needs,
@@ -318,9 +319,15 @@ export function wirePlaces(needs: Needs) {
     there,
     /** As a click on its circle does. It may not be saved yet. */
     openMyCloud() {
-      const id = serverAt(places.current(), account.myCloud())?.id
+      const id = savedCloudId()
       return clicks.ask(id ?? 'cloud', (stale) => (id ? ways.place(id, stale) : toMyCloud('', stale)))
     },
+    /** The same for whoever tells the person by themselves why it doesn't open. */
+    connectCloud: (open?: 'phone') =>
+      clicks.ask(savedCloudId() ?? 'cloud', () => {
+        workspaces.own.cancel()
+        return home.openCloud(open)
+      }),
     /** The same for a team, as the account lists it. */
     openTeam({ id, name }: { readonly id: string; readonly name: string }) {
       const saved = places.current().environments.find((entry) => 'team' in entry && entry.team?.id === id)

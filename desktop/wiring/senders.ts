@@ -76,6 +76,7 @@ export function wireSenders({
         mainContents: () => mainWindow.current()?.page,
         cloudHomeOrigin: account.myCloud,
         cloudHomeRestoring: account.restoring,
+        homeOrigin: () => home().pageOrigin(),
         activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
         activeRemoteMicrophone: () => activeRemote(places.current())?.microphone === true,
         askRemoteMicrophone: (origin) => (origin ? microphone.ask(origin) : undefined),

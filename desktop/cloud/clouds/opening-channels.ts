@@ -1,22 +1,24 @@
 import type { NativeText } from '../../ground/words/native-text.ts'
-import type { HomeWindow } from '../../places/switching/neighbours.ts'
 import type { AccountChannel } from '../cloud-account/cloud-account.ts'
 
 /** By which this computer's own page opens My Cloud, or a team's. */
 export const openingChannels = ({
-  home,
+  connectCloud,
+  openTeam,
   t,
 }: {
-  home: Pick<HomeWindow, 'cancel' | 'openCloud' | 'show'>
+  /** Both count as clicks on the place. */
+  connectCloud: (open?: 'phone') => Promise<unknown>
+  openTeam: (team: { readonly id: string; readonly name: string }) => Promise<unknown>
   t: NativeText
 }): Readonly<Record<string, AccountChannel>> => ({
   async connectHome(account) {
-    await home.openCloud()
+    await connectCloud()
     return account.state()
   },
   /** In My Cloud's settings, where a phone is paired. */
   async connectHomeForPhone(account) {
-    await home.openCloud('phone')
+    await connectCloud('phone')
     return account.state()
   },
   /** The page says only which team: its name and address are the service's word. */
@@ -24,7 +26,6 @@ export const openingChannels = ({
     const { status, teams = [] } = account.state()
     const team = status === 'connected' ? teams.find((one) => one.id === id) : undefined
     if (!team) throw new Error(t('native.cloud.notInTeam'))
-    home.cancel()
-    await home.show({ team: team.id, name: team.name })
+    await openTeam({ id: team.id, name: team.name })
   },
 })
