@@ -1,12 +1,21 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { availableParallelism } from 'node:os'
+import { hash } from 'node:crypto'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { enableCompileCache } from 'node:module'
+import { availableParallelism, tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { parseArgs } from 'node:util'
+import { readStory, type Story, written } from '../test/journeys/story.ts'
 
 /**
  * Lives one person's life with the app after another, on all cores, until it is stopped or its time is over, and shows
- * each promise that broke on the way. `--life` lives a single one and tells its story.
+ * each promise that broke on the way, with the shortest story that breaks it.
+ *
+ * --seconds 60 --cores 4   for how long, and on how many cores
+ * --from 1234              the first life; each one is the same whenever it is lived
+ * --life 1234              lives a single one, and tells its story
+ * --story FILE             lives the story in this file; several may be given
  */
 const { values } = parseArgs({
   options: {
@@ -14,20 +23,74 @@ const { values } = parseArgs({
     cores: { type: 'string' },
     from: { type: 'string' },
     life: { type: 'string' },
+    story: { type: 'string', multiple: true },
+    // For the processes that this one starts.
     lives: { type: 'string' },
+    shorten: { type: 'string' },
   },
 })
-if (values.lives) await liveHere(Number(values.from), Number(values.lives))
-else if (values.life) await liveHere(Number(values.life), 1, console.log)
-else await liveOnAllCores()
+/** How long the shortest story may be looked for. */
+const SHORTEN_S = 30
 
-async function liveHere(from: number, count: number, tell?: (line: string) => void): Promise<never> {
-  const { live, unheard } = await import('../test/journeys/journey.ts')
-  const surprises = unheard()
+interface Result {
+  readonly seed: number
+  readonly mark: string
+  readonly promise?: string
+  readonly error?: string
+  readonly story?: Story
+}
+
+// The processes of one run load the same code.
+process.env.NODE_COMPILE_CACHE ??= join(tmpdir(), 'node-compile-cache')
+enableCompileCache(process.env.NODE_COMPILE_CACHE)
+// Nobody must find these files again.
+if (existsSync('/dev/shm')) process.env.TMPDIR ??= '/dev/shm'
+
+try {
+  if (values.lives) await liveHere(Number(values.from), Number(values.lives), Number(values.shorten ?? 0))
+  else if (values.life) await tell([Number(values.life)])
+  else if (values.story) await tell(values.story.map((file) => readStory(readFileSync(file, 'utf8'))))
+  else await liveOnAllCores()
+} catch (error) {
+  // Lives listen for whatever fails unheard, and would hear this too.
+  console.error(error)
+  process.exit(2)
+}
+
+/** The same for each telling of the same life. */
+function markOf({ told }: { told(): string }) {
+  return hash('sha256', told()).slice(0, 8)
+}
+
+async function tell(lives: readonly (number | Story)[]): Promise<never> {
+  const { live, shorten } = await import('../test/journeys/journey.ts')
+  for (const life of lives) {
+    let mark = ''
+    const broken = await live(life, console.log, (ended) => {
+      mark = markOf(ended)
+    })
+    console.log(broken ? `${broken.promise}\n${broken.error}` : `Every promise held. The life's mark is ${mark}.\n`)
+    if (!broken) continue
+    let { story } = broken
+    await shorten(broken, SHORTEN_S, (shorter) => {
+      story = shorter
+    })
+    console.log(`\nThe shortest story that breaks it:\n${written(story)}`)
+    process.exit(1)
+  }
+  process.exit(0)
+}
+
+async function liveHere(from: number, count: number, shortenFor: number): Promise<never> {
+  const { live, shorten } = await import('../test/journeys/journey.ts')
   for (let seed = from; seed < from + count; seed += 1) {
-    const broken = (await live(seed, tell)) ?? surprises()
-    if (!tell) console.log(JSON.stringify({ seed, ...broken }))
-    else console.log(broken ? `${broken.promise}\n${broken.error}` : 'Every promise held.')
+    let mark = ''
+    const broken = await live(seed, undefined, (ended) => {
+      mark = markOf(ended)
+    })
+    const show = (result: Partial<Result>) => console.log(JSON.stringify({ seed, mark, ...result } satisfies Result))
+    show({ ...broken })
+    if (broken) await shorten(broken, shortenFor, (story) => show({ ...broken, story }))
   }
   process.exit(0)
 }
@@ -35,6 +98,10 @@ async function liveHere(from: number, count: number, tell?: (line: string) => vo
 async function liveOnAllCores() {
   const LIVES_EACH = 10
   const end = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
+  const shown = new Set<string>()
+  // Lives that are cut off leave theirs behind.
+  const folder = mkdtempSync(join(tmpdir(), 'lives-'))
+  process.env.TMPDIR = folder
   let next = Number(values.from ?? Date.now() % 2 ** 31)
   let [lives, broken] = [0, 0]
   console.log(`The first life is ${next}.`)
@@ -44,28 +111,39 @@ async function liveOnAllCores() {
 
   async function work() {
     while (Date.now() < end) {
-      const args = [import.meta.filename, '--from', String(next), '--lives', String(LIVES_EACH)]
+      const from = next
       next += LIVES_EACH
-      // Nobody must find these files again.
-      const TMPDIR = existsSync('/dev/shm') ? '/dev/shm' : process.env.TMPDIR
-      const child = spawn(process.execPath, args, {
-        env: { ...process.env, TMPDIR },
-        stdio: ['ignore', 'pipe', 'ignore'],
-      })
-      const timeUp = setTimeout(() => child.kill('SIGKILL'), Math.min(end - Date.now(), 2 ** 31 - 1))
-      for await (const line of createInterface(child.stdout)) {
-        if (!line.startsWith('{"seed"')) continue
-        const { seed, promise, error, story } = JSON.parse(line)
+      let told = 0
+      for await (const result of liveApart(from, LIVES_EACH)) {
+        told += 1
         lives += 1
-        if (!promise) continue
+        if (!result.promise) continue
         broken += 1
-        console.log(`\nLife ${seed}: ${promise}\n${error}\n  ${story.join('\n  ')}`)
+        await show(result)
       }
-      clearTimeout(timeUp)
+      if (!told && Date.now() < end) throw new Error(`life ${from} ended before it could be told`)
     }
   }
 
+  /** Of all lives that break the same promise, the first is shortened. */
+  async function show({ seed, promise = '', error, story }: Result) {
+    const isNew = !shown.has(promise)
+    shown.add(promise)
+    let shortest = story
+    if (isNew) for await (const shorter of liveApart(seed, 1, SHORTEN_S)) shortest = shorter.story ?? shortest
+    console.log(`\nLife ${seed}: ${promise}\n${error}\n${shortest ? written(shortest) : ''}`)
+  }
+
+  async function* liveApart(from: number, count: number, shorten = 0): AsyncGenerator<Result> {
+    const args = ['--from', from, '--lives', count, '--shorten', shorten].map(String)
+    const child = spawn(process.execPath, [import.meta.filename, ...args], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const timeUp = setTimeout(() => child.kill('SIGKILL'), Math.min(end - Date.now(), 2 ** 31 - 1))
+    for await (const line of createInterface(child.stdout)) if (line.startsWith('{"seed"')) yield JSON.parse(line)
+    clearTimeout(timeUp)
+  }
+
   function finish(): never {
+    rmSync(folder, { recursive: true, force: true })
     console.log(`${lives} lives, ${broken} broken promises`)
     process.exit(broken ? 1 : 0)
   }

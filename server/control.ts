@@ -64,7 +64,8 @@ export const CONTROL_FILE = 'development-server.json'
 export const RECORD_FILE = 'development-server.log'
 
 /** Read at each look, so that a test can change its mind. */
-export const readControl = (dataDir: string) => v.parse(stateForm, JSON.parse(wishedText(dataDir)))
+export const readControl = (dataDir: string) => stateIn(wishedText(dataDir))
+const stateIn = (text: string) => v.parse(stateForm, JSON.parse(text))
 
 function wishedText(dataDir: string): string {
   try {
@@ -91,35 +92,35 @@ export interface AskedEntry {
 
 export type Record = (kind: 'environment' | 'request' | 'message', detail: object) => void
 
-export function createRecord(dataDir: string): Record {
-  return (kind, detail) => {
-    if (!readControl(dataDir).record) return
+/** A test's hold on a running server: its wishes, and the record of everything asked. */
+export function createControl({ dataDir, now }: { dataDir: string; now: () => number }) {
+  let met = new Map<Wish, number>()
+  let wished = '{}'
+  let current = stateIn(wished)
+
+  function state() {
+    const text = wishedText(dataDir)
+    if (text !== wished) {
+      current = stateIn(text)
+      wished = text
+      met = new Map()
+    }
+    return current
+  }
+  const record: Record = (kind, detail) => {
+    if (!state().record) return
     appendFileSync(join(dataDir, RECORD_FILE), `${withoutSecrets(JSON.stringify({ kind, ...detail }))}\n`, {
       mode: 0o600,
     })
   }
-}
-
-/** A test's hold on a running server: its wishes, and the record of everything asked. */
-export function createControl({ dataDir, now }: { dataDir: string; now: () => number }) {
-  const record = createRecord(dataDir)
-  let wishes: readonly Wish[] = []
-  let met = new Map<Wish, number>()
-  let wished = ''
 
   return {
     record,
-    state: () => readControl(dataDir),
+    state,
     /** The first wish that this request meets. Each counts the requests that it is about, from when it was written. */
     wishFor(route: string): Wish | undefined {
-      const text = wishedText(dataDir)
-      if (text !== wished) {
-        wished = text
-        wishes = readControl(dataDir).wishes
-        met = new Map()
-      }
       let found: Wish | undefined
-      for (const wish of wishes.filter(({ at }) => route.startsWith(at))) {
+      for (const wish of state().wishes.filter(({ at }) => route.startsWith(at))) {
         const count = (met.get(wish) ?? 0) + 1
         met.set(wish, count)
         if (count >= wish.nth && count < wish.nth + wish.times) found ??= wish

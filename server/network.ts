@@ -9,14 +9,14 @@ import type { Handler } from './http.ts'
 export const fetchFrom =
   (handlerOf: (origin: string) => Handler | undefined): typeof fetch =>
   async (input, init) => {
-    const request = new Request(input, init)
+    const request = input instanceof Request && !init ? input : new Request(input, init)
     const { origin, host, pathname, search } = new URL(request.url)
     const handle = handlerOf(origin)
     if (!handle) throw new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } })
     // Taken as given: a Request leaves out some headers that a program may send.
     const headers: IncomingHttpHeaders = {
       host,
-      ...Object.fromEntries([...request.headers, ...new Headers(init?.headers)]),
+      ...Object.fromEntries([...request.headers, ...(init?.headers ? new Headers(init.headers) : [])]),
     }
     const body = request.body ?? Readable.from([])
     const gone = new AbortController()
@@ -37,11 +37,13 @@ export const fetchFrom =
     if (answer.body instanceof Readable)
       return new Response(Readable.toWeb(answer.body) as ReadableStream, { status, headers: given })
     const bytes = Buffer.from(answer.body)
-    const half = new ReadableStream({
-      start(stream) {
-        stream.enqueue(bytes.subarray(0, bytes.length / 2))
-      },
-      pull: (stream) => stream.error(new TypeError('terminated')),
-    })
-    return new Response(fate === 'cut' ? half : bytes, { status, headers: given })
+    return new Response(fate === 'cut' ? halfOf(bytes) : bytes, { status, headers: given })
   }
+
+const halfOf = (bytes: Uint8Array) =>
+  new ReadableStream({
+    start(stream) {
+      stream.enqueue(bytes.subarray(0, bytes.length / 2))
+    },
+    pull: (stream) => stream.error(new TypeError('terminated')),
+  })

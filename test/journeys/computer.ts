@@ -57,6 +57,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     dataDir,
     /** In the app's own folder. */
     file: (file: string) => join(folder, 'app/data', file),
+    log: join(folder, 'app/logs/server.log'),
     isOn: () => running !== undefined,
     /** The app ends in the middle of its work, right after it has changed so many things more outside of itself. */
     dieAt(changes: number) {

@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ControlState } from '../../server/control.ts'
 import { openWorld } from '../../server/world.ts'
 import { ownerAt } from '../support/pass-between.ts'
-import { createChance } from './chance.ts'
 import { openComputer } from './computer.ts'
-import { pass, passUntil } from './made-up-time.ts'
+import { drawFrom } from './made-up-chance.ts'
+import { beginAnew, pass, passUntil, settled } from './made-up-time.ts'
 
 export const MINUTE = 60_000
 export const HOUR = 60 * MINUTE
@@ -23,8 +23,10 @@ export interface Said {
  * Everything else is looked up where it lies.
  */
 export async function openLife(seed: number) {
+  await settled()
+  beginAnew()
+  drawFrom(seed)
   const home = mkdtempSync(join(tmpdir(), 'life-'))
-  Math.random = createChance(seed).draw
   const world = await openWorld({ home, sockets: false })
   const hosted = await world.hosted()
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 20_000 })
@@ -114,6 +116,9 @@ export async function openLife(seed: number) {
       await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
       await pass(10_000)
     },
+
+    /** What the app on the laptop logged, without what is different each time. */
+    told: () => (existsSync(laptop.log) ? readFileSync(laptop.log, 'utf8').replaceAll(home, '') : ''),
 
     async end() {
       if (laptop.isOn()) await laptop.kill()

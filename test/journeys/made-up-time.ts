@@ -47,6 +47,13 @@ export function makeUpTime() {
   }
 }
 
+/** It is the first morning again, and nobody waits for anything. */
+export function beginAnew() {
+  now = START
+  waiting = []
+  asleep.clear()
+}
+
 function wait(run: () => void, ms: number) {
   const entry = { at: now + Math.max(0, Number(ms) || 0), run: AsyncLocalStorage.bind(run), whose: program() }
   waiting.push(entry)

@@ -1,6 +1,4 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import fs from 'node:fs'
-import { syncBuiltinESMExports } from 'node:module'
 
 /**
  * Several programs live in this one process: the app of each computer, over and over. Whatever one of them starts
@@ -34,38 +32,4 @@ export function mayChange(what: string): boolean {
   const own = program()
   if (own?.alive) own.changes(what)
   return own?.alive !== false
-}
-
-/** Each needs room on the disk. */
-const GROWS = ['writeFile', 'appendFile', 'mkdir', 'copyFile', 'cp', 'mkdtemp']
-const WRITES = [...GROWS, ...['rename', 'rm', 'unlink', 'link', 'symlink', 'chmod', 'truncate', 'utimes', 'rmdir']]
-
-/** A program's own files are the disk's: what a killed one still wants to write never gets there. */
-export function guardFiles() {
-  type Some = Record<string, (...values: unknown[]) => unknown>
-  const [now, later] = [fs as unknown as Some, fs.promises as unknown as Some]
-  for (const name of [...WRITES.map((one) => `${one}Sync`), 'writeSync']) {
-    const real = now[name]
-    if (!real) continue
-    now[name] = (...values) => {
-      if (!mayChange(`${name} ${values[0]}`)) throw new Killed('killed')
-      needRoom(name.replace('Sync', ''))
-      return real(...values)
-    }
-  }
-  for (const name of WRITES) {
-    const real = later[name]
-    if (real)
-      later[name] = async (...values) => {
-        if (!mayChange(`${name} ${values[0]}`)) return never()
-        needRoom(name)
-        return real.apply(fs.promises, values)
-      }
-  }
-  syncBuiltinESMExports()
-}
-
-function needRoom(what: string) {
-  if ((what === 'write' || GROWS.includes(what)) && program()?.diskFull?.())
-    throw Object.assign(new Error(`ENOSPC: no space left on device, ${what}`), { code: 'ENOSPC', errno: -28 })
 }

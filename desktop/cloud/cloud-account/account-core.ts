@@ -120,14 +120,16 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
 
   function view(status: CloudAccountState['status'], message?: CloudMessage): CloudAccountState {
     const { grant, plan } = held() ?? {}
-    return withoutMissing({
-      status,
-      message,
-      account: grant?.account,
-      deviceId: grant?.device.id,
-      expiresAt: grant?.expiresAt,
-      lastPlan: status === 'connected' ? undefined : plan,
-    }) as CloudAccountState
+    return frozen(
+      withoutMissing({
+        status,
+        message,
+        account: grant?.account,
+        deviceId: grant?.device.id,
+        expiresAt: grant?.expiresAt,
+        lastPlan: status === 'connected' ? undefined : plan,
+      }) as CloudAccountState,
+    )
   }
 
   /** The clock alone turns a verified state into one that isn't. */
@@ -141,17 +143,20 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
 
   function state(): CloudAccountState {
     const now = standing()
-    return structuredClone({
-      ...withoutMissing({ ...now, checkout: shownPlan(buying), adding: adding.shown() }),
+    const [checkout, added] = [shownPlan(buying), adding.shown()]
+    return {
+      ...now,
+      ...(checkout && { checkout }),
+      ...(added && { adding: added }),
       ...(waking && now.status === 'connected' && { waking }),
       ...(held()?.unsaved && { unsaved: true }),
       ...(origin === STAGING_CLOUD_ORIGIN && { staging: true }),
-    })
+    }
   }
 
   /** Without a state, tells the same one again, since something that follows from it has changed. */
   function publish(next = base): CloudAccountState {
-    base = next
+    base = next === base ? base : frozen(withoutMissing(next) as CloudAccountState)
     // Whoever hears a state may change it. The new one goes round once the one before has reached everybody.
     toldAgain = true
     if (!telling) {
@@ -230,4 +235,11 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
     /** Ends a token at the service. No reset cuts it short. */
     revoke: (token: string) => ask('session', { method: 'DELETE', body: {}, token }),
   }
+}
+
+/** The state is asked for all the time: nobody can change this, so everybody may share it. */
+function frozen<Value>(value: Value): Value {
+  if (Object.isFrozen(value)) return value
+  for (const part of Object.values(value as object)) frozen(part)
+  return Object.freeze(value)
 }
