@@ -4,6 +4,7 @@ import type { JsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
+import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
 import type { KeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import type { CloudTarget } from '../moves/cloud-sessions/owner-session.ts'
@@ -90,6 +91,7 @@ export function wireHomeMirror({
     computer: () => computerName(local),
     send,
     state: openMirrorState({ file: file('home-mirror.json') }),
+    inTeam: (id) => moveTeams(account.client()?.state()).some((team) => team.id === id),
     comingHome: () => home.journal()?.phase === 'keeping',
     everything: () => home.journal()?.sole === true,
     rejoin: home.rejoin,

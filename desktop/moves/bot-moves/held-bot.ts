@@ -16,7 +16,7 @@ const said = cleaner(
 
 /** The bot at the place that it leaves: held while it goes, then a line that leads to where it lives. */
 export function heldBot(
-  { bot, team }: BotMove,
+  { bot, team }: Pick<BotMove, 'bot' | 'team'>,
   session: () => Promise<Pick<OwnerSession, 'call'>>,
   /** Whether it goes on by itself unless this is asked again. */
   { lapses = false } = {},

@@ -45,7 +45,7 @@ export function leavesBoth(
  * where each side has long had a bot of its own.
  */
 export function sharedCopy(
-  move: BotMove,
+  move: Pick<BotMove, 'bot' | 'team'>,
   /** Nothing where nobody can have a copy. */
   side: () => Promise<Ask | undefined>,
   sharing: () => Promise<Sharing>,

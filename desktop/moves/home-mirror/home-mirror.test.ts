@@ -78,6 +78,7 @@ async function twoSides(t: TestContext) {
       computer: async () => facts.computer,
       send,
       state: openMirrorState({ file: stateFile, clock }),
+      inTeam: (id) => id === 'acme',
       comingHome: () => false,
       everything: () => facts.everything,
       rejoin: () => 'no',
@@ -325,6 +326,29 @@ test('a sign-out is heard after a hitch, and what My Cloud never heard is made u
   await pass(MINUTE)
   ranOnce(runs(backAt))
   assert.deepEqual([...new Set(runs(backAt).map(({ at }) => at))], ['Here'])
+})
+
+test('a bot that another computer took from My Cloud into a team leaves this computer, too', async (t) => {
+  const { open, pass, here, there, runs, clock } = await twoSides(t)
+  const leave = async (bot: string, team: { id: string; name: string }) => {
+    await there.call('POST', '/api/bots', { id: bot, name: bot })
+    await here.call('POST', '/api/bots', { id: bot, name: bot })
+    for (const state of ['moving', 'moved']) await there.call('POST', `/api/bot-moves/${bot}`, { v: 1, state, team })
+  }
+  await open()
+  await pass(15 * SECOND)
+  await leave('scout', { id: 'acme', name: 'Acme' })
+  // From a server it may come back.
+  await leave('rover', { id: 'place-garage', name: 'Garage' })
+  await pass(5 * MINUTE)
+  const lines = await Promise.all(['scout', 'rover'].map((bot) => here.call('GET', `/api/bot-moves/${bot}`)))
+  assert.deepEqual(
+    lines.map(({ body }) => Object(body).movedTo?.state),
+    ['moved', undefined],
+  )
+  const leftAt = clock.now()
+  await pass(MINUTE)
+  assert.deepEqual(runs(leftAt), [])
 })
 
 test('a Cloud that falls asleep runs nothing: the bots stay here until it says something else', async (t) => {

@@ -31,6 +31,8 @@ export interface HomeMirrorNeeds {
   computer(): Promise<string>
   readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave'>
   readonly state: MirrorState
+  /** The person is in that team. */
+  inTeam(id: string): boolean
   /** The way home holds the lease. */
   comingHome(): boolean
   /** This computer took on all that My Cloud ran. */

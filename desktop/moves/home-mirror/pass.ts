@@ -1,5 +1,6 @@
 import { anotherComputer } from './another-computer.ts'
 import { words } from './answers.ts'
+import { followIntoTeams } from './into-teams.ts'
 import { type Lease, othersTurn, whyNot } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
@@ -65,6 +66,7 @@ export const PASS: readonly PassStep[] = [
   { name: 'what My Cloud made', ends: comesFirst },
   { name: 'the bots wait here', before: true, ends: notWaiting },
   { name: 'rows come', ends: notPulled },
+  { name: 'bots that went into a team', ends: followed },
   { name: 'the lease', before: true, ends: notLeased },
   { name: 'what changed goes', ends: pushed },
 ]
@@ -167,6 +169,12 @@ async function notPulled({ needs, turn, note, homeless }: Mirror, { cloud, recor
   } finally {
     needs.state.save()
   }
+}
+
+async function followed({ needs, turn }: Mirror, { records }: Look) {
+  if (turn.mode() === 'running' && !records) return false
+  await followIntoTeams(needs).catch((error) => needs.log(`home mirror: a bot is still here (${words(error)})`))
+  return false
 }
 
 async function notLeased(mirror: Mirror) {
