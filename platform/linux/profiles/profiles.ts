@@ -6,7 +6,7 @@ import { isKnown } from '../../look-up.ts'
 import type { Page } from '../../pages.ts'
 import type { Profile, Profiles } from '../../profiles.ts'
 import type { OwnSecrets } from '../bus/secrets.ts'
-import { earlierEngineGone } from '../engine/earlier-engine.ts'
+import { earlierEngineGone, endGroup } from '../engine/earlier-engine.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
@@ -25,6 +25,10 @@ import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
 /** Milliseconds in which a new session may still come to the road without the password. */
 const settling = 5000
+/** The code of such a failed load. */
+const proxyUnreachable = -130
+/** Milliseconds between two engines that are ended since they look for the road elsewhere. */
+const lost = 60_000
 /** Milliseconds that a page waits for a locked keyring. */
 const unlocking = 10_000
 /** Milliseconds that the last cookies may take on their way to the disk. */
@@ -79,6 +83,7 @@ export function createProfiles({
   const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
   let ofSystem: SystemProxy | undefined
   let signedInAt = 0
+  let lostAt = Number.NEGATIVE_INFINITY
   let earlierGone: Promise<void> | undefined
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
     ofSystem = read
@@ -204,6 +209,15 @@ export function createProfiles({
       visit(`${roadAddress()}/`).catch((error) => log(`session not signed in again: ${error.message}`))
   }
 
+  /** Another engine has written over the settings that this one has read. A new one gets them anew, and loads the pages. */
+  function findRoadAgain() {
+    if (performance.now() - lostAt < lost) return
+    lostAt = performance.now()
+    log('the engine looks for this computer elsewhere: it starts anew')
+    // Asked to close, it would end the pages for good.
+    endGroup(engine.pid())
+  }
+
   const profiles: Profiles = {
     get: (partition) => get(partition).profile,
     onMade: (run) => events.on('made', run),
@@ -217,21 +231,26 @@ export function createProfiles({
     /** Settles once a first page could be opened: the road must be there before the engine. */
     opened: () => Promise.allSettled([proxy, systemRead]),
     /** The part of each page that ties it to its session. */
-    feature: ({ page }: FeatureHost): Feature => ({
-      operations: {},
-      prepare(session: Session, kind) {
-        const context = kind === 'page' ? contexts.get(session.id) : undefined
-        const home = (context && byContext.get(context)) || homeOf(page)
-        homes.set(page, home)
-        if (context && !byContext.has(context)) {
-          byContext.set(context, home)
-          signIn(session).catch(() => {})
-          home.cookies?.give()
-        }
-        home.prepare(page, session, kind)
-        if (home !== made.get(screenPartition)) asks(page, session)
-      },
-    }),
+    feature({ page, events }: FeatureHost): Feature {
+      events.on('failed', ({ code }) => {
+        if (code === proxyUnreachable) findRoadAgain()
+      })
+      return {
+        operations: {},
+        prepare(session: Session, kind) {
+          const context = kind === 'page' ? contexts.get(session.id) : undefined
+          const home = (context && byContext.get(context)) || homeOf(page)
+          homes.set(page, home)
+          if (context && !byContext.has(context)) {
+            byContext.set(context, home)
+            signIn(session).catch(() => {})
+            home.cookies?.give()
+          }
+          home.prepare(page, session, kind)
+          if (home !== made.get(screenPartition)) asks(page, session)
+        },
+      }
+    },
     /**
      * What a page's request for a document must wait for: cookies that are still being read. Where the person takes their
      * time to unlock the keyring, the page shows without them for now.
