@@ -19,7 +19,7 @@ export function recoverPage(page: Page, { clock = realClock, log }: { clock?: Cl
     earliest = clock.now() + pause + BETWEEN_MS
     callOff()
     callOff = clock.after(pause, () => {
-      if (page.alive()) page.load(page.url()).catch(() => {})
+      if (page.alive() && !page.loading()) page.load(page.url()).catch(() => {})
     })
   })
 }

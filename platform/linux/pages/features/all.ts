@@ -12,6 +12,7 @@ import { input } from './input.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
 import { type OwnProxy, requests } from './requests.ts'
+import { restless } from './restless.ts'
 
 /** Everything that pages can do beside loading. */
 export const pageFeatures = ({
@@ -45,5 +46,6 @@ export const pageFeatures = ({
   notifications(notes),
   capture({ picture }),
   health({ patience }),
+  restless,
   debug({ root: engine.root }),
 ]
