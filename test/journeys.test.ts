@@ -17,7 +17,7 @@ async function live(...files: readonly string[]) {
   return stdout.match(/^Every promise held.*$/gm) ?? []
 }
 
-test('lives that once broke a promise keep them all, and go the same way whenever they are lived', async () => {
+test('the kept stories hold every promise, and go the same way whenever they are lived', async () => {
   const [first = ''] = stories
   const ended = await live(...stories, first)
   assert.equal(ended.length, stories.length + 1)

@@ -1,13 +1,13 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** By which a desktop knows this folder's server again, under whatever address. Made once. */
 export function environmentId(dataDir: string, newId: () => string): string {
   const path = join(dataDir, 'environment-id')
   try {
-    writeFileSync(path, newId(), { flag: 'wx', mode: 0o600 })
+    if (!existsSync(path)) writeFileSync(path, newId(), { flag: 'wx', mode: 0o600 })
   } catch {
-    // It has one.
+    // Somebody else made one meanwhile.
   }
   return readFileSync(path, 'utf8').trim()
 }

@@ -21,8 +21,8 @@ const HANDLE = {
  */
 export function makeUpDisk() {
   const [now, later] = [fs as unknown as Some, fs.promises as unknown as Some]
-  /** Texts are read over and over, and seldom change. */
-  const texts = new Map<unknown, unknown>()
+  /** Texts are read over and over, also those that aren't there, and seldom change. */
+  const texts = new Map<string, () => unknown>()
   for (const what of WRITES) {
     const name = `${what}Sync`
     const real = now[name]
@@ -31,16 +31,26 @@ export function makeUpDisk() {
       if (!mayChange(`${name} ${values[0]}`)) throw new Killed('killed')
       if (GROWS.includes(what) && program()?.diskFull?.())
         throw Object.assign(new Error(`ENOSPC: no space left on device, ${what}`), { code: 'ENOSPC', errno: -28 })
-      texts.clear()
+      if (what !== 'mkdir') texts.clear()
       return real(...values)
     }
   }
   const read = now.readFileSync as (...values: unknown[]) => unknown
   now.readFileSync = (path, how) => {
     if (how !== 'utf8' || typeof path !== 'string') return read(path, how)
-    const text = texts.get(path) ?? read(path, how)
+    const text = texts.get(path) ?? readOnce(path)
     texts.set(path, text)
-    return text
+    return text()
+  }
+  function readOnce(path: string): () => unknown {
+    try {
+      const text = read(path, 'utf8')
+      return () => text
+    } catch (error) {
+      return () => {
+        throw error
+      }
+    }
   }
   const atOnce = (name: string) => now[`${name}Sync`]
 
