@@ -75,7 +75,8 @@ export function createTurns({
   }
 
   function start(turn: Turn) {
-    chats.mark(turn.threadId, { activity: 'working' })
+    // A full disk only keeps others from seeing it.
+    store.fits(() => void chats.mark(turn.threadId, { activity: 'working' }))
     follow(turn)
   }
 

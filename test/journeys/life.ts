@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { ControlState } from '../../server/control.ts'
 import { openWorld } from '../../server/world.ts'
 import { ownerAt } from '../support/pass-between.ts'
-import { openComputer } from './computer.ts'
+import { type Computer, openComputer } from './computer.ts'
 import { drawFrom } from './made-up-chance.ts'
 import { beginAnew, pass, passUntil, settled } from './made-up-time.ts'
 
@@ -33,19 +33,13 @@ export async function openLife(seed: number) {
   const acme = await world.cloud({ name: 'Acme', kind: 'team', of: ['ana@example.com'] })
   const garage = await world.server({ name: 'Garage' })
   hosted.clouds().change(cloud.identity(), { moves: true })
-  const folder = join(home, 'laptop')
-  mkdirSync(folder)
-  const laptop = openComputer({ name: 'Laptop', folder, world, hosted: hosted.origin })
+  const computer = (name: string): Computer => {
+    const folder = join(home, name.toLowerCase())
+    mkdirSync(folder)
+    return openComputer({ name, folder, world, hosted: hosted.origin })
+  }
   // Nobody reads what they were asked.
   for (const server of [hosted, cloud, acme, garage]) server.wish({ record: false })
-  const journal = (): { readonly phase?: string } => {
-    try {
-      return Object(JSON.parse(readFileSync(laptop.file('one-home.json'), 'utf8')))
-    } catch {
-      return {}
-    }
-  }
-
   const life = {
     home,
     world,
@@ -55,8 +49,31 @@ export async function openLife(seed: number) {
     acme,
     /** A server of the person's own. */
     garage,
-    laptop,
-    journal,
+    /** The one that the person sits at. */
+    laptop: computer('Laptop'),
+    /** Their second one, once they have it. */
+    desk: undefined as Computer | undefined,
+    computers: (): readonly Computer[] => [life.laptop, ...(life.desk ? [life.desk] : [])],
+    /** The person sits at their second computer for a moment: whatever happens to the laptop happens to that. */
+    async atDesk<Done>(work: (desk: Computer) => Done): Promise<Awaited<Done>> {
+      const { laptop } = life
+      life.desk ??= computer('Desk')
+      const desk = life.desk
+      Object.assign(life, { laptop: desk, desk: laptop })
+      try {
+        return await work(desk)
+      } finally {
+        Object.assign(life, { laptop, desk })
+      }
+    },
+    /** Where the one move of all its bots stands. */
+    journal: (computer?: Computer): { readonly phase?: string } => {
+      try {
+        return Object(JSON.parse(readFileSync((computer ?? life.laptop).file('one-home.json'), 'utf8')))
+      } catch {
+        return {}
+      }
+    },
     /** Everything that was said and taken. */
     said: [] as Said[],
     /** Bots that the person made, wherever. */
@@ -84,6 +101,7 @@ export async function openLife(seed: number) {
         headers: { 'content-type': 'application/json' },
         body: JSON.stringify(body),
       }
+      const { laptop } = life
       try {
         if (laptop.isOn()) {
           const page = laptop.page()
@@ -108,6 +126,7 @@ export async function openLife(seed: number) {
     phone: () => passUntil(ownerAt(world, cloud)),
 
     async signIn(email: string) {
+      const { laptop } = life
       await laptop.ask('cloud-account:begin').catch(() => {})
       const shown = laptop.desktop().seen.opened.at(-1)
       const code = URL.parse(String(shown))?.searchParams.get('code')
@@ -118,10 +137,10 @@ export async function openLife(seed: number) {
     },
 
     /** What the app on the laptop logged, without what is different each time. */
-    told: () => (existsSync(laptop.log) ? readFileSync(laptop.log, 'utf8').replaceAll(home, '') : ''),
+    told: (): string => (existsSync(life.laptop.log) ? readFileSync(life.laptop.log, 'utf8').replaceAll(home, '') : ''),
 
     async end() {
-      if (laptop.isOn()) await laptop.kill()
+      for (const one of life.computers()) if (one.isOn()) await one.kill()
       await world.close()
       rmSync(home, { recursive: true, force: true })
     },

@@ -6,8 +6,11 @@ type Some = Record<string, (...values: unknown[]) => unknown>
 const { setImmediate } = globalThis
 
 /** Each needs room on the disk. */
-const GROWS = ['writeFile', 'appendFile', 'mkdir', 'copyFile', 'cp', 'mkdtemp', 'write', 'writev']
-const WRITES = [...GROWS, ...['rename', 'rm', 'unlink', 'link', 'symlink', 'chmod', 'truncate', 'utimes', 'rmdir']]
+const GROWS = ['writeFile', 'appendFile', 'copyFile', 'cp', 'write', 'writev']
+const WRITES = [
+  ...GROWS,
+  ...['mkdir', 'mkdtemp', 'rename', 'rm', 'unlink', 'link', 'symlink', 'chmod', 'truncate', 'utimes', 'rmdir'],
+]
 
 /** What an open file does, and what does it at once. */
 const HANDLE = {

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, globSync, readFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { contentOf } from '../../server/workspace/content.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
+import type { Computer } from './computer.ts'
 import { HOUR, type Life, MINUTE } from './life.ts'
 import { pass } from './made-up-time.ts'
 
@@ -16,7 +18,7 @@ interface Promised {
 export const ALWAYS: readonly Promised[] = [
   {
     name: 'whoever opens the app sees a window',
-    holds: ({ laptop }) => laptop.isOn() && laptop.page(),
+    holds: ({ computers }) => computers().map((computer) => computer.isOn() && computer.page()),
   },
   {
     name: 'no routine runs twice for one due time',
@@ -42,59 +44,86 @@ export const ALWAYS: readonly Promised[] = [
   },
   {
     name: 'what is kept on disk can be read',
-    holds({ laptop }) {
-      for (const file of globSync('*.json', { cwd: laptop.file('') }))
-        assert.doesNotThrow(() => JSON.parse(readFileSync(laptop.file(file), 'utf8')), file)
+    holds({ computers }) {
+      for (const { file } of computers())
+        for (const name of globSync('*.json', { cwd: file('') }))
+          assert.doesNotThrow(() => JSON.parse(readFileSync(file(name), 'utf8')), name)
     },
   },
 ]
 
-/** The world is kind again and the person's computer stays on: everything settles, without anybody doing anything. */
+/** The world is kind again and the person's computers stay on: everything settles, without anybody doing anything. */
 export async function settlesByItself(life: Life) {
-  const { laptop, journal, world } = life
+  const { cloud } = life
+  const computers = life.computers()
   for (const where of ['cloud', 'hosted', 'garage', 'acme'] as const) life.trouble(where)
-  laptop.setOnline(true)
-  laptop.dieAt(Number.POSITIVE_INFINITY)
-  if (!laptop.isOn()) await laptop.start()
-  laptop.idle(3_600)
+  const restings = new Map<Computer, (string | undefined)[]>()
+  for (const computer of computers) {
+    computer.setOnline(true)
+    computer.dieAt(Number.POSITIVE_INFINITY)
+    if (!computer.isOn()) await computer.start()
+    computer.idle(3_600)
+    // What is left of an ended Cloud comes to its owner alone.
+    if (life.journal(computer).phase === 'home-again') await life.signIn('ana@example.com')
+    // What waits for a sign-in or a choice waits for the person.
+    // My Cloud's page may not ask, and is only there for whoever is signed in.
+    const { status } = Object(await computer.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
+    restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])])
+  }
   // Whoever wants something of a Cloud that sleeps wakes it.
   if (life.hasCloud()) await life.phone()
-  // What waits for a sign-in or a choice waits for the person.
-  // My Cloud's page may not ask, and is only there for whoever is signed in.
-  const { status } = Object(await laptop.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
-  const resting = [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])]
-  const isSettled = () => resting.includes(journal().phase) && !singleMoves(life).length
-  for (let hour = 0; hour < 30 && !(hour > 0 && isSettled()); hour += 1) await pass(HOUR)
-  assert.ok(isSettled(), `the move stands at ${journal().phase}, and single ones: ${JSON.stringify(singleMoves(life))}`)
+  const unsettled = () =>
+    computers.flatMap((one) => [
+      ...(restings.get(one)?.includes(life.journal(one).phase) ? [] : [`${one.name} at ${life.journal(one).phase}`]),
+      ...singleMoves(one),
+    ])
+  for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 1) await pass(HOUR)
+  assert.deepEqual(unsettled(), [])
 
-  const since = Date.now()
-  await pass(HOUR + MINUTE)
-  for (const routine of life.routines) {
-    const ran = world
-      .runs()
-      .filter(
-        (run) =>
-          run.what === 'started' &&
-          run.automation.endsWith(routine) &&
-          (run.due ?? 0) > since &&
-          (run.due ?? 0) <= since + HOUR,
-      )
-    assert.equal(ran.length, 3, `${routine} ran ${ran.length} times in the last hour`)
-  }
   for (const bot of life.bots) {
-    const found = standing(life).map((place) => ({ place: place.name, stands: standsAt(place, bot) }))
-    const lives = found.filter(({ stands }) => stands === 'lives').map(({ place }) => place)
-    // This computer and My Cloud take turns with the bots that they share.
-    const homes = lives.includes(laptop.name) ? lives.filter((place) => place !== life.cloud.name) : lives
-    assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${JSON.stringify(found)}`)
-    const kept = standing(life).map(({ name, dataDir }) => ({ name, rows: rowsIn(dataDir) }))
-    const mine = life.said.filter((said) => said.bot === bot)
-    const whole = kept.filter(({ rows }) => mine.every(({ id }) => rows.filter((row) => row.id === id).length === 1))
-    assert.ok(whole.length > 0, `${bot}: no place has all that was said to it, once`)
+    const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
+    const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
+    // The person's computers and My Cloud take turns with the bots that they share.
+    const shares = lives.includes(cloud) ? [cloud, ...computers.slice(1)] : []
+    const homes = lives.some((place) => place === life.laptop)
+      ? lives.filter((place) => !shares.includes(place as never))
+      : lives
+    const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
+    assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
+    const rows = rowsIn((homes[0] as Place).dataDir)
+    const wrong = life.said.filter((said) => said.bot === bot && rows.filter(({ id }) => id === said.id).length !== 1)
+    assert.deepEqual(wrong, [], `${bot} lives at ${where}, without or twice with what was said to it`)
   }
+  await routinesRun(life)
+  for (const { file } of computers)
+    for (const path of globSync('**/*', { cwd: file('..') }).map((path) => file(join('..', path))))
+      if (statSync(path).isFile()) assert.doesNotMatch(readFileSync(path, 'latin1'), SECRET, path)
 }
+const SECRET = new RegExp(`(${Object.values(TOKEN_PREFIXES).join('|')})[\\w-]{20}`)
 
-const places = ({ laptop, cloud, garage, acme }: Life) => [laptop, cloud, garage, acme]
+/**
+ * Each due time once, in one place. What My Cloud alone knows waits while a computer runs the bots that it shares, and
+ * goes on as soon as that is off.
+ */
+async function routinesRun({ world, routines, laptop, computers }: Life) {
+  let left = routines.slice()
+  for (const off of [undefined, ...computers().toReversed()]) {
+    if (off) await off.quit()
+    const since = Date.now()
+    await pass(HOUR + MINUTE)
+    const ran = world.runs().filter(({ what, due = 0 }) => what === 'started' && due > since && due <= since + HOUR)
+    const times = (routine: string) => ran.filter(({ automation }) => automation.endsWith(routine)).length
+    left = left.filter((routine) => times(routine) !== 3)
+    const isAlone = computers().length === 1 && laptop.isOn()
+    for (const routine of left)
+      assert.ok(!isAlone || !automationAt(laptop, routine), `${routine} ran ${times(routine)} times in the last hour`)
+    if (!left.length) return
+  }
+  assert.deepEqual(left, [], 'they run nowhere')
+}
+const automationAt = ({ dataDir }: Place, id: string) => contentOf(dataDir).records[`automation routine:${id}`]
+
+const places = ({ computers, cloud, garage, acme }: Life) => [...computers(), cloud, garage, acme]
 /** Nobody can open a Cloud that has ended. */
 const standing = (life: Life) => places(life).filter((place) => place !== life.cloud || life.hasCloud())
 
@@ -109,16 +138,14 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
   keep(said, ({ id }) => kept.has(id))
   // This computer's copy is as it was when all bots left, also of one that went on from My Cloud to another place.
   keep(bots, (bot) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot))).length === 1)
-  keep(routines, (id) =>
-    on.some(({ dataDir }) => contentOf(dataDir).records[`automation routine:${id}`]?.enabled === true),
-  )
+  keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
 }
 
 /** The bots on their way by themselves that go on by themselves. */
-function singleMoves({ laptop }: Life) {
-  return ['bot-moves.json', 'place-moves.json', 'team-moves.json'].flatMap((file) => {
-    if (!existsSync(laptop.file(file))) return []
-    const { moves } = JSON.parse(readFileSync(laptop.file(file), 'utf8'))
+function singleMoves({ file }: Computer) {
+  return ['bot-moves.json', 'place-moves.json', 'team-moves.json'].flatMap((name) => {
+    if (!existsSync(file(name))) return []
+    const { moves } = JSON.parse(readFileSync(file(name), 'utf8'))
     return moves.filter(({ phase, stopped, thaw }: Move) => phase !== 'done' && (!stopped || thaw))
   })
 }

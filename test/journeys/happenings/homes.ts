@@ -2,9 +2,12 @@ import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { loseMyCloud } from '../promises.ts'
+import { EVERYDAY } from './everyday.ts'
 import { type Happening, isOff, isOn } from './happening.ts'
+import { MY_CLOUD } from './my-cloud.ts'
 
-const hasCloud = (life: Life) => life.hasCloud()
+/** With two computers, what comes home to one may live on at the other. */
+const mayEnd = (life: Life) => life.hasCloud() && !life.desk
 
 /** What the bots did there comes home, if that was their home and no other one is named for it. */
 function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) {
@@ -16,11 +19,11 @@ function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) 
 
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */
 export const HOMES: readonly Happening[] = [
-  { name: 'My Cloud ends', weight: 1, can: hasCloud, run: (life) => endMyCloud(life, { comesHome: true }) },
+  { name: 'My Cloud ends', weight: 1, can: mayEnd, run: (life) => endMyCloud(life, { comesHome: true }) },
   {
     name: 'My Cloud ends, and its things go to another computer',
     weight: 0.5,
-    can: hasCloud,
+    can: mayEnd,
     run(life) {
       const accounts = life.hosted.accounts()
       const { id } = accounts.of('ana@example.com')
@@ -31,7 +34,7 @@ export const HOMES: readonly Happening[] = [
   {
     name: 'My Cloud is deleted',
     weight: 0.5,
-    can: hasCloud,
+    can: mayEnd,
     run(life) {
       endMyCloud(life, { comesHome: false })
       life.hosted.clouds().change(life.cloud.identity(), { status: 'deleted' })
@@ -44,6 +47,11 @@ export const HOMES: readonly Happening[] = [
       laptop.setDiskFull(true)
       await pass(between(1, 90) * MINUTE)
       laptop.setDiskFull(false)
+      // An app that couldn't open its data says so, and waits for the person.
+      if (laptop.isOn() && laptop.shown().startsWith('data:')) {
+        await laptop.kill()
+        await laptop.start()
+      }
     },
   },
   {
@@ -76,4 +84,23 @@ export const HOMES: readonly Happening[] = [
       laptop.setClockOff(0)
     },
   },
+  {
+    name: 'has a second computer',
+    weight: 1,
+    can: ({ desk }) => !desk,
+    run: (life) =>
+      life.atDesk(async (desk) => {
+        await desk.start()
+        await life.signIn('ana@example.com')
+      }),
+  },
+  // Most of the time they sit at the first one.
+  ...[...EVERYDAY, ...MY_CLOUD].map(
+    ({ name, weight, can, run }): Happening => ({
+      name: `${name}, at the second computer`,
+      weight: weight / 4,
+      can: (life) => life.desk !== undefined && (can?.({ ...life, laptop: life.desk }) ?? true),
+      run: (life, chance) => life.atDesk(() => run(life, chance)),
+    }),
+  ),
 ]
