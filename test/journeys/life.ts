@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -136,8 +137,12 @@ export async function openLife(seed: number) {
       await pass(10_000)
     },
 
-    /** What the app on the laptop logged, without what is different each time. */
-    told: (): string => (existsSync(life.laptop.log) ? readFileSync(life.laptop.log, 'utf8').replaceAll(home, '') : ''),
+    /** What came of this life, down to the next thing that chance would bring: the same for each telling. */
+    told(): string {
+      const { log } = life.laptop
+      const logged = existsSync(log) ? readFileSync(log, 'utf8') : ''
+      return [logged, JSON.stringify(world.runs()), randomUUID()].join('\n').replaceAll(home, '')
+    },
 
     async end() {
       for (const one of life.computers()) if (one.isOn()) await one.kill()
