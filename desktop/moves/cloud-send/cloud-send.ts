@@ -57,6 +57,9 @@ export interface CloudSendNeeds {
   readonly patience?: Pick<PatienceNeeds, 'stallMs' | 'waits'>
 }
 
+/** How often pages hear how far a send is. */
+const COUNTS_MS = 100
+
 /** The Cloud that this is meant for, by its address. If the person's own is another one by then, nothing goes there. */
 interface ForCloud {
   readonly to?: string
@@ -110,6 +113,8 @@ export function createCloudSend({
   let quiet = false
   let turn: Promise<unknown> = Promise.resolve()
   let sends = 0
+  /** Calls off the next word of how far it is. */
+  let comes: (() => void) | undefined
 
   const known = () => {
     const origin = cloud.origin()
@@ -187,8 +192,10 @@ export function createCloudSend({
           withSecrets: secrets && !team && scope === null,
           patience: { clock, timeOfDay: now, ...(stopped && { stopped }), ...patience },
           onStep(step) {
+            const onlyCounts = step.step === checking?.step && step.until === checking.until
             checking = step
-            publish()
+            if (onlyCounts) publishSoon()
+            else publish()
           },
         })
       } catch (error) {
@@ -339,7 +346,7 @@ export function createCloudSend({
         meet: (session) => meet(origin, session),
         progress(done, total) {
           if (running) running.progress = done === undefined || total === undefined ? undefined : { done, total }
-          publish()
+          publishSoon()
         },
         chatsBegin() {
           running = { reason, phase: 'chats' }
@@ -401,7 +408,14 @@ export function createCloudSend({
     if (waiting !== undefined) compared = { ...compared, chats: { waiting } }
   }
 
+  /** Of thousands of conversations, each is counted by itself. */
+  function publishSoon() {
+    comes ??= clock.after(COUNTS_MS, publish)
+  }
+
   function publish(): CloudSendSnapshot {
+    comes?.()
+    comes = undefined
     const fresh = snapshot()
     try {
       onChange(fresh)

@@ -33,7 +33,9 @@ export async function stampOwnLines(pass: Pass) {
     if (!pieces.length) return
     const answer = await session.call('POST', '/api/cloud-send/chats/owner', { v: 1, conversations: pieces })
     if (!answer.ok) throw refusedError('refused', answer, "My Cloud could not keep the chats' lines as yours.")
-    for (const threadId of complete) record.put('stamped', threadId, true)
+    record.atOnce(() => {
+      for (const threadId of complete) record.put('stamped', threadId, true)
+    })
     pieces = []
     complete = []
     count = 0

@@ -18,9 +18,19 @@ export async function copy(move: Move, journal: OneHomeJournal): Promise<boolean
     await move.endTurn()
     return waitForUpdate(move, journal, error)
   }
+  await checkAhead(move)
   await move.endTurn()
   move.journal.change({ phase: 'wait', retryAt: undefined, hourly: undefined, updating: undefined })
   return true
+}
+
+/** What is found whole now isn't asked about again while this computer stands still. */
+async function checkAhead(move: Move) {
+  try {
+    await move.needs.send.check({ secrets: false, stopped: () => move.closed || move.keep.on() })
+  } catch (error) {
+    move.log(`one home: what has arrived is checked later (${reasonOf(error)})`)
+  }
 }
 
 /** A Cloud that is too old updates by itself, which is no failure. */

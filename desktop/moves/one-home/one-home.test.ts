@@ -3,6 +3,8 @@ import { test } from 'node:test'
 import { HOUR, MINUTE, madeUpMove, missing, NOON } from '../../../test/support/made-up-move.ts'
 import type { OneHomeJournal } from './journal.ts'
 
+/** What has arrived is checked ahead, so that this computer needn't stand still for it. */
+const COPY = ['copy pass', 'check']
 const FINAL = ['final pass', 'check']
 const SWITCH = ['let go', 'PATCH /api/routines/r1', 'POST /api/cloud-send/arrived', 'report', 'lend /work', 'open home']
 const ERROR = Object.assign(new Error('no'), { status: 400 })
@@ -12,8 +14,8 @@ const fails = (error: Error) => () => {
 
 test('with nothing in its way a move runs through, and goes on from wherever the app was killed', async () => {
   const roads: [Partial<OneHomeJournal> | undefined, string[]][] = [
-    [undefined, ['copy pass', 'freeze', ...FINAL, ...SWITCH]],
-    [{ phase: 'copy' }, ['copy pass', 'freeze', ...FINAL, ...SWITCH]],
+    [undefined, [...COPY, 'freeze', ...FINAL, ...SWITCH]],
+    [{ phase: 'copy' }, [...COPY, 'freeze', ...FINAL, ...SWITCH]],
     [{ phase: 'wait' }, ['freeze', ...FINAL, ...SWITCH]],
     [{ phase: 'final' }, [...FINAL, ...SWITCH]],
     [{ phase: 'check' }, ['check', ...SWITCH]],
@@ -69,7 +71,7 @@ test('a failure gives the person their bots back, and stops them ever more rarel
     await home.kick()
     assert.deepEqual(did(), [])
     await clock.pass(hours * HOUR)
-    assert.deepEqual(did(), ['copy pass', 'freeze', 'final pass', 'unfreeze'])
+    assert.deepEqual(did(), [...COPY, 'freeze', 'final pass', 'unfreeze'])
   }
   ends.pass = () => {}
   await home.retry()
@@ -136,7 +138,7 @@ test('what never arrives holds the move back only until a second try ends the sa
   assert.deepEqual([journal()?.failure?.code, journal()?.gaps], ['incomplete', '1 memory'])
   assert.match(JSON.stringify(home.view()), /"phase":"copy","failing":\{"error":"Some things didn't reach/)
   await clock.pass(HOUR)
-  assert.deepEqual(did().slice(0, 8), ['copy pass', ...tries])
+  assert.deepEqual(did().slice(0, 9), [...COPY, ...tries])
   const { phase, left, gapKey, failure } = journal() ?? {}
   assert.deepEqual(
     [phase, left, gapKey, failure],

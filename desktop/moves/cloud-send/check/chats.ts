@@ -60,6 +60,7 @@ export async function checkChats({
   threads,
   known,
   checked,
+  atOnce,
   patience,
 }: {
   source: Pick<SendSource, 'json'>
@@ -69,6 +70,8 @@ export async function checkChats({
   known(threadId: string): boolean
   /** After each conversation; without a verdict when it was known. */
   checked(threadId: string, verdict?: ChatVerdict): void
+  /** Whatever is remembered meanwhile is written together. */
+  atOnce(work: () => void): void
   patience: Patience
 }): Promise<void> {
   let mostChats = CONVERSATIONS_AT_ONCE
@@ -126,11 +129,13 @@ export async function checkChats({
         continue
       }
       patience.moved()
-      for (const [at, { threadId, missing, unstamped, path }] of answers.entries()) {
-        const { leaf, path: mine } = asked[at] as (typeof asked)[number]
-        const own = { leaf, length: mine?.ids.length ?? 0 }
-        checked(threadId, { threadId, missing: missing.length, unstamped, path: comparePaths(own, path) })
-      }
+      atOnce(() => {
+        for (const [at, { threadId, missing, unstamped, path }] of answers.entries()) {
+          const { leaf, path: mine } = asked[at] as (typeof asked)[number]
+          const own = { leaf, length: mine?.ids.length ?? 0 }
+          checked(threadId, { threadId, missing: missing.length, unstamped, path: comparePaths(own, path) })
+        }
+      })
     }
   }
 

@@ -120,6 +120,7 @@ test('a check is patient with a slow Cloud, asks for less where it was too much,
   const failing = (status: number, times: number) => ({ at: verify, times, answer: { status } })
   assert.deepEqual(await checkWith(failing(503, 2)), [true, 3], 'a restart is waited out, nothing is split')
   assert.ok(steps.some(({ until }) => until !== undefined))
+  assert.ok(steps.filter(({ step }) => step === 'chats').length < 9, 'pages hear of several conversations at once')
   assert.deepEqual(await checkWith(), [true, 0], 'what was found whole isn’t asked about again')
   for (const chat of [1, 2, 3, 4])
     await here.call('POST', '/api/bots/scout/messages', { text: 'More', threadId: `t-${chat}` })

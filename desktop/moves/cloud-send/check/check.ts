@@ -127,6 +127,7 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
       source,
       session,
       patience,
+      atOnce: record.atOnce,
       threads: [...mine.keys()],
       known(threadId) {
         const last = record.get('verified', threadId)
