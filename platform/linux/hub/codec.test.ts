@@ -12,6 +12,12 @@ test('values arrive as they were sent', () => {
   ]
   assert.deepEqual(read(write(values)), values)
   assert.deepEqual(read(write(Buffer.from('~'))), new Uint8Array([126]))
+  // Some pages' libraries give everything a way of its own to become JSON.
+  const text = write(values)
+  Object.assign(Object.prototype, { toJSON: () => 'taken' })
+  const same = write(values) === text
+  Reflect.deleteProperty(Object.prototype, 'toJSON')
+  assert.ok(same)
   const twice = { x: 1 }
   assert.deepEqual(read(write([twice, twice])), [twice, twice])
 })

@@ -20,7 +20,7 @@ export interface Extras {
 export function createCodec(extras?: Extras): Codec {
   const { apply } = Reflect
   const { isArray } = Array
-  const { getOwnPropertyDescriptor, getPrototypeOf, is, keys } = Object
+  const { getOwnPropertyDescriptor, getPrototypeOf, is, keys, setPrototypeOf } = Object
   const { parse, stringify } = JSON
   const { slice } = String.prototype
   const { toString: nameOf } = Object.prototype
@@ -36,42 +36,59 @@ export function createCodec(extras?: Extras): Codec {
     readonly above: Place | undefined
   }
 
-  const write = (value: unknown, aside: unknown[] | undefined, above: Place | undefined): string => {
-    if (typeof value === 'string') return stringify(value !== '' && value[0] === '~' ? `~${value}` : value)
-    if (typeof value === 'boolean' || value === null) return `${value}`
-    if (typeof value === 'undefined') return '"~u"'
+  /** The value itself where JSON can carry it, else a copy with texts for what it lacks. */
+  const plain = (value: unknown, aside: unknown[] | undefined, above: Place | undefined): unknown => {
+    if (typeof value === 'string') return value !== '' && value[0] === '~' ? `~${value}` : value
+    if (typeof value === 'boolean' || value === null) return value
+    if (typeof value === 'undefined') return '~u'
     if (typeof value === 'number') {
-      if (is(value, -0)) return '"~n-0"'
-      return value - value === 0 ? `${value}` : `"~n${value}"`
+      if (is(value, -0)) return '~n-0'
+      return value - value === 0 ? value : `~n${value}`
     }
     if (typeof value !== 'object' && typeof value !== 'function') throw new TypeFault(`A ${typeof value} can't be sent`)
-    return writeObject(value, aside, above)
+    return plainObject(value, aside, above)
   }
 
-  const writeObject = (value: object, aside: unknown[] | undefined, above: Place | undefined): string => {
+  const plainObject = (value: object, aside: unknown[] | undefined, above: Place | undefined): unknown => {
     for (let place = above; place; place = place.above) {
       if (place.value === value) throw new TypeFault("A value that contains itself can't be sent")
     }
     const here = { value, depth: above ? above.depth + 1 : 1, above }
     if (here.depth > deepest) throw new TypeFault("A value nested this deeply can't be sent")
-    let text = ''
-    if (isArray(value)) {
-      for (let i = 0; i < value.length; i += 1) text += (i ? ',' : '') + write(value[i], aside, here)
-      return `[${text}]`
+    const list = isArray(value)
+    if (!list) {
+      if (apply(kindOfBytes, value, []) === 'Uint8Array') return `~b${apply(toBase64, value, [])}`
+      const extra = extras?.write(value, aside)
+      if (extra) return `~${extra}`
+      const parent = typeof value === 'function' ? value : getPrototypeOf(value)
+      if (parent && (parent === value || getPrototypeOf(parent))) {
+        throw new TypeFault(`Only plain values can be sent, not ${apply(nameOf, value, [])}`)
+      }
     }
-    if (apply(kindOfBytes, value, []) === 'Uint8Array') return `"~b${apply(toBase64, value, [])}"`
-    const extra = extras?.write(value, aside)
-    if (extra) return stringify(`~${extra}`)
-    const parent = typeof value === 'function' ? value : getPrototypeOf(value)
-    if (parent && (parent === value || getPrototypeOf(parent))) {
-      throw new TypeFault(`Only plain values can be sent, not ${apply(nameOf, value, [])}`)
+    const record = value as Record<string | number, unknown>
+    const names = list ? undefined : keys(value)
+    const length = names ? names.length : (value as unknown[]).length
+    // A page may have given all objects a `toJSON`, which counts for none that has no prototype.
+    let copy = (value as { toJSON?: unknown }).toJSON === undefined ? undefined : bare(value, names)
+    for (let i = 0; i < length; i += 1) {
+      const name = names ? (names[i] as string) : i
+      const before = record[name]
+      const after = plain(before, aside, here)
+      if (after === before) continue
+      copy ??= bare(value, names)
+      copy[name] = after
     }
-    const names = keys(value)
-    for (let i = 0; i < names.length; i += 1) {
-      const name = names[i] as string
-      text += `${i ? ',' : ''}${stringify(name)}:${write((value as Record<string, unknown>)[name], aside, here)}`
+    return copy ?? value
+  }
+
+  const bare = (value: object, names: readonly string[] | undefined): Record<string | number, unknown> => {
+    const copy = setPrototypeOf(names ? {} : [], null)
+    const length = names ? names.length : (value as unknown[]).length
+    for (let i = 0; i < length; i += 1) {
+      const name = names ? (names[i] as string) : i
+      copy[name] = (value as Record<string | number, unknown>)[name]
     }
-    return `{${text}}`
+    return copy
   }
 
   const revive = (value: unknown, aside: readonly unknown[] | undefined, depth: number): unknown => {
@@ -108,7 +125,7 @@ export function createCodec(extras?: Extras): Codec {
   }
 
   return {
-    write: (value, aside) => write(value, aside, undefined),
+    write: (value, aside) => stringify(plain(value, aside, undefined)),
     read: (text, aside) => revive(parse(text), aside, 1),
   }
 }
