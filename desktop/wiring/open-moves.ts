@@ -264,7 +264,7 @@ export function openMoves(given: MovesNeeds) {
     pages,
     session: kept,
     /** For a bot that leaves both sides at once. */
-    shared: { local, isSharing: mirror.isSharing, catchUp: mirror.catchUp },
+    shared: { local, isSharing: mirror.isSharing, catchUp: mirror.catchUp, leftMyCloud: chosen.forget },
     lastInput,
     close() {
       chosen.close()

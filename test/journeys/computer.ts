@@ -7,6 +7,7 @@ import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
 import type { Inside } from '../../platform/memory/inside.ts'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
+import type { Cookie } from '../../platform/profiles.ts'
 import { realClock } from '../../server/clock.ts'
 import { CONTROL_FILE, createControl } from '../../server/control.ts'
 import type { Handler } from '../../server/http.ts'
@@ -45,6 +46,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   const local = fetchFrom((origin) => ports.get(origin))
   let running: Running | undefined
   let online = true
+  /** What the window is signed in with, from launch to launch. */
+  let cookies: Promise<readonly Cookie[]> = Promise.resolve([])
   /** How many changes the app still makes before it dies. */
   let changesLeft = Number.POSITIVE_INFINITY
   let keyring: Keyring = 'open'
@@ -136,6 +139,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       return passUntil(runAs(own, async () => sheet?.call(channel, ...values)))
     },
     shown: () => computer.page().frame.url(),
+    /** What an address shows to this computer's window, with all that it is signed in to. */
+    see: (url: string) =>
+      passUntil(runAs(its().own, () => its().desktop.shell.profiles.get().fetch(url, { credentials: 'include' }))),
     desktop: () => its().desktop,
   }
   return computer
@@ -168,6 +174,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       }),
     )
     desktop.system.setKeyring(keyring)
+    for (const { expires, ...cookie } of await cookies)
+      if (expires !== undefined)
+        await desktop.shell.profiles.get().cookies.set(`https://${cookie.domain}`, { ...cookie, expires })
     running = { own, desktop }
     await runAs(own, async () => {
       const launching = await beginLaunch(desktop.shell)
@@ -193,6 +202,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     const { own, desktop } = its()
     own.alive = false
     running = undefined
+    cookies = desktop.shell.profiles.get().cookies.list()
     for (const child of desktop.seen.children) {
       try {
         runAs(own, () => child.exit(137))

@@ -12,6 +12,9 @@ import { beginAnew, pass, passUntil, settled } from './made-up-time.ts'
 export const MINUTE = 60_000
 export const HOUR = 60 * MINUTE
 
+/** Ben's bot, and what he said to it. */
+export const BENS = 'bens-own'
+
 /** What the person said, and which bot took it. */
 export interface Said {
   readonly id: string
@@ -31,6 +34,7 @@ export async function openLife(seed: number) {
   const world = await openWorld({ home, sockets: false })
   const hosted = await world.hosted()
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 20_000 })
+  const bens = await world.cloud({ name: "Ben's Cloud", of: ['ben@example.com'] })
   const acme = await world.cloud({ name: 'Acme', kind: 'team', of: ['ana@example.com'] })
   const garage = await world.server({ name: 'Garage' })
   hosted.clouds().change(cloud.identity(), { moves: true })
@@ -40,12 +44,17 @@ export async function openLife(seed: number) {
     return openComputer({ name, folder, world, hosted: hosted.origin })
   }
   // Nobody reads what they were asked.
-  for (const server of [hosted, cloud, acme, garage]) server.wish({ record: false })
+  for (const server of [hosted, cloud, bens, acme, garage]) server.wish({ record: false })
+  const ben = await ownerAt(world, bens)
+  await ben.call('POST', '/api/bots', { id: BENS, name: 'Bean' })
+  await ben.call('POST', `/api/bots/${BENS}/messages`, { text: BENS, threadId: BENS, sendId: BENS })
   const life = {
     home,
     world,
     hosted,
     cloud,
+    /** Somebody else's, who uses this computer too. */
+    bens,
     /** Ana's team. */
     acme,
     /** A server of the person's own. */
@@ -125,6 +134,17 @@ export async function openLife(seed: number) {
 
     /** My Cloud in a browser of the person's, which wakes it. */
     phone: () => passUntil(ownerAt(world, cloud)),
+
+    /** The person clicks on a place of another account that is signed in on this computer. */
+    async turnTo(
+      computer: Computer,
+      choose: (others: readonly { id: string; email: string }[]) => { id: string } | undefined,
+    ) {
+      const { places = [] } = Object(await computer.askOnSheet('workspaces:places').catch(() => undefined))
+      const others = places.filter(({ email }: { email?: string }) => email)
+      const chosen = others.length ? choose(others) : undefined
+      if (chosen) await computer.askOnSheet('workspaces:open', chosen.id).catch(() => {})
+    },
 
     async signIn(email: string) {
       const { laptop } = life

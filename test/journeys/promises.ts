@@ -6,7 +6,7 @@ import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { contentOf } from '../../server/workspace/content.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import type { Computer } from './computer.ts'
-import { HOUR, type Life, MINUTE } from './life.ts'
+import { BENS, HOUR, type Life, MINUTE } from './life.ts'
 import { pass } from './made-up-time.ts'
 
 interface Promised {
@@ -43,6 +43,22 @@ export const ALWAYS: readonly Promised[] = [
     },
   },
   {
+    name: 'nobody sees what is somebody else’s',
+    async holds(life) {
+      const { laptop, cloud, bens } = life
+      const kept = places(life).flatMap(({ name, dataDir }) =>
+        standsAt({ dataDir }, BENS) !== 'unknown' || rowsIn(dataDir).some(({ id }) => id === BENS) ? name : [],
+      )
+      assert.deepEqual(kept, [])
+      if (!laptop.isOn()) return
+      const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
+      if (!email) return
+      const other = email.startsWith('ana') ? bens : cloud
+      const { ok } = await laptop.see(`${other.origin}/api/bots`)
+      assert.ok(!ok, `the window of ${email} is signed in at ${other.name}`)
+    },
+  },
+  {
     name: 'what is kept on disk can be read',
     holds({ computers }) {
       for (const { file } of computers())
@@ -63,8 +79,11 @@ export async function settlesByItself(life: Life) {
     computer.dieAt(Number.POSITIVE_INFINITY)
     if (!computer.isOn()) await computer.start()
     computer.idle(3_600)
+    // Ana's bots wait for her.
+    await life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
     // What is left of an ended Cloud comes to its owner alone.
-    if (life.journal(computer).phase === 'home-again') await life.signIn('ana@example.com')
+    if (life.journal(computer).phase === 'home-again' || movesIn(computer, 'bot-moves.json').length)
+      await life.signIn('ana@example.com')
     // What waits for a sign-in or a choice waits for the person.
     // My Cloud's page may not ask, and is only there for whoever is signed in.
     const { status } = Object(await computer.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
@@ -85,9 +104,8 @@ export async function settlesByItself(life: Life) {
     const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
     // The person's computers and My Cloud take turns with the bots that they share.
     const shares = lives.includes(cloud) ? [cloud, ...computers.slice(1)] : []
-    const homes = lives.some((place) => place === life.laptop)
-      ? lives.filter((place) => !shares.includes(place as never))
-      : lives
+    const own = lives.filter((place) => !shares.includes(place as never))
+    const homes = own.length ? own : lives
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
     const rows = rowsIn((homes[0] as Place).dataDir)
@@ -142,12 +160,13 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
 }
 
 /** The bots on their way by themselves that go on by themselves. */
-function singleMoves({ file }: Computer) {
-  return ['bot-moves.json', 'place-moves.json', 'team-moves.json'].flatMap((name) => {
-    if (!existsSync(file(name))) return []
-    const { moves } = JSON.parse(readFileSync(file(name), 'utf8'))
-    return moves.filter(({ phase, stopped, thaw }: Move) => phase !== 'done' && (!stopped || thaw))
-  })
+const singleMoves = (computer: Computer) =>
+  ['bot-moves.json', 'place-moves.json', 'team-moves.json']
+    .flatMap((name) => movesIn(computer, name))
+    .filter(({ phase, stopped, thaw }) => phase !== 'done' && (!stopped || thaw))
+
+function movesIn({ file }: Computer, name: string): readonly Move[] {
+  return existsSync(file(name)) ? JSON.parse(readFileSync(file(name), 'utf8')).moves : []
 }
 interface Move {
   readonly phase: string
@@ -156,7 +175,7 @@ interface Move {
 }
 
 /** Whether a bot answers at a place, or only its copy or line is there. */
-function standsAt({ dataDir }: Place, bot: string) {
+export function standsAt({ dataDir }: Place, bot: string) {
   if (!existsSync(join(dataDir, STORE_FILE))) return 'unknown'
   const { records } = contentOf(dataDir)
   const about = records[`bot ${bot}`]

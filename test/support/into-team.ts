@@ -31,6 +31,8 @@ export async function openCloudAndTeam(home: string) {
   }
   const file = join(home, 'team-moves.json')
   let state = connected
+  /** Bots that aren't brought back when My Cloud ends. */
+  const leftMyCloud = new Set<string>()
   const here = await ownerAt(world, pc)
 
   return {
@@ -49,6 +51,7 @@ export async function openCloudAndTeam(home: string) {
     },
     /** This computer, which shares its bots with My Cloud. */
     here,
+    leftMyCloud,
     atHome: await ownerAt(world, mine),
     inTeam: await ownerAt(world, acme),
     /** The app as it starts: it knows what its files say, and nothing else. */
@@ -68,6 +71,7 @@ export async function openCloudAndTeam(home: string) {
           local: { call: here.call, frozen: async () => false },
           isSharing: () => true,
           async catchUp() {},
+          leftMyCloud: (bot) => void leftMyCloud.add(bot),
         }),
         fetch: (url, init) =>
           blade.request(

@@ -35,6 +35,8 @@ const config = cleaner(v.object({ profile: v.object({ name: v.string() }) }))
 /** This computer, as far as it shares its bots with My Cloud. */
 export interface SharedHere extends Sharing {
   readonly local: Pick<HomeHere, 'call' | 'frozen'>
+  /** A bot that this computer sent to My Cloud lives there no more. */
+  leftMyCloud(botId: string): void
 }
 
 export interface IntoTeamNeeds {
@@ -133,8 +135,13 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     return carrier
   }
 
+  const held = leavesBoth(
+    { here: sharedCopy(move, copyHere, needs.shared), onMyCloud: heldBot(move, source) },
+    needs.shared,
+  )
+
   return {
-    ...leavesBoth({ here: sharedCopy(move, copyHere, needs.shared), onMyCloud: heldBot(move, source) }, needs.shared),
+    ...held,
 
     async prepare() {
       const session = await source()
@@ -176,6 +183,11 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
         if (!hasLeftTeam(account()?.state(), team.id)) throw error
         throw Object.assign(error as Error, { restart: true })
       }
+    },
+    async leaveLine() {
+      // It would come back here when My Cloud ends.
+      ;(await needs.shared()).leftMyCloud(bot.id)
+      await held.leaveLine()
     },
     async close() {
       await arrival?.then(({ session }) => session?.close()).catch(() => {})

@@ -120,6 +120,7 @@ test('a bot that this computer shares with My Cloud leaves both, and works here 
   const [mine, theirs] = await lines()
   assert.deepEqual([mine.state, mine.team], ['moved', { id: team.id, name: team.name }])
   assert.deepEqual([theirs.state, theirs.team], [mine.state, mine.team])
+  assert.ok(there.leftMyCloud.has('atlas'), 'comes back when My Cloud ends')
   assert.deepEqual(there.moves()[0]?.held, ['routine:r2', 'routine:r1', 'webhook:w1'])
 })
 

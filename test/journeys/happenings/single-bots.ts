@@ -1,5 +1,7 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
+import { standsAt } from '../promises.ts'
 import { type Happening, hasBot, isOn } from './happening.ts'
 
 const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
@@ -18,6 +20,16 @@ async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<stri
   return listed.flatMap(({ id, movedTo }: { id: string; movedTo?: object }) =>
     bots.includes(id) && !movedTo === areHere ? id : [],
   )
+}
+
+/** My Cloud may still list a bot that it shared with this computer, and that has its home here or elsewhere since. */
+function isCopy({ laptop, cloud }: Life, bot: string): boolean {
+  const here = standsAt(laptop, bot)
+  if (here === 'unknown' || here === 'stopped') return false
+  if (here !== 'lives') return here.team.id !== 'my-cloud'
+  const file = laptop.file('home-mirror.json')
+  const { clouds } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+  return clouds?.[cloud.origin]?.on !== true
 }
 
 async function openMyCloud({ laptop }: Life) {
@@ -94,7 +106,7 @@ export const SINGLE_BOTS: readonly Happening[] = [
     can: (life) => isOn(life) && hasBot(life),
     async run(life, { one }) {
       await openMyCloud(life)
-      const bots = await botsShown(life, true)
+      const bots = (await botsShown(life, true)).filter((bot) => !isCopy(life, bot))
       const bot = bots.length && one(bots)
       if (bot) await perhaps(life.laptop.ask('cloud-send:team-move-coded', bot, life.acme.identity(), bot))
     },

@@ -1,0 +1,47 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { MINUTE } from '../life.ts'
+import { pass } from '../made-up-time.ts'
+import { type Happening, isOn } from './happening.ts'
+
+const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
+
+/** Ana and Ben share this computer, each with an account and a Cloud of their own. */
+export const ACCOUNTS: readonly Happening[] = [
+  {
+    name: 'Ben signs in beside Ana',
+    weight: 2,
+    can: isOn,
+    async run({ laptop, hosted }) {
+      const sent = Object(await perhaps(laptop.askOnSheet('accounts:add-start', 'ben@example.com')))
+      if (sent.outcome !== 'sent') return
+      const mails = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n')
+      await perhaps(laptop.askOnSheet('accounts:add-verify', JSON.parse(String(mails.at(-1))).code))
+    },
+  },
+  {
+    name: 'a click on a place of the other account puts that one in use',
+    weight: 3,
+    can: isOn,
+    run: (life, { one }) => life.turnTo(life.laptop, (others) => one(others)),
+  },
+  {
+    name: 'the account in use leaves this computer',
+    weight: 1,
+    can: isOn,
+    async run({ laptop }) {
+      const { active } = Object(await perhaps(laptop.askOnSheet('accounts:list')))
+      if (active) await perhaps(laptop.askOnSheet('accounts:sign-out', active.id))
+    },
+  },
+  {
+    name: 'the service ends the sign-in in use',
+    weight: 1,
+    can: isOn,
+    async run({ laptop, hosted }, { between }) {
+      const { deviceId } = Object(await perhaps(laptop.ask('cloud-account:state')))
+      if (deviceId) hosted.accounts().endDevice(deviceId)
+      await pass(between(1, 90) * MINUTE)
+    },
+  },
+]
