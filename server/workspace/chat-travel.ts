@@ -85,7 +85,11 @@ export function createChatTravel({
       }
     },
 
-    attachmentsOf: (threadId: string) => rowsOf(threadId).flatMap(({ attachments = [] }) => attachments),
+    attachmentsOf: (threadId: string) =>
+      chats
+        .rows(threadId)
+        .having('attachments')
+        .flatMap(({ attachments = [] }) => attachments),
 
     /** All row ids of a conversation, and the path that is shown, stretch after stretch. */
     ids(threadId: string, from: number) {

@@ -27,6 +27,8 @@ export interface Line<Kept extends Named> {
   newest(count: number): readonly Kept[]
   /** What came after a place in the line, each with its own place there. */
   after(place: number, count: number): readonly (readonly [place: number, entry: Kept])[]
+  /** Those alone that have this field, the oldest first. */
+  having(field: string & keyof Kept): readonly Kept[]
   /** The newest entry's place; 0 when there is none. */
   end(): number
   clear(): void
@@ -114,6 +116,11 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
           sql('select number, value from lines where line = ? and number > ? order by number limit ?')
             .all(line, place, count)
             .map((row) => [Number(row.number), value(row) as Kept]),
+        having: (field) =>
+          sql('select value from lines where line = ? and instr(value, ?) order by number')
+            .all(line, `"${field}":`)
+            .map((row) => value(row) as Kept)
+            .filter((entry) => Object.hasOwn(entry, field)),
         end: () => Number(sql('select max(number) as place from lines where line = ?').get(line)?.place ?? 0),
         clear: () => void write('delete from lines where line = ?', line),
       }
