@@ -1,6 +1,7 @@
 import { reasonOf } from '../../ground/steps.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Move } from './move.ts'
+import { turnTheirLines } from './their-lines.ts'
 
 /** Nobody typed or clicked in the window for as long before this computer stops. */
 const QUIET_MS = 30_000
@@ -12,6 +13,7 @@ export async function copy(move: Move, journal: OneHomeJournal): Promise<boolean
   move.heldBy = null
   if (await move.isQueued()) return false
   try {
+    await turnTheirLines(move, 'returning')
     await needs.send.move({})
   } catch (error) {
     if (Object(error).code !== 'outdated') return move.failed(error)

@@ -6,6 +6,7 @@ import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
 import { gapKey, gapSummary, gapsForLog } from './missing.ts'
 import type { Move } from './move.ts'
+import { turnTheirLines } from './their-lines.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
 
 const PASSES_MAX = 3
@@ -17,6 +18,7 @@ export async function final(move: Move): Promise<boolean> {
   // It is this computer's turn since the freeze. After a restart it has to say so again, and waits for nobody.
   await needs.lease?.take().catch(() => {})
   try {
+    await turnTheirLines(move, 'returning')
     await needs.send.move({ final: true })
   } catch (error) {
     return move.failed(error)

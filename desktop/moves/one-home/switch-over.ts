@@ -10,6 +10,7 @@ import { MoveError } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
 import { failureFacts, type Move } from './move.ts'
+import { turnTheirLines } from './their-lines.ts'
 import { computerName } from './this-computer.ts'
 
 const RETRY_MS = 120_000
@@ -28,6 +29,7 @@ export async function switchOver(move: Move, before: OneHomeJournal): Promise<bo
     const switches = await switchesHere(move)
     const session = await needs.session()
     try {
+      for (const word of ['returning', 'arrived'] as const) await turnTheirLines(move, word)
       await switchAllOn(move, session, switches)
       await tellArrived(move, session, switches)
     } finally {
