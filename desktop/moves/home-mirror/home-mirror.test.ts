@@ -172,9 +172,13 @@ test('bots run here while the app is open and on My Cloud while it is closed, ea
 })
 
 test('a network that is lost for minutes lets no due time run twice, and what My Cloud did comes first', async (t) => {
-  const { open, pass, runs, rows, there, here, log, facts, clock } = await twoSides(t)
+  const { open, pass, runs, rows, there, here, log, facts, clock, to } = await twoSides(t)
   await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
-  await open()
+  await open({
+    active: ({ on }) => (facts.online ? 'yes' : on ? 'wait' : 'no'),
+    // After a while nobody knows any more where My Cloud answers.
+    cloud: () => (facts.online ? { account: 'ana', origin: to.origin } : undefined),
+  })
   await pass(50 * SECOND)
   const state = async () => Object((await here.call('GET', '/api/home-lease/here')).body).state
   assert.equal(await state(), 'running')
@@ -185,6 +189,7 @@ test('a network that is lost for minutes lets no due time run twice, and what My
   const lost = "home mirror: My Cloud's lease could not be renewed (No network.); this computer waits until it can"
   assert.equal(log.filter((line) => line === lost).length, 1)
   await pass(150 * SECOND)
+  assert.equal(await state(), 'waiting')
   facts.online = true
   await pass(2 * MINUTE)
   assert.equal(await state(), 'running')

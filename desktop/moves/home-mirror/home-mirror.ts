@@ -217,8 +217,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const cloud = needs.cloud()
     if (cloud) await follow(cloud)
 
-    const origin = cloud?.origin ?? ''
-    const answer = needs.active({ on: state.isOn(origin), known: state.knows(origin) })
+    const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
     if (answer !== 'yes' || !cloud) {
       await standDown(cloud?.origin, { apart: answer === 'apart' })

@@ -32,8 +32,14 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
 
   const state = {
     isOn: (origin: string) => clouds.get(origin)?.on ?? false,
-    /** This computer mirrored into it at some time. */
-    knows: (origin: string) => clouds.has(origin),
+    /**
+     * Whether this computer mirrors into a Cloud, and whether it ever did. While the service is silent nobody knows where
+     * My Cloud answers: then every Cloud counts.
+     */
+    mirrored(origin?: string) {
+      const found = [...clouds].filter(([one]) => origin === undefined || one === origin)
+      return { on: found.some(([, { on }]) => on), known: found.length > 0 }
+    },
     turn(origin: string, on: boolean) {
       if (state.isOn(origin) === on) return
       entry(origin).on = on
