@@ -108,8 +108,12 @@ export async function settlesByItself(life: Life) {
     const homes = own.length ? own : lives
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
-    const rows = rowsIn((homes[0] as Place).dataDir)
-    const wrong = life.said.filter((said) => said.bot === bot && rows.filter(({ id }) => id === said.id).length !== 1)
+    // Where they no longer share, each goes on with what was said to it.
+    const known = (computers.some(sharesWithCloud) ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
+    const wrong = life.said.filter((said) => {
+      const times = known.map((rows) => rows.filter(({ id }) => id === said.id).length)
+      return said.bot === bot && Math.max(...times) !== 1
+    })
     assert.deepEqual(wrong, [], `${bot} lives at ${where}, without or twice with what was said to it`)
   }
   await routinesRun(life)
@@ -158,6 +162,9 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
   keep(bots, (bot) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot))).length === 1)
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
 }
+
+const sharesWithCloud = ({ file }: Computer) =>
+  existsSync(file('home-mirror.json')) && /"on":true/.test(readFileSync(file('home-mirror.json'), 'utf8'))
 
 /** The bots on their way by themselves that go on by themselves. */
 const singleMoves = (computer: Computer) =>
