@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { contentOf } from '../../../../server/workspace/content.ts'
 import { bothEnds } from '../../../../test/support/both-ends.ts'
 import { type Blade, surviveCuts } from '../../../../test/support/cuts.ts'
 import { fillHome } from '../../../../test/support/full-home.ts'
@@ -88,12 +89,22 @@ test('when My Cloud ends, its bots go on here at once, and what they did and wha
       // As it is while the hosted service holds it: it runs nothing.
       await two.there.call('POST', '/api/move/freeze', {})
       const written: string[] = []
+      let made = false
       return {
         run: (blade) => live(two, blade, { cloud: { ended: true, ready: false } }),
         async change() {
           await openAgain(two)
           const said = { text: 'Hello', threadId: 'scout-chat', sendId: 'one-more' }
           if ((await two.here.call('POST', '/api/bots/scout/messages', said)).ok) written.push('one-more')
+          const unused = {
+            id: 'unused',
+            botId: 'nova',
+            title: 'unused',
+            prompt: 'Look.',
+            enabled: false,
+          }
+          const { ok } = await two.here.call('POST', '/api/bots', { id: 'nova', threadId: 'nova-chat', name: 'Nova' })
+          made = ok && (await two.here.call('POST', '/api/routines', unused)).ok
           await two.clock.pass(2_000)
         },
         async ends() {
@@ -102,6 +113,10 @@ test('when My Cloud ends, its bots go on here at once, and what they did and wha
           const talk = lines.find((line) => line.includes('chat:scout-chat')) ?? ''
           assert.deepEqual(talk.match(/(?<="id":")(m\d|one-more)(?=")/g), ['m1', 'm2', 'm3', ...written])
           assert.match(String(lines), /said-there/)
+          assert.equal(
+            contentOf(two.from.dataDir).records['automation routine:unused']?.botId,
+            made ? 'nova' : undefined,
+          )
           await two.clock.pass(11 * MINUTE)
           assert.equal(ranLast(two), 'Here')
           return { here, there }

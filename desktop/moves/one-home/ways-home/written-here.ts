@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
-import { cleaner } from '../../../ground/forms.ts'
+import { cleaner, lenient } from '../../../ground/forms.ts'
 import { jsonFile } from '../../../ground/json-file.ts'
 import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import type { Move } from '../move.ts'
+import { keysHere, madeForm, madeHere, makeAgain } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
@@ -17,6 +18,10 @@ const form = cleaner(
     ends: v.record(v.string(), v.object({ last: v.number(), lastId: v.string() })),
     /** What came since. */
     pages: v.array(v.looseObject({ threadId: v.string() })),
+    /** The bots and automations that there were. */
+    known: lenient(v.array(v.string())),
+    /** Those that came since. */
+    made: v.fallback(v.array(madeForm), []),
   }),
 )
 
@@ -33,6 +38,8 @@ export async function markWritten(move: Move) {
   write(move, {
     ends: Object.fromEntries(chats.map(({ threadId, last, lastId }) => [threadId, { last, lastId }])),
     pages: [],
+    known: await keysHere(move.needs.local),
+    made: [],
   })
 }
 
@@ -40,8 +47,9 @@ export async function markWritten(move: Move) {
 export async function keepWritten(move: Move) {
   const known = read(move)
   if (!known) return
-  const { ends, pages } = known
-  const before = pages.length
+  const { ends, pages, made } = known
+  const before = pages.length + made.length
+  if (known.known) made.push(...(await madeHere(move.needs.local, [...known.known, ...made.map(({ key }) => key)])))
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
     let from = ends[threadId] ?? { last: 0, lastId: '' }
     while (from.last !== last || from.lastId !== lastId) {
@@ -55,7 +63,7 @@ export async function keepWritten(move: Move) {
     }
     ends[threadId] = from
   }
-  if (pages.length > before) write(move, { ends, pages })
+  if (pages.length + made.length > before) write(move, { ...known, ends, pages, made })
 }
 
 /** Adds it to what was done on the Cloud. Answers whether nothing is left to add. */
@@ -64,6 +72,7 @@ export async function addWritten(move: Move): Promise<boolean> {
   const known = read(move)
   if (!known) return true
   try {
+    if (!(await makeAgain(local, known.made))) return false
     for (const name of readdirSync(written).filter((name) => name !== ROWS && PICTURE_NAME.test(name))) {
       const { ok } = await local.upload(PICTURE + name, readFileSync(join(written, name)))
       if (!ok) return false
