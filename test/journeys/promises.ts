@@ -94,7 +94,7 @@ export async function settlesByItself(life: Life) {
   const unsettled = () =>
     computers.flatMap((one) => [
       ...(restings.get(one)?.includes(life.journal(one).phase) ? [] : [`${one.name} at ${life.journal(one).phase}`]),
-      ...singleMoves(one),
+      ...singleMoves(one).filter(({ thaw }) => life.hasCloud() || !thaw),
     ])
   for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 1) await pass(HOUR)
   assert.deepEqual(unsettled(), [])

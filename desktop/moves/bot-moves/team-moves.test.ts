@@ -150,6 +150,8 @@ test('a move waits while nobody can say whether it may go on, and for its own ac
   say({ ...connected, teams: [{ id: 'acme', name: 'Acme', role: 'member', machine: null }] })
   engine.start(atlas, team)
   assert.equal(engine.underWay(), true)
+  say({ ...connected, machine: { status: 'stopped', origin: mine.origin, hold: { until: 1 } } })
+  assert.equal(engine.underWay(), false, 'an ended Cloud keeps nobody in their account')
   const elsewhere = { status: 'ready', origin: 'https://other.test' } as const
   for (const state of [
     { status: 'unavailable' },

@@ -85,6 +85,9 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     if (runs === 0 && !(myCloud() && engine.moves().some(isHolding))) await session.release()
   }
 
+  /** What it holds is nobody's to let go of, and keeps nobody in their account. */
+  const hasEnded = () => account()?.state().machine?.hold !== undefined
+
   function isForAccount(move: BotMove) {
     const state = account()?.state()
     return state !== undefined && isForCloud(move, state.account?.id, myCloudOf(state))
@@ -123,6 +126,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     },
     /** Whether one of this account's is on its way, or still held. */
     underWay: () =>
+      !hasEnded() &&
       goOn(() => engine.moves().filter((move) => isForAccount(move) && (!move.failing || isHolding(move)))),
     async close() {
       engine.close()
