@@ -102,10 +102,9 @@ export async function settlesByItself(life: Life) {
   for (const bot of life.bots) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
     const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
-    // The person's computers and My Cloud take turns with the bots that they share.
-    const shares = lives.includes(cloud) ? [cloud, ...computers.slice(1)] : []
-    const own = lives.filter((place) => !shares.includes(place as never))
-    const homes = own.length ? own : lives
+    // The person's computers and My Cloud take turns with the bots that they share: the first of them stands for all.
+    const sharing = lives.includes(cloud) ? [...computers, cloud].filter((one) => lives.includes(one as never)) : []
+    const homes = lives.filter((place) => !sharing.slice(1).includes(place as never))
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
