@@ -148,7 +148,9 @@ export async function openLife(seed: number) {
 
     async signIn(email: string) {
       const { laptop } = life
-      await laptop.ask('cloud-account:begin').catch(() => {})
+      const { status } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))
+      const again = status === 'reauth-required'
+      await laptop.ask(`cloud-account:${again ? 'signInAgain' : 'begin'}`).catch(() => {})
       const shown = laptop.desktop().seen.opened.at(-1)
       const code = URL.parse(String(shown))?.searchParams.get('code')
       if (!code) return

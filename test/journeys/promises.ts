@@ -81,12 +81,14 @@ export async function settlesByItself(life: Life) {
     computer.idle(3_600)
     // Ana's bots wait for her.
     await life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
-    // What is left of an ended Cloud comes to its owner alone.
-    if (life.journal(computer).phase === 'home-again' || movesIn(computer, 'bot-moves.json').length)
+    // My Cloud's page may not ask, and is only there for whoever is signed in.
+    const account = () => computer.ask('cloud-account:state').catch(() => ({ status: 'connected' }))
+    // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
+    const isAway = Object(await account()).status === 'reauth-required'
+    if (isAway || life.journal(computer).phase === 'home-again' || movesIn(computer, 'bot-moves.json').length)
       await life.signIn('ana@example.com')
     // What waits for a sign-in or a choice waits for the person.
-    // My Cloud's page may not ask, and is only there for whoever is signed in.
-    const { status } = Object(await computer.ask('cloud-account:state').catch(() => ({ status: 'connected' })))
+    const { status } = Object(await account())
     restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])])
   }
   // Whoever wants something of a Cloud that sleeps wakes it.
