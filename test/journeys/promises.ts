@@ -7,7 +7,7 @@ import { contentOf } from '../../server/workspace/content.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import type { Computer } from './computer.ts'
 import { BENS, HOUR, type Life, MINUTE } from './life.ts'
-import { pass } from './made-up-time.ts'
+import { pass, passUntil } from './made-up-time.ts'
 
 interface Promised {
   readonly name: string
@@ -101,6 +101,8 @@ export async function settlesByItself(life: Life) {
   for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 1) await pass(HOUR)
   assert.deepEqual(unsettled(), [])
 
+  const lease = life.hasCloud() && (await passUntil((await life.phone()).call('GET', '/api/home-lease')))
+  const isShared = lease && Object(lease.body).held === true
   for (const bot of life.bots) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
     const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
@@ -110,7 +112,7 @@ export async function settlesByItself(life: Life) {
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
-    const known = (computers.some(sharesWithCloud) ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
+    const known = (isShared ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
     const wrong = life.said.filter((said) => {
       const times = known.map((rows) => rows.filter(({ id }) => id === said.id).length)
       return said.bot === bot && Math.max(...times) !== 1
@@ -163,9 +165,6 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
   keep(bots, (bot) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot))).length === 1)
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
 }
-
-const sharesWithCloud = ({ file }: Computer) =>
-  existsSync(file('home-mirror.json')) && /"on":true/.test(readFileSync(file('home-mirror.json'), 'utf8'))
 
 /** The bots on their way by themselves that go on by themselves. */
 const singleMoves = (computer: Computer) =>
