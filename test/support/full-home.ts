@@ -72,7 +72,26 @@ const later = (time: number): readonly Asked[] => [
   file('workspaces/scout/notes.md', `north ${time}`, time > 1 ? `north ${time - 1}` : 'north'),
 ]
 
+/** A bot with everything that belongs to one. */
+const NEWCOMER: readonly Asked[] = [
+  ['POST', '/api/bots', { id: 'kiwi', threadId: 'kiwi-chat', name: 'Kiwi', soul: 'Look for fruit.', pinned: true }],
+  ['POST', '/api/cloud-send/chats/attachment/kiwi.png', 'a kiwi'],
+  ['PATCH', '/api/bots/kiwi', { avatarUrl: '/api/attachments/kiwi.png' }],
+  [
+    'POST',
+    '/api/bots/kiwi/skill-template',
+    { ...skill('fruit', 'Name fruit.'), description: '', source: 'this computer' },
+  ],
+  ['PUT', '/api/bots/kiwi/memory/file', { path: 'MEMORY.md', text: 'The person likes pears.' }],
+  ['POST', '/api/routines', { id: 'fruit', botId: 'kiwi', title: 'Fruit', prompt: 'Look.', every: 86_400_000 }],
+  ['POST', '/api/routines', { id: 'old', botId: 'scout', title: 'New for Scout', prompt: 'Look.', every: 86_400_000 }],
+  said('kiwi-chat', { bot: 'kiwi' }, ['k1', 'k2']),
+  said('orchard', { bot: 'kiwi' }, ['o1', 'o2'], { attachments: ['kiwi.png'] }),
+  file('workspaces/kiwi/pears.md', 'ripe'),
+]
+
 export const fillHome = (place: OwnerSession) => askAll(place, EVERYTHING)
+export const addNewcomer = (place: OwnerSession) => askAll(place, NEWCOMER)
 export const changeHome = (place: OwnerSession, time = 1) => askAll(place, later(time))
 
 async function askAll(place: OwnerSession, asked: readonly Asked[]) {

@@ -25,10 +25,10 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
    */
   async function run(
     blade: Blade = createBlade(),
-    { isOver = ({ phase }) => phase === 'done', keeps = false, cloud = {} }: Wishes = {},
+    { isOver = ({ phase }) => phase === 'done', keeps = false, cloud = {}, needs }: Wishes = {},
   ): Promise<boolean> {
     const app = await start(blade, {
-      needs: { cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin, ...cloud }) },
+      needs: { cloud: () => ({ ...MINE, origin: to.origin, machine: to.origin, ...cloud }), ...needs },
     })
     void (keeps && !app.keeps() ? app.keep(true) : app.kick()).catch(() => {})
     return app.goOn(() => isOver(app.journal() ?? {}))
@@ -40,17 +40,16 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
     { open = async () => ({ ...there, close: async () => {} }), needs: more, ways = waysHome }: Parts,
   ) {
     let asking = 0
-    const counted: Blade = {
-      ...blade,
-      async request(name, ask) {
-        asking += 1
-        try {
-          return await blade.request(name, ask)
-        } finally {
-          asking -= 1
-        }
-      },
+    /** No time passes meanwhile. */
+    const atOnce = async <Result>(work: () => Promise<Result>) => {
+      asking += 1
+      try {
+        return await work()
+      } finally {
+        asking -= 1
+      }
     }
+    const counted: Blade = { ...blade, request: (name, ask) => atOnce(() => blade.request(name, ask)) }
     const file = (name: string) => {
       const path = join(home, name)
       const real = jsonFile(path)
@@ -75,6 +74,8 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
         counted.request(`${method} ${route} here`, () => here.fetch(route, { method, body, headers })),
       folders: [join(home, 'staged')],
     })
+    // Between its requests, a backup is on its way to the disk.
+    const backup = { ...backups, stage: () => atOnce(backups.stage) }
     const needs: OneHomeNeeds = {
       signInKnown: () => true,
       ownCopy: () => true,
@@ -85,8 +86,12 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
       local: {
         call: local,
         json,
-        bytes: async () => undefined,
-        upload: (route, bytes) => counted.request(`POST ${route} here`, () => here.upload(route, bytes, '')),
+        async bytes(route) {
+          const answer = await counted.request(`GET ${route} here`, () => here.fetch(route))
+          return answer.ok ? answer.bytes() : undefined
+        },
+        upload: (route, bytes, type = '') =>
+          counted.request(`POST ${route} here`, () => here.upload(route, bytes, type)),
         async freeze(cloud, place) {
           const { ok, body } = await local('POST', '/api/move/freeze', { cloud, place })
           if (ok) return { frozen: true }
@@ -114,8 +119,8 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
       settled: async () => {},
       reportKept: async () => true,
       written: join(home, 'written'),
-      again: backups,
-      keepHome: backups,
+      again: backup,
+      keepHome: backup,
       ...more,
     }
     const log: string[] = []
@@ -142,7 +147,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
         if (!isThere()) await clock.pass(clock.waits()[0] ?? 1_000)
       }
       app.close()
-      return opensAgain
+      return opensAgain && !isDead
     }
     return { ...app, file, goOn }
   }
@@ -162,6 +167,7 @@ interface Wishes {
   readonly keeps?: boolean
   /** What the hosted service says of My Cloud. */
   readonly cloud?: Partial<OneHomeCloud>
+  readonly needs?: Partial<OneHomeNeeds>
 }
 
 const MINE = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }

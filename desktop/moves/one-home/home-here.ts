@@ -41,12 +41,12 @@ export function createHomeHere({
   return {
     call,
     json,
-    async bytes(route) {
-      const answer = await request(route, { silenceMs: REQUEST_MS, wholeMs: REQUEST_MS })
+    async bytes(route, { timeoutMs = REQUEST_MS } = {}) {
+      const answer = await request(route, { silenceMs: timeoutMs, wholeMs: timeoutMs })
       return answer.ok ? answer.bytes() : undefined
     },
-    async upload(route, body) {
-      const headers = { 'content-type': 'application/octet-stream' }
+    async upload(route, body, type = 'application/octet-stream') {
+      const headers = { 'content-type': type }
       const answer = await request(route, { method: 'POST', headers, body, silenceMs: REQUEST_MS, wholeMs: REQUEST_MS })
       return readAnswer(answer)
     },

@@ -50,8 +50,8 @@ export interface HomeHere {
   /** Fails unless it is answered well. */
   json(route: string): Promise<unknown>
   /** Nothing for what isn't there. */
-  bytes(route: string): Promise<Uint8Array | undefined>
-  upload(route: string, bytes: Uint8Array<ArrayBuffer>): Promise<CloudAnswer>
+  bytes(route: string, options?: CallOptions): Promise<Uint8Array | undefined>
+  upload(route: string, bytes: Uint8Array<ArrayBuffer>, type?: string): Promise<CloudAnswer>
   /** A server of the person's own is named as well. */
   freeze(origin: string, place?: string): Promise<{ readonly frozen: true } | BusyHere>
   unfreeze(how?: { readonly automations: 'off' }): Promise<void>

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { contentOf } from '../../../../server/workspace/content.ts'
 import { bothEnds } from '../../../../test/support/both-ends.ts'
 import { type Blade, surviveCuts } from '../../../../test/support/cuts.ts'
-import { fillHome } from '../../../../test/support/full-home.ts'
+import { addNewcomer, fillHome } from '../../../../test/support/full-home.ts'
 import { openTwoHomes } from '../../../../test/support/home-between.ts'
 import type { OneHomeJournal } from '../journal.ts'
 
@@ -44,12 +44,15 @@ function ranLast({ world }: Two): string | undefined {
 
 /** What this computer holds, and what My Cloud held, but for the conversation that the person goes on with. */
 function contents({ from, to }: Two) {
+  // Each server gives a picture a name of its own.
   const plain = (lines: readonly string[]) =>
-    lines.filter((line) => !/ticks|tocks|(chat:|conversation )scout-chat/.test(line))
+    lines
+      .filter((line) => !/ticks|tocks|(chat:|conversation )scout-chat/.test(line))
+      .map((line) => line.replace(/(?<=attachments\/)[\w-]+(?=\.png)/, '•'))
   return bothEnds(from.dataDir, to.dataDir).map(({ lines, records, files }) => ({
     lines: plain(lines),
     records: plain(records),
-    files,
+    files: [...new Set(plain(files))].sort(),
   }))
 }
 
@@ -81,47 +84,70 @@ test('bots that are kept here come home with all that they did, whatever is kill
     },
   }))
 
+const ENDED = { cloud: { ended: true, ready: false } }
+
+/** My Cloud has ended. Whenever the app was killed, the person goes on here if they can. */
+async function afterItsEnd(home: string) {
+  const two = await openTwoHomes(home)
+  // As it is while the hosted service holds it: it runs nothing.
+  await two.there.call('POST', '/api/move/freeze', {})
+  const written: string[] = []
+  let made = false
+  return {
+    run: (blade: Blade) => live(two, blade, ENDED),
+    async change() {
+      await openAgain(two)
+      const said = { text: 'Hello', threadId: 'scout-chat', sendId: 'one-more' }
+      if ((await two.here.call('POST', '/api/bots/scout/messages', said)).ok) written.push('one-more')
+      const unused = { id: 'unused', botId: 'nova', title: 'unused', prompt: 'Look.', enabled: false }
+      const { ok } = await two.here.call('POST', '/api/bots', { id: 'nova', threadId: 'nova-chat', name: 'Nova' })
+      made = ok && (await two.here.call('POST', '/api/routines', unused)).ok
+      await two.clock.pass(2_000)
+    },
+    async ends() {
+      const [here, there] = contents(two)
+      const { lines = [] } = bothEnds(two.from.dataDir, two.to.dataDir)[0] ?? {}
+      const talk = lines.find((line) => line.includes('chat:scout-chat')) ?? ''
+      assert.deepEqual(talk.match(/(?<="id":")(m\d|one-more)(?=")/g), ['m1', 'm2', 'm3', ...written])
+      assert.match(String(lines), /said-there/)
+      const { records } = contentOf(two.from.dataDir)
+      assert.equal(records['automation routine:unused']?.botId, made ? 'nova' : undefined)
+      await two.clock.pass(11 * MINUTE)
+      assert.equal(ranLast(two), 'Here')
+      return { here, there }
+    },
+    close: two.world.close,
+  }
+}
+
 test('when My Cloud ends, its bots go on here at once, and what they did and what the person writes comes together', () =>
-  surviveCuts({
-    prepare,
-    async open(home) {
+  surviveCuts({ prepare, open: afterItsEnd }))
+
+test('what the person makes here before My Cloud’s things arrive is there afterwards as it was', async () => {
+  const ofNewcomer = ({ lines = [], records = [], files = [] }: Partial<ReturnType<typeof contents>[number]> = {}) =>
+    [...lines, ...records, ...files].filter((line) => /kiwi|fruit|orchard|pears|New for Scout/.test(line))
+  let made: string[] = []
+  await surviveCuts({
+    async prepare(home) {
+      await prepare(home)
       const two = await openTwoHomes(home)
-      // As it is while the hosted service holds it: it runs nothing.
-      await two.there.call('POST', '/api/move/freeze', {})
-      const written: string[] = []
-      let made = false
+      const wait = async () => ({ later: MINUTE })
+      const needs = { again: { stage: wait, bring: wait, drop() {} } }
+      await two.run(undefined, { ...ENDED, needs, isOver: ({ phase }) => phase === 'home-again' })
+      await addNewcomer(two.here)
+      made = ofNewcomer(contents(two)[0])
+      await two.world.close()
+    },
+    async open(home) {
+      const journey = await afterItsEnd(home)
       return {
-        run: (blade) => live(two, blade, { cloud: { ended: true, ready: false } }),
-        async change() {
-          await openAgain(two)
-          const said = { text: 'Hello', threadId: 'scout-chat', sendId: 'one-more' }
-          if ((await two.here.call('POST', '/api/bots/scout/messages', said)).ok) written.push('one-more')
-          const unused = {
-            id: 'unused',
-            botId: 'nova',
-            title: 'unused',
-            prompt: 'Look.',
-            enabled: false,
-          }
-          const { ok } = await two.here.call('POST', '/api/bots', { id: 'nova', threadId: 'nova-chat', name: 'Nova' })
-          made = ok && (await two.here.call('POST', '/api/routines', unused)).ok
-          await two.clock.pass(2_000)
-        },
+        ...journey,
         async ends() {
-          const [here, there] = contents(two)
-          const { lines = [] } = bothEnds(two.from.dataDir, two.to.dataDir)[0] ?? {}
-          const talk = lines.find((line) => line.includes('chat:scout-chat')) ?? ''
-          assert.deepEqual(talk.match(/(?<="id":")(m\d|one-more)(?=")/g), ['m1', 'm2', 'm3', ...written])
-          assert.match(String(lines), /said-there/)
-          assert.equal(
-            contentOf(two.from.dataDir).records['automation routine:unused']?.botId,
-            made ? 'nova' : undefined,
-          )
-          await two.clock.pass(11 * MINUTE)
-          assert.equal(ranLast(two), 'Here')
-          return { here, there }
+          const ends = await journey.ends()
+          assert.deepEqual(ofNewcomer(ends.here), made)
+          return ends
         },
-        close: two.world.close,
       }
     },
-  }))
+  })
+})

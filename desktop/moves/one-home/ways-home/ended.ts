@@ -1,5 +1,6 @@
 import { reasonOf } from '../../../ground/steps.ts'
 import type { Look, Move } from '../move.ts'
+import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
 import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
 
@@ -63,7 +64,9 @@ async function bringBack(move: Move) {
   if (!again) return void journal.change({ phase: 'back', lost: true })
   try {
     const staged = await again.stage()
-    if ('switches' in staged) await keepWritten(move)
+    const busyFor = 'switches' in staged ? await busyHereFor(move) : 0
+    if (busyFor > 0) return waitFor(busyFor)
+    const on = 'switches' in staged ? await keepWritten(move) : []
     const brought = 'switches' in staged ? await again.bring() : staged
     if ('later' in brought) return waitFor(brought.later)
     if ('deleted' in brought) {
@@ -71,7 +74,8 @@ async function bringBack(move: Move) {
       return forgetWritten(move)
     }
     const { restored: restoreId, switches } = brought
-    journal.change({ phase: 'back', restoreId, switchBack: Object.fromEntries(switches), retryAt: undefined })
+    const switchBack = Object.fromEntries([...switches, ...on.map((key) => [key, true] as const)])
+    journal.change({ phase: 'back', restoreId, switchBack, retryAt: undefined })
   } catch (error) {
     log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)
     return waitFor(5 * MINUTE)

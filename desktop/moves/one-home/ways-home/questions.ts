@@ -37,10 +37,14 @@ export const quietHereIn = (move: Move) => Math.max(0, QUIET_MS - sinceInput(mov
 export async function quietIn(move: Move): Promise<number> {
   const typing = quietHereIn(move)
   if (typing > 0) return typing
-  if (isAnswering(await move.needs.local.json(BOTS))) return BUSY_POLL_MS
+  const here = await busyHereFor(move)
+  if (here > 0) return here
   const there = await readThere(move, BOTS, 'My Cloud did not say whether its bots are working.')
   return isAnswering(there) ? BUSY_POLL_MS : 0
 }
+
+/** How long until this computer's bots are asked again whether they work; nothing when they don't. */
+export const busyHereFor = async ({ needs }: Move) => (isAnswering(await needs.local.json(BOTS)) ? BUSY_POLL_MS : 0)
 
 function isAnswering(listed: unknown): boolean {
   const { bots = [], groups = [] } = botList(listed) ?? {}

@@ -3,14 +3,17 @@ import { join } from 'node:path'
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { jsonFile } from '../../../ground/json-file.ts'
+import { readTaken } from '../../cloud-send/chat-batch.ts'
 import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
+import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
-import { keysHere, madeForm, madeHere, makeAgain } from './made-here.ts'
+import { addMade, keepMade, lacksMade, thingsHere } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
 const ROWS = 'rows.json'
+const MADE = 'made'
 
 const form = cleaner(
   v.object({
@@ -18,19 +21,21 @@ const form = cleaner(
     ends: v.record(v.string(), v.object({ last: v.number(), lastId: v.string() })),
     /** What came since. */
     pages: v.array(v.looseObject({ threadId: v.string() })),
-    /** The bots and automations that there were. */
-    known: lenient(v.array(v.string())),
-    /** Those that came since. */
-    made: v.fallback(v.array(madeForm), []),
+    /** The keys of the bots, skills and automations that were here. */
+    things: lenient(v.array(v.string())),
+    /** Of the automations that came since, those that are on. */
+    on: lenient(v.array(v.string())),
   }),
 )
 
+type Written = NonNullable<ReturnType<typeof form>>
+
 /*
  * Home again, the person goes on at once, and days later what was done on the ended Cloud takes the place of everything
- * here. What they write until then waits in a folder, and is added again.
+ * here. What they write and make until then waits in a folder, and is added again.
  */
 
-/** Notes where each conversation ends, before anybody can go on with it. */
+/** Notes what is here and where each conversation ends, before anybody can go on with it. */
 export async function markWritten(move: Move) {
   // A try that was broken off has noted it, and somebody may have written since.
   if (!move.needs.written || read(move)) return
@@ -38,18 +43,23 @@ export async function markWritten(move: Move) {
   write(move, {
     ends: Object.fromEntries(chats.map(({ threadId, last, lastId }) => [threadId, { last, lastId }])),
     pages: [],
-    known: await keysHere(move.needs.local),
-    made: [],
+    things: await thingsHere(move),
   })
 }
 
-/** Keeps what came since. */
-export async function keepWritten(move: Move) {
+/** Keeps what came since. Answers which automations of it are on. */
+export async function keepWritten(move: Move): Promise<readonly string[]> {
   const known = read(move)
-  if (!known) return
-  const { ends, pages, made } = known
-  const before = pages.length + made.length
-  if (known.known) made.push(...(await madeHere(move.needs.local, [...known.known, ...made.map(({ key }) => key)])))
+  if (!known) return []
+  const { ends, pages, things } = known
+  const folder = madeIn(move)
+  let on: readonly string[] = []
+  if (things) {
+    // The backup took its place already, and the app ended before it knew.
+    const here = await thingsHere(move)
+    if (here && lacksMade(folder, things, here)) await bringBackKept(move, known)
+    on = await keepMade(move, folder, things)
+  }
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
     let from = ends[threadId] ?? { last: 0, lastId: '' }
     while (from.last !== last || from.lastId !== lastId) {
@@ -58,44 +68,60 @@ export async function keepWritten(move: Move) {
       if (!page?.rows.length) break
       const { rows, task, leaf, roomInfo, attachments } = page
       for (const name of attachments) await keepPicture(move, name)
-      pages.push({ threadId, ...(room ? { room, roomInfo } : { bot }), task, rows, leaf, sent: true })
+      pages.push({ threadId, ...(room ? { room, roomInfo } : { bot }), task, rows, leaf, sent: from.last > 0 })
       from = { last: page.last, lastId: page.lastId }
     }
     ends[threadId] = from
   }
-  if (pages.length + made.length > before) write(move, { ...known, ends, pages, made })
+  write(move, { ends, pages, things, on: [...on] })
+  return on
 }
 
 /** Adds it to what was done on the Cloud. Answers whether nothing is left to add. */
 export async function addWritten(move: Move): Promise<boolean> {
-  const { local, written = '' } = move.needs
   const known = read(move)
-  if (!known) return true
+  const isAdded = !known || (await addKept(move, known))
+  if (isAdded) forgetWritten(move)
+  return isAdded
+}
+
+/** As it was, with its automations on. */
+async function bringBackKept(move: Move, known: Written) {
+  if (!(await addKept(move, known))) throw new Error('what was made here could not be added again')
+  for (const request of (known.on ?? []).flatMap((key) => switchOn(key) ?? []))
+    await move.needs.local.call(request.method, request.route, request.body)
+}
+
+async function addKept(move: Move, { pages, things = [] }: Written): Promise<boolean> {
+  const { local, written = '' } = move.needs
   try {
-    if (!(await makeAgain(local, known.made))) return false
-    for (const name of readdirSync(written).filter((name) => name !== ROWS && PICTURE_NAME.test(name))) {
-      const { ok } = await local.upload(PICTURE + name, readFileSync(join(written, name)))
-      if (!ok) return false
-    }
-    for (const page of known.pages) {
-      const { ok } = await local.call('POST', '/api/cloud-send/chats', { v: 1, conversations: [page] })
-      if (!ok) return false
-    }
+    return await addMade(move, { folder: madeIn(move), before: things, chats })
   } catch {
     return false
   }
-  forgetWritten(move)
-  return true
+
+  async function chats() {
+    for (const name of readdirSync(written).filter((name) => name !== ROWS && PICTURE_NAME.test(name))) {
+      const { ok } = await local.upload(PICTURE + name, readFileSync(join(written, name)))
+      if (!ok) throw new Error('A picture was not taken.')
+    }
+    for (const page of pages) {
+      const { ok, body } = await local.call('POST', '/api/cloud-send/chats', { v: 1, conversations: [page] })
+      if (!ok || readTaken(body)?.waiting.size) throw new Error('A conversation was not taken.')
+    }
+  }
 }
 
 export function forgetWritten({ needs: { written } }: Move) {
   if (written) rmSync(written, { recursive: true, force: true })
 }
 
+const madeIn = ({ needs: { written = '' } }: Move) => join(written, MADE)
+
 const read = ({ needs: { written } }: Move) =>
   written && existsSync(join(written, ROWS)) ? form(jsonFile(join(written, ROWS)).read()) : undefined
 
-function write({ needs: { written = '' } }: Move, value: NonNullable<ReturnType<typeof read>>) {
+function write({ needs: { written = '' } }: Move, value: Written) {
   mkdirSync(written, { recursive: true, mode: 0o700 })
   jsonFile(join(written, ROWS)).write(value)
 }
