@@ -117,6 +117,8 @@ export async function openLife(seed: number) {
           const page = laptop.page()
           const { origin, pathname } = new URL(laptop.shown())
           if (origin === cloud.origin && !life.hasCloud()) return undefined
+          // Ana wants nothing of Ben's bots.
+          if (origin === bens.origin) return undefined
           // A page of this computer's that only says what it waits for.
           if (!origin.startsWith('http') || pathname === '/home') return undefined
           const answer = await page.fetch(origin + route, init)
