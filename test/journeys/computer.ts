@@ -54,6 +54,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   let clockOff = 0
   let diskFull = false
   let serverPid: number | undefined
+  let served = dataDir
 
   const computer = {
     name,
@@ -62,6 +63,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     file: (file: string) => join(folder, 'app/data', file),
     log: join(folder, 'app/logs/server.log'),
     isOn: () => running !== undefined,
+    /** Not another workspace beside it, such as the empty one while nobody is signed in and the bots live elsewhere. */
+    runsOwnCopy: () => served === dataDir,
     /** The app ends in the middle of its work, right after it has changed so many things more outside of itself. */
     dieAt(changes: number) {
       changesLeft = changes
@@ -242,6 +245,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     if (running?.own === own) running.server = server
     await runAs(server, async () => {
       serverPid = child.pid
+      served = folder
       tellServer(folder)
       const owner = createOwner({ byHand: false })
       const elsewhere = createSessionsElsewhere()

@@ -119,6 +119,8 @@ export async function openLife(seed: number) {
           if (origin === cloud.origin && !life.hasCloud()) return undefined
           // Ana wants nothing of Ben's bots.
           if (origin === bens.origin) return undefined
+          // Nobody follows what is made in another workspace.
+          if (new URL(origin).hostname === '127.0.0.1' && !laptop.runsOwnCopy()) return undefined
           // A page of this computer's that only says what it waits for.
           if (!origin.startsWith('http') || pathname === '/home') return undefined
           const answer = await page.fetch(origin + route, init)
