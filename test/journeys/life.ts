@@ -117,6 +117,8 @@ export async function openLife(seed: number) {
           const page = laptop.page()
           const { origin, pathname } = new URL(laptop.shown())
           if (origin === cloud.origin && !life.hasCloud()) return undefined
+          // What is written in a workspace that stands in for bots who live elsewhere is none of theirs.
+          if (origin.startsWith('http://127.') && life.journal().phase === 'done') return undefined
           // Ana wants nothing of Ben's bots.
           if (origin === bens.origin) return undefined
           // Nobody follows what is made in another workspace.
