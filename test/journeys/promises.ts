@@ -146,7 +146,8 @@ async function routinesRun({ world, routines, laptop, computers }: Life) {
   }
   assert.deepEqual(left, [], 'they run nowhere')
 }
-const automationAt = ({ dataDir }: Place, id: string) => contentOf(dataDir).records[`automation routine:${id}`]
+const automationAt = ({ dataDir }: Place, id: string) =>
+  existsSync(join(dataDir, STORE_FILE)) ? contentOf(dataDir).records[`automation routine:${id}`] : undefined
 
 const places = ({ computers, cloud, garage, acme }: Life) => [...computers(), cloud, garage, acme]
 /** Nobody can open a Cloud that has ended. */
