@@ -42,7 +42,7 @@ export function createAppMenu({
       if (!window) return
       const item = chords.map((chord) => byChord.get(chord)).find(Boolean)
       if (item) return choose(item, { page, window })
-      if (chords[0] === 'f10') open({ page, window })
+      if (chords[0] === 'f10' && !menus.isOpen()) open({ page, window })
     },
     open,
   }

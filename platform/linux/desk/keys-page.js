@@ -1,13 +1,13 @@
-// Tells of the chords that a page leaves to the app, and keeps the engine's own shortcuts from running. Runs out of the
+// Tells of the chords that a page had, and whether it used them itself; keeps the engine's own shortcuts from running. Runs out of the
 // page's reach in every frame: `chordsOf` and `tell` are given. Plain typing costs next to nothing.
 addEventListener(
   'keydown',
   (event) => {
     if (!isChord(event) || !event.isTrusted) return
     whenHandled(event, () => {
-      if (event.defaultPrevented) return
-      if (!isEditing(event)) event.preventDefault()
-      if (!event.repeat || /^[-+=]$/.test(event.key)) tell(chordsOf(event))
+      const used = event.defaultPrevented
+      if (!used && !isEditing(event)) event.preventDefault()
+      if (!event.repeat || /^[-+=]$/.test(event.key)) tell({ chords: chordsOf(event), used })
     })
   },
   true,

@@ -98,6 +98,12 @@ test('no page keeps the person from the app’s menu', { timeout: 30_000 }, asyn
   press('alt')
   await shown(0)
 
+  await app.page.run('document.open(), document.close()') // which takes off every listener, also the app's
+  press('F10')
+  await shown(1)
+  press('F10')
+  await shown(0)
+
   await app.page.run('void setTimeout(() => { while (true); })')
   press('F10')
   await shown(1)

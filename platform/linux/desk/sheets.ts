@@ -2,7 +2,6 @@ import type { Desk, MenuItem } from '../../desk.ts'
 import { type DeskTexts, englishTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import { createRoles, type Focused } from '../../menu-roles.ts'
-import type { Page } from '../../pages.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
 import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
@@ -37,7 +36,7 @@ export interface SheetsNeeds extends ToolsNeeds {
 
 /** By then a start is over, and readying the first menu takes nothing from it. */
 const settled = 3000
-/** For so many milliseconds a key is the page's, which may have a use for it, before the page counts as hanging. */
+/** For so many milliseconds F10 is the page's, which may have a use for it. */
 const pagePatience = 500
 
 /** The questions, menus and pickers that the layer draws itself. Make it before the first page opens. */
@@ -70,9 +69,12 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   const choose = (item: MenuItem, on: Focused) => (item.role ? carryOut(item.role, on) : item.click?.())
   const appMenu = createAppMenu({ windows, menus, choose })
 
+  /** When a page last said what became of F10. */
+  let answered = Number.NEGATIVE_INFINITY
   pages.prepare(
-    watchKeys((page, chords) => {
-      if (![...own].some((window) => window.page === page)) appMenu.press(page, chords)
+    watchKeys((page, { chords, used }) => {
+      if (chords[0] === 'f10') answered = performance.now()
+      if (!used && ![...own].some((window) => window.page === page)) appMenu.press(page, chords)
     }),
   )
 
@@ -84,8 +86,8 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       const window = inside
       if (!window) return
       const on = { page: focusedPage(window), window }
-      if (key === 'F10' && (await answers(on.page))) return // then the page leaves it to the app, or not
-      if (window.alive() && !menus.isOpen()) appMenu.open(on)
+      if (key === 'F10' && (await pageAnswers())) return
+      if (window === inside && !menus.isOpen()) appMenu.open(on)
     },
   })
 
@@ -121,11 +123,11 @@ export function createSheets(needs: SheetsNeeds): Sheets {
     return pages.all().find((page) => page.alive() && page.focused() && windows.holding(page) === window) ?? window.page
   }
 
-  function answers(page: Page): Promise<boolean> {
-    const answered = page.run('0').then(
-      () => true,
-      () => true,
-    )
-    return Promise.race([answered, new Promise<boolean>((settle) => setTimeout(settle, pagePatience, false).unref())])
+  /** A page that hangs, or that replaces its document over and over, never does. */
+  async function pageAnswers(): Promise<boolean> {
+    const pressed = performance.now()
+    await new Promise((settle) => setTimeout(settle, pagePatience).unref())
+    // The page's word can be here before the keyboard's.
+    return answered > pressed - pagePatience
   }
 }
