@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { contentOf } from '../../server/workspace/content.ts'
@@ -131,7 +131,8 @@ const SECRET = new RegExp(`(${Object.values(TOKEN_PREFIXES).join('|')})[\\w-]{20
  * goes on as soon as that is off.
  */
 async function routinesRun({ world, routines, laptop, computers }: Life) {
-  let left = routines.slice()
+  const resting = computers().flatMap(besides)
+  let left = routines.filter((routine) => !resting.some((place) => automationAt(place, routine)))
   for (const off of [undefined, ...computers().toReversed()]) {
     if (off) await off.quit()
     const since = Date.now()
@@ -149,7 +150,16 @@ async function routinesRun({ world, routines, laptop, computers }: Life) {
 const automationAt = ({ dataDir }: Place, id: string) =>
   existsSync(join(dataDir, STORE_FILE)) ? contentOf(dataDir).records[`automation routine:${id}`] : undefined
 
-const places = ({ computers, cloud, garage, acme }: Life) => [...computers(), cloud, garage, acme]
+const places = ({ computers, cloud, garage, acme }: Life) => [
+  ...computers(),
+  ...computers().flatMap(besides),
+  ...[cloud, garage, acme],
+]
+/** The workspaces beside a computer's own, where the person works on while its bots are away. They stay there. */
+const besides = ({ name, dataDir }: Pick<Computer, 'name' | 'dataDir'>) =>
+  globSync([`${dataDir}-clean`, `${dataDir}-profiles/*`])
+    .filter((folder) => existsSync(join(folder, STORE_FILE)))
+    .map((folder) => ({ name: `${name}, ${basename(folder)}`, dataDir: folder }))
 /** Nobody can open a Cloud that has ended. */
 const standing = (life: Life) => places(life).filter((place) => place !== life.cloud || life.hasCloud())
 
