@@ -6,6 +6,7 @@ import { quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
+import { keepWritten, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -134,6 +135,8 @@ async function open(move: Move) {
   await waitHere(move)
   // Written first: from here on, also after a crash, there is no turning back.
   journal.change({ leaving: true })
+  // The backup may be long in coming, and the person may go on here meanwhile.
+  await markWritten(move)
   await needs.local.unfreeze({ automations: 'off' })
   journal.change({ thawed: true })
   return undefined
@@ -142,10 +145,12 @@ async function open(move: Move) {
 async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
   const { needs, journal } = move
   await needs.settled?.().catch(() => {})
+  const on = await keepWritten(move)
   const brought = await home.bring()
   if ('later' in brought && brought.later <= MINUTE) return { soon: brought.later }
   if (!('restored' in brought)) return notYet(brought)
-  journal.change({ ...LANDED, phase: 'back', kept: true, restoreId: brought.restored })
+  const switchBack = { ...journal.read()?.switchBack, ...Object.fromEntries(on.map((key) => [key, true])) }
+  journal.change({ ...LANDED, phase: 'back', kept: true, restoreId: brought.restored, switchBack })
   move.restarting = true
   // My Cloud rests on until this computer has opened again.
   move.rest?.leave()

@@ -10,6 +10,7 @@ import type { OneHomeJournal } from '../journal.ts'
 type Two = Awaited<ReturnType<typeof openTwoHomes>>
 
 const MINUTE = 60_000
+const NOVA = { id: 'nova', threadId: 'nova-chat', name: 'Nova' }
 const routine = (id: string) => ({ id, botId: 'juno', title: id, prompt: id, every: 10 * MINUTE })
 
 /** Everything moved to My Cloud, and the bots have worked there since. */
@@ -42,12 +43,12 @@ function ranLast({ world }: Two): string | undefined {
   return started.at(-1)?.place.name
 }
 
-/** What this computer holds, and what My Cloud held, but for the conversation that the person goes on with. */
+/** What this computer holds, and what My Cloud held, but for what the person goes on with. */
 function contents({ from, to }: Two) {
   // Each server gives a picture a name of its own.
   const plain = (lines: readonly string[]) =>
     lines
-      .filter((line) => !/ticks|tocks|(chat:|conversation )scout-chat/.test(line))
+      .filter((line) => !/ticks|tocks|nova|(chat:|conversation )scout-chat/.test(line))
       .map((line) => line.replace(/(?<=attachments\/)[\w-]+(?=\.png)/, '•'))
   return bothEnds(from.dataDir, to.dataDir).map(({ lines, records, files }) => ({
     lines: plain(lines),
@@ -61,10 +62,13 @@ test('bots that are kept here come home with all that they did, whatever is kill
     prepare,
     async open(home) {
       const two = await openTwoHomes(home)
+      let made = false
       return {
         run: (blade) => live(two, blade, { keeps: true }),
         async change() {
           await openAgain(two)
+          const { body } = await two.here.call('GET', '/api/move/freeze')
+          made = !Object(body).frozen && (await two.here.call('POST', '/api/bots', NOVA)).ok
           await two.clock.pass(13 * MINUTE)
           assert.equal(ranLast(two), 'My Cloud', 'they work there until they are home')
         },
@@ -72,6 +76,11 @@ test('bots that are kept here come home with all that they did, whatever is kill
           const [here, there] = contents(two)
           assert.deepEqual(here?.lines, there?.lines)
           assert.match(String(here?.lines), /said-there/)
+          assert.equal(
+            'bot nova' in contentOf(two.from.dataDir).records,
+            made,
+            'what is made as soon as it opens stays',
+          )
           const { body } = await two.there.call('POST', '/api/home-lease', { v: 1, holder: 'here', computer: '' })
           await two.here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', ...Object(body) })
           await two.to.stop()
@@ -100,7 +109,7 @@ async function afterItsEnd(home: string) {
       const said = { text: 'Hello', threadId: 'scout-chat', sendId: 'one-more' }
       if ((await two.here.call('POST', '/api/bots/scout/messages', said)).ok) written.push('one-more')
       const unused = { id: 'unused', botId: 'nova', title: 'unused', prompt: 'Look.', enabled: false }
-      const { ok } = await two.here.call('POST', '/api/bots', { id: 'nova', threadId: 'nova-chat', name: 'Nova' })
+      const { ok } = await two.here.call('POST', '/api/bots', NOVA)
       made = ok && (await two.here.call('POST', '/api/routines', unused)).ok
       await two.clock.pass(2_000)
     },

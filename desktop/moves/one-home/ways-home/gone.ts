@@ -13,6 +13,7 @@ export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted'
   }
   if (!(await openWithoutAutomations(move))) return
   await resume(move)
+  forgetWritten(move)
   try {
     keep.turn(true)
   } catch {
