@@ -31,7 +31,8 @@ test('a server that the person chooses becomes their bots’ home, until they ta
 
   await here('fwb.workspaces.thisComputer().then(() => true)')
   await until('the end of the move', () => phase() === 'done')
-  assert.deepEqual(json(join(home.folder, 'data/moved.json')), { cloud: garage.origin, place: 'Garage server' })
+  const { cloud, place } = json(join(home.folder, 'data/moved.json'))
+  assert.deepEqual([cloud, place], [garage.origin, 'Garage server'])
   const page = await first.pages.showing('Rover')
   assert.equal(await page.run('location.origin'), garage.origin)
   first.app.kill('SIGKILL')

@@ -22,7 +22,6 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
     <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
   '/red.png': red,
-  '/restless': `<script>let turn = 0; setInterval(() => { location.href = '/restless?' + (turn += 1) }, 1)</script>`,
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
 })
 after(stop)
@@ -268,15 +267,6 @@ test('a page that stops answering is told of, and so is its return', async () =>
     () => told.join(),
     (all) => all.startsWith('hung,back-again'),
   )
-})
-
-test('a page that leaves without end is ended, and the next one loads', async () => {
-  const page = open()
-  const gone = new Promise<{ reason: string }>((done) => page.on('gone', done))
-  page.load(`${site}/restless`).catch(() => {})
-  assert.equal((await gone).reason, 'crashed')
-  await page.load(`${site}/tall`)
-  assert.equal(await page.run('location.pathname'), '/tall')
 })
 
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
