@@ -1,5 +1,6 @@
-// Tells of the chords that a page had, and whether it used them itself; keeps the engine's own shortcuts from running. Runs out of the
-// page's reach in every frame: `chordsOf` and `tell` are given. Plain typing costs next to nothing.
+// Tells of the chords that a page had and whether it used them itself, and keeps the engine's own shortcuts from
+// running. Runs out of the page's reach in every frame: `chordsOf` and `tell` are given. Plain typing costs next to
+// nothing.
 addEventListener(
   'keydown',
   (event) => {

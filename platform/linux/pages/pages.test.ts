@@ -18,6 +18,7 @@ import { createPages } from './pages.ts'
 const log = () => {}
 const folder = mkdtempSync(join(tmpdir(), 'pages-'))
 const engine = createEngine({ folder, switches: new Map(), log })
+const blanks = createBlankPages({ engine, flags: async () => [], log })
 const server = createServer((request, response) => {
   if (request.url === '/never') return
   response.setHeader('content-type', 'text/html')
@@ -37,7 +38,7 @@ before(async () => {
   pages = createPages({
     engine,
     surfaces,
-    blanks: createBlankPages({ engine, flags: async () => [], log }),
+    blanks,
     features: [],
     log,
   })
@@ -59,6 +60,15 @@ test('a page that hangs can be left, also for one of the same site', { timeout: 
     await page.load(`${site}/next`)
     assert.deepEqual([page.url(), await page.run('document.title')], [`${site}/next`, '/next'], way)
   }
+  page.close()
+})
+
+test('a page that loads over and over doesn’t put off the spare one', { timeout: 10_000 }, async ({ mock }) => {
+  const page = pages.open({})
+  const readied = new Promise<void>((done) => void mock.method(blanks, 'keepSpare', done))
+  page.on('stopped', () => page.reload())
+  await page.load(`${site}/restless`)
+  await readied
   page.close()
 })
 

@@ -9,7 +9,7 @@ import type { Body, EnginePages, Prepare } from './engine-page.ts'
 import { createOpenings } from './openings.ts'
 import { createPage, type KeptPage, type MakeFeature } from './page.ts'
 
-/** How long pages must have been quiet before a spare one is readied. */
+/** How long no further page must have loaded before a spare one is readied. */
 const quiet = 1000
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
@@ -41,6 +41,8 @@ export function createPages({
   })
   let lastId = 0
   let spare: NodeJS.Timeout | undefined
+  /** The page that a spare one waits for. */
+  let lastStopped: KeptPage | undefined
 
   engine.onUp((root) => {
     const met = new Set<string>()
@@ -116,8 +118,14 @@ export function createPages({
     kept.set(lastId, page)
     page.page.on('destroyed', () => kept.delete(page.page.id))
     page.page.on('stopped', () => {
+      // One that loads over and over must not keep menus and boxes from opening at once.
+      if (lastStopped === page) return
+      lastStopped = page
       clearTimeout(spare)
-      spare = setTimeout(() => blanks.keepSpare(undefined), quiet).unref()
+      spare = setTimeout(() => {
+        lastStopped = undefined
+        blanks.keepSpare(undefined)
+      }, quiet).unref()
     })
     return page
   }
