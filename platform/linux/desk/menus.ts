@@ -47,8 +47,11 @@ interface Open {
 }
 
 const hoverDelay = 140
-/** A menu that leaves a key unanswered for so long hangs: it mustn't keep the keyboard from the whole desktop. */
-const patience = 2000
+/**
+ * A menu that leaves a key unanswered for so long hangs: it mustn't keep the keyboard from the whole desktop. Beside a
+ * page that keeps the engine busy, a further level can take seconds to be there.
+ */
+const patience = 5000
 
 export function createMenus({
   windows,
