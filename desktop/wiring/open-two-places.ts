@@ -25,7 +25,7 @@ export interface TwoPlacesNeeds extends Ground {
   readonly localServer: ReturnType<typeof wireLocalServer>
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean'>
   readonly account: Account
-  readonly ownHome: Pick<OwnHome, 'owns' | 'offers' | 'start' | 'active' | 'origin' | 'refresh'>
+  readonly ownHome: Pick<OwnHome, 'owns' | 'identity' | 'offers' | 'start' | 'active' | 'origin' | 'refresh'>
 }
 
 /** Which places the person has besides this computer, and where this computer's own bots are. */
@@ -102,7 +102,8 @@ export function openTwoPlaces({
       .filter(ownHome.owns)
       .map((place) => {
         const { id, origin, name } = place
-        const server = createAskPlace({ name, origin, fetch, credentials: 'include', headers: { origin } })
+        const identity = ownHome.identity(place)
+        const server = createAskPlace({ name, origin, identity, fetch, credentials: 'include', headers: { origin } })
         return {
           ...{ key: `server:${origin}`, name, kind: 'server', read: server.bots, tell: server.tell },
           ...(ownHome.offers(place) && { bring: () => ownHome.start(id) }),

@@ -155,6 +155,7 @@ export function createOwnHome({
     /** Its address, also once its place is gone: the copy that stayed here is no place to be in. */
     origin: () => (away() ? chosen()?.origin : undefined),
     owns: words.owns,
+    identity: words.identity,
     /** Whether the person may make this server their home. */
     offers: (place: RemoteEntry) =>
       words.owns(place) && !chosen() && ifPossible(() => !isUnderWay() && !movingToCloud()) === true,

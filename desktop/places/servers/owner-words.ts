@@ -80,6 +80,8 @@ export function createOwnerWords({
       const word = words.get(place.id)
       return isHandSaved(place) && word?.own === true && !isStale(word)
     },
+    /** Who answered there last. */
+    identity: ({ id }: RemoteEntry) => words.get(id)?.environmentId,
     /** The saved place where a server answers now, or did when it last said anything. */
     async whereIs(environmentId: string): Promise<RemoteEntry | undefined> {
       const asked = servers().map(async ({ id, origin }) => {

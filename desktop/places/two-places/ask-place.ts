@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { ask, type Sending } from '../../ground/requests.ts'
+import { whoAnswers } from '../places-together/who-answers.ts'
 import { BOTS_MAX, type PlacesElsewhere } from './elsewhere.ts'
 
 const LOOK_MS = 10_000
@@ -16,14 +17,21 @@ const summary = cleaner(
 export function createAskPlace({
   name,
   origin = '',
+  identity,
   ...sending
 }: Pick<Sending, 'fetch' | 'credentials' | 'headers'> & {
   readonly name: string
   /** None for this computer, which is asked by a route alone. */
   readonly origin?: string
+  /** Who has to answer there: another server by now gets no sign-in, and hears of no bots. */
+  readonly identity?: string | undefined
 }) {
-  const asked = (route: string, more: Partial<Sending> = {}) =>
-    ask(origin + route, { ...sending, ...more, silenceMs: LOOK_MS, wholeMs: LOOK_MS, maxBytes: ANSWER_MAX_BYTES })
+  async function asked(route: string, more: Partial<Sending> = {}) {
+    if (identity !== undefined && (await whoAnswers(origin, sending))?.environmentId !== identity)
+      throw new Error("it isn't what answers there")
+    const limits = { silenceMs: LOOK_MS, wholeMs: LOOK_MS, maxBytes: ANSWER_MAX_BYTES }
+    return ask(origin + route, { ...sending, ...more, ...limits })
+  }
 
   return {
     /** Nothing when it doesn't answer. The bot that every new place has counts only once it was used. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { englishText } from '../../ground/words/native-text.ts'
+import { createAskPlace } from './ask-place.ts'
 import type { ElsewherePlace, PlacesElsewhere } from './elsewhere.ts'
 import { createLastReads } from './last-reads.ts'
 import { createTeamPlaces } from './team-places.ts'
@@ -158,6 +159,35 @@ test('no answer of this computer’s is no word of having no bots, and an older 
   world.bots.here = null
   await two.refresh({ force: true })
   assert.deepEqual(Object.keys(take()), ['cloud', 'server'])
+})
+
+test('who signs in to another account in the middle of a look has nobody hear of the first one’s bots', async () => {
+  const { world, start, take } = madeUp()
+  Object.defineProperty(world.bots, 'server', {
+    get() {
+      world.account = { id: 'a2', signedOut: false }
+      return ['Otto']
+    },
+  })
+  await start().refresh()
+  assert.deepEqual(take(), {})
+})
+
+test('another server at the address of the person’s own gets no sign-in, and hears of no bots', async () => {
+  const asked: string[] = []
+  const place = createAskPlace({
+    name: 'Garage',
+    origin: 'https://s.test',
+    identity: '00000000-0000-4000-8000-000000000001',
+    credentials: 'include',
+    async fetch(url, { credentials }) {
+      asked.push(`${credentials} ${new URL(url).pathname}`)
+      return Response.json({ environmentId: '00000000-0000-4000-8000-000000000002' })
+    },
+  })
+  await assert.rejects(place.bots())
+  await assert.rejects(place.tell({ v: 1, self: { name: 'Garage', kind: 'server' }, places: [] }))
+  assert.deepEqual(asked, Array(2).fill('omit /.well-known/marlzelk/environment'))
 })
 
 test('a team is read with its bots by name, and remembered until the person has left it', async () => {

@@ -87,6 +87,11 @@ export function createTwoPlaces({
   /** What each place heard last, and in which shape it takes it. */
   const told = new Map<string, { readonly signature: string; readonly level: number }>()
   const mayAsk = () => home() === 'here' || home() === 'away'
+  /** A look can take minutes: a move may have begun meanwhile, or another account be signed in. */
+  function mayGoOn() {
+    const who = whoIsSignedIn()
+    return mayAsk() && who !== undefined && (who.id ?? '') === account
+  }
 
   return {
     state,
@@ -151,8 +156,7 @@ export function createTwoPlaces({
     else if (mineNow) mine = { bots: mineNow, at: now() }
     const all = places()
     for (const place of all) {
-      // A move may have begun: one silent place can take ten seconds.
-      if (!mayAsk()) return
+      if (!mayGoOn()) return
       const bots = await attempt(`${place.name} did not say which bots it has`, place.read)
       if (!bots) continue
       reads.set(place.key, { bots, at: now() })
@@ -189,7 +193,7 @@ export function createTwoPlaces({
     if (last?.signature === signature) return
     let refused: unknown
     for (const [level, shaped] of shapesFrom(body, last?.level ?? 0)) {
-      if (!mayAsk()) return
+      if (!mayGoOn()) return
       try {
         await send(shaped)
         told.set(place.key, { signature, level })
