@@ -10,7 +10,7 @@ interface Place {
 }
 
 test('the person signs this computer in, has their Clouds among the places, and a sign-out leaves nothing', async (t) => {
-  const { world, hosted, home, file, start, approve } = await startWorld(t)
+  const { world, hosted, home, file, start } = await startWorld(t)
   await world.cloud({ name: 'My Cloud' })
   const cloud = await world.cloud({ name: 'Lab' })
   const team = await world.cloud({ name: 'Acme', kind: 'team' })
@@ -21,9 +21,7 @@ test('the person signs this computer in, has their Clouds among the places, and 
     home.record().findLast(({ message }) => message?.type === 'marlzelk:included-pages')?.message.access
 
   const first = await start()
-  await first.becomes('signed-out')
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await first.becomes('connected')
   assert.equal(statSync(signIn).mode & 0o777, 0o600)
   assert.doesNotMatch(readFileSync(signIn, 'latin1'), /kiv_device_|ana@/)

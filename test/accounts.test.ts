@@ -14,14 +14,13 @@ interface Place {
 }
 
 test('a click on another account’s place puts that account in use, and finds nothing of the one before', async (t) => {
-  const { world, hosted, home, file, start, approve, mailedCode } = await startWorld(t)
+  const { world, hosted, home, file, start, mailedCode } = await startWorld(t)
   await world.cloud({ name: 'Studio', of: [one] })
   await world.cloud({ name: 'My Cloud', of: [two] })
   await world.cloud({ name: 'Acme', kind: 'team' })
 
   const first = await start()
-  await first.account('begin')
-  await approve(one)
+  await first.signIn(one)
   await first.becomes('connected')
 
   /** The sheet of accounts, over whatever the window shows. */

@@ -5,7 +5,7 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the bots that the person picks go to My Cloud, also when the app is killed on the way, and the others stay', async (t) => {
-  const { world, hosted, file, start, launch, approve } = await startWorld(t)
+  const { world, hosted, file, start, launch } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
   hosted.clouds().change(cloud.identity(), { moves: true })
   const killAt = (at: string, pid: number) => cloud.wish({ wishes: [{ at, times: 1, kill: pid }] })
@@ -17,8 +17,7 @@ test('the bots that the person picks go to My Cloud, also when the app is killed
     assert.equal(await first.post('/api/bots', { id, name: id }), true)
     assert.equal(await first.post('/api/routines', { id, botId: id, title: id, prompt: 'Look.', every: 2_000 }), true)
   }
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   const line = async () => Object(await first.page.run('fwb.cloudSendPage.notice()')).move?.phase
   await until('the question which bots move', async () => (await line()) === 'choose')
 

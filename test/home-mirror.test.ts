@@ -5,7 +5,7 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('bots that stay here work while the app is open, and My Cloud goes on with them when it closes', async (t) => {
-  const { world, hosted, file, start, approve } = await startWorld(t)
+  const { world, hosted, file, start } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
   hosted.clouds().change(cloud.identity(), { moves: true })
   mkdirSync(file('.'), { recursive: true })
@@ -25,8 +25,7 @@ test('bots that stay here work while the app is open, and My Cloud goes on with 
       method: 'POST', headers: { 'content-type': 'application/json' }, body: '${JSON.stringify(body)}',
     }).then(({ ok }) => ok)`)
   }
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await until('the lease', () => cloud.asked().some(({ method, url }) => `${method} ${url}` === 'POST /api/home-lease'))
   await until('the routine there', () =>
     cloud.asked().some(({ method, url }) => `${method} ${url}` === 'PATCH /api/routines/r1'),

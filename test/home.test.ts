@@ -6,14 +6,12 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
-  const { world, hosted, home, file, start, approve, mailedCode } = await startWorld(t)
+  const { world, hosted, home, file, start, mailedCode } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 1_000 })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
 
   const first = await start()
-  await first.becomes('signed-out')
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await first.becomes('connected')
   const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
   first.app.kill('SIGTERM')

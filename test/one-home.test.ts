@@ -6,7 +6,7 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('an app that is killed on the way to My Cloud goes on from there, no bot works twice, and all come home again', async (t) => {
-  const { world, hosted, home, file, start, launch, approve } = await startWorld(t)
+  const { world, hosted, home, file, start, launch } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
   hosted.clouds().change(cloud.identity(), { moves: true })
   const journal = () => JSON.parse(readFileSync(file('one-home.json'), 'utf8'))
@@ -22,8 +22,7 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
     )
   }
   killAt('POST /api/bots', first.app.pid, 2)
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await first.app.ended
   assert.equal(journal().phase, 'copy')
 

@@ -7,13 +7,11 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('a bot at a server of the person’s own answers on this computer’s page, over one session that outlives no app', async (t) => {
-  const { world, home, file, start, approve } = await startWorld(t)
+  const { world, home, file, start } = await startWorld(t)
   const office = await world.server({ name: 'Office' })
   const key = serverKey(office.identity())
   const first = await start()
-  await first.becomes('signed-out')
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await first.becomes('connected')
   const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
   // The page gives way to the server's, which signs the window in.

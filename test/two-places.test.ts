@@ -6,13 +6,11 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('bots in two places are offered once to come together, and know of each other without waking a Cloud', async (t) => {
-  const { world, file, start, approve } = await startWorld(t)
+  const { world, file, start } = await startWorld(t)
   const garage = await world.server({ name: 'Garage' })
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'] })
   const first = await start()
-  await first.becomes('signed-out')
-  await first.account('begin')
-  await approve('ana@example.com')
+  await first.signIn('ana@example.com')
   await first.becomes('connected')
   const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
   const make = (name: string) => `fetch('/api/bots', {

@@ -30,6 +30,13 @@ export async function startWorld(t: TestContext) {
     return app
   }
 
+  /** Does what the person does in the browser that the app opened. */
+  async function approve(email: string) {
+    const address = await until('the browser', () => session.pages().at(-1))
+    const body = JSON.stringify({ ...Object.fromEntries(new URL(address).searchParams), email })
+    await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+  }
+
   return {
     world,
     hosted,
@@ -44,12 +51,22 @@ export async function startWorld(t: TestContext) {
       const account = (call: string) =>
         page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
       const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
+      /** By the page that opens in the person's browser. */
+      async function signIn(email: string) {
+        // Nothing begins while the app still looks whether a sign-in was saved.
+        await until('the question who signs in', async () => {
+          const { status, message } = await account('state')
+          return status === 'signed-out' && message !== 'restoring'
+        })
+        await account('begin')
+        await approve(email)
+      }
       /** As the page on screen would ask its server. */
       const post = (route: string, body: object) =>
         page.run(`fetch('${route}', {
           method: 'POST', headers: { 'content-type': 'application/json' }, body: '${JSON.stringify(body)}',
         }).then(({ ok }) => ok)`)
-      return { app, pages, page, post, account, becomes }
+      return { app, pages, page, post, account, becomes, signIn }
     },
     /** The addresses that the browser was given. */
     opened: session.pages,
@@ -59,11 +76,6 @@ export async function startWorld(t: TestContext) {
       const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
       return JSON.parse(mail).code
     },
-    /** Does what the person does in the browser that the app opened. */
-    async approve(email: string) {
-      const address = await until('the browser', () => session.pages().at(-1))
-      const body = JSON.stringify({ ...Object.fromEntries(new URL(address).searchParams), email })
-      await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
-    },
+    approve,
   }
 }
