@@ -84,6 +84,7 @@ export function wireHomeMirror({
       if (!mine) throw new Error('This computer has no My Cloud yet.')
       return session.at(mine)
     },
+    lastSession: session.giveAway,
     local,
     frozen: local.frozen,
     holder: installation,
@@ -128,7 +129,7 @@ export function wireHomeMirror({
     },
     async leave() {
       await mirror.leave().catch((error) => log(`home mirror: ${reasonOf(error)}`))
-      // Nothing is asked there in the name of somebody who has left.
+      // Nothing else is asked there in the name of somebody who has left.
       void session.end()
     },
     close() {

@@ -52,6 +52,12 @@ export function createKeptSession({
         },
       }
     },
+    /** Hands it over to whoever has still something to say there, and keeps it no longer. */
+    async giveAway(): Promise<OwnerSession | undefined> {
+      const last = held
+      held = undefined
+      return last?.session.catch(() => undefined)
+    },
     /** Whoever still uses it: the app ends. */
     async end() {
       use.stop()

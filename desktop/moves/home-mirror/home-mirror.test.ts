@@ -68,6 +68,7 @@ async function twoSides(t: TestContext) {
       active: () => facts.active,
       cloud: () => ({ account: 'ana', origin: to.origin }),
       session: async () => session,
+      lastSession: async () => session,
       local: {
         call: (...asked) => counted(() => here.call(...asked)),
         upload: (route, bytes) => counted(() => here.upload(route, bytes, 'application/octet-stream')),
@@ -300,9 +301,11 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   ranOnce(runs(leftAt))
 })
 
-test('a sign-out is heard after a hitch, and what My Cloud never heard is made up for at the next sign-in', async (t) => {
+test('a sign-out is heard after a hitch, and however late My Cloud can be reached again', async (t) => {
   const { open, pass, runs, clock, facts, to } = await twoSides(t)
-  const { leave, kick } = await open()
+  const { leave, kick } = await open({
+    cloud: () => (facts.active === 'no' ? undefined : { account: 'ana', origin: to.origin }),
+  })
   const signOut = async () => {
     await Promise.all([leave(), pass(10 * SECOND)])
     facts.active = 'no'
@@ -323,10 +326,12 @@ test('a sign-out is heard after a hitch, and what My Cloud never heard is made u
 
   await signIn()
   facts.online = false
-  const unheardAt = await signOut()
+  await signOut()
   facts.online = true
   await pass(MINUTE)
-  assert.deepEqual(new Set(runs(unheardAt).map(({ at }) => at)), new Set(['Here', 'My Cloud']))
+  const reachedAt = clock.now()
+  await pass(MINUTE)
+  assert.deepEqual([...new Set(runs(reachedAt).map(({ at }) => at))], ['Here'])
   const backAt = await signIn()
   await pass(MINUTE)
   ranOnce(runs(backAt))

@@ -4,6 +4,7 @@ import { cleaner, isRecord } from '../../ground/forms.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
+import { sayLastWords } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
@@ -135,16 +136,24 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       return tick()
     },
     /**
-     * The account leaves this computer. Both sides go on by themselves, and what runs here stops there. Once this settles,
-     * nobody may ask My Cloud any more: one that didn't hear it shares the bots again as soon as the account is back.
+     * The account leaves this computer. Both sides go on by themselves, and what runs here stops there. A Cloud that can't
+     * be reached hears that as soon as it answers, and nothing else: both would run the bots until then.
      */
     async leave() {
       const origin = shared?.origin ?? needs.cloud()?.origin
       if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin))) return
       paused = startWatch()
       let hasLeft = false
+      let isHeard = false
       await Promise.race([free(), wait(clock, LEAVE_MS)])
       hasLeft = true
+      if (isHeard || !(await mirror.meet())) return
+      void sayLastWords({
+        ...needs,
+        holder,
+        isOver: () => closed || needs.cloud()?.origin === origin,
+        said: () => state.turn(origin, false),
+      })
 
       async function free() {
         // It may be about to take the lease, or to switch on there what stops now.
@@ -153,7 +162,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
           if (hasLeft) throw new Error('The account has left.')
           return needs.session()
         }
-        while (!hasLeft && !(await standDown(origin, { apart: true, session }))) await wait(clock, LEAVE_AGAIN_MS)
+        while (!hasLeft && !isHeard) {
+          isHeard = await standDown(origin, { apart: true, session })
+          if (!isHeard) await wait(clock, LEAVE_AGAIN_MS)
+        }
       }
     },
     /** The app closes: nothing begins here from now on. */

@@ -6,7 +6,7 @@ import { type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.t
 import { errorIn, words } from './answers.ts'
 import type { Routines } from './turn.ts'
 
-const ROUTE = '/api/home-lease'
+export const LEASE_ROUTE = '/api/home-lease'
 
 /** What My Cloud says to a computer that asks to run the bots. */
 export type LeaseAnswer =
@@ -53,17 +53,17 @@ export function createLease({
       // One that is still on its way would take it back.
       await asking
       const body = { v: 1, holder: holder(), release: true, ...(forget && { forget }), routines }
-      const { ok, own, status } = await (await at()).call('POST', ROUTE, body, { timeoutMs: RELEASE_MS })
+      const { ok, own, status } = await (await at()).call('POST', LEASE_ROUTE, body, { timeoutMs: RELEASE_MS })
       const heard = ok || (own && status === 404)
       if (heard) isOurs = false
       return heard
     },
     /** Which computers use My Cloud. */
-    read: async () => (await session()).call('GET', ROUTE, undefined, { timeoutMs: READ_MS }),
+    read: async () => (await session()).call('GET', LEASE_ROUTE, undefined, { timeoutMs: READ_MS }),
   }
 
   async function ask(routines: Routines, timeoutMs: number): Promise<LeaseAnswer> {
-    const response = await (await session()).fetch(ROUTE, {
+    const response = await (await session()).fetch(LEASE_ROUTE, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ v: 1, holder: holder(), computer: computer(), routines, inbox: true }),

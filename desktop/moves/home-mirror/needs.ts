@@ -21,6 +21,8 @@ export interface HomeMirrorNeeds {
   cloud(): MirroredCloud | undefined
   /** Fails while there is no My Cloud, or the app can't sign in there. */
   session(): Promise<OwnerSession>
+  /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */
+  lastSession(): Promise<OwnerSession | undefined>
   /** Every request fails while another folder's server runs. */
   readonly local: ServerHere
   /** This computer's copy stands still for a move. */

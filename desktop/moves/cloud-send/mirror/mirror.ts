@@ -80,19 +80,23 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
       })
     },
 
-    /** This computer goes on by itself: what is on here stops there. Answers how many automations did. */
-    mirrorLeave: (): Promise<number> =>
-      signedIn(async (session) => {
-        const { here, there } = await lookAtBoth(session)
-        const keys: string[] = []
-        for (const item of [...here.items.values()].filter((one) => isSwitched(one) && there.items.has(one.key))) {
-          if (await onHere({ source, session }, item)) keys.push(item.key)
-        }
-        if (!keys.length) return 0
-        const { answer, off } = await switchOff({ source, session }, keys)
-        if (!answer.ok) throw refusedError('refused', answer, "My Cloud did not stop this computer's automations.")
-        return off
-      }),
+    /**
+     * This computer goes on by itself: what is on here stops there. Answers how many automations did. With a session that
+     * is left of an account, also after that has signed out.
+     */
+    mirrorLeave: (left?: OwnerSession): Promise<number> => (left ? stopThere(left) : signedIn(stopThere)),
+  }
+
+  async function stopThere(session: OwnerSession): Promise<number> {
+    const { here, there } = await lookAtBoth(session)
+    const keys: string[] = []
+    for (const item of [...here.items.values()].filter((one) => isSwitched(one) && there.items.has(one.key))) {
+      if (await onHere({ source, session }, item)) keys.push(item.key)
+    }
+    if (!keys.length) return 0
+    const { answer, off } = await switchOff({ source, session }, keys)
+    if (!answer.ok) throw refusedError('refused', answer, "My Cloud did not stop this computer's automations.")
+    return off
   }
 
   async function signedIn<Result>(work: (session: OwnerSession) => Promise<Result>): Promise<Result> {

@@ -1,0 +1,40 @@
+import { wait } from '../../ground/clock.ts'
+import { LEASE_ROUTE } from './lease.ts'
+import type { HomeMirrorNeeds } from './needs.ts'
+
+const AGAIN_MS = 15_000
+
+/**
+ * An account has left this computer while its Cloud couldn't be reached. Both would run the bots from now on, so that
+ * Cloud hears it as soon as it answers, over the session that is left of the account, and then that ends.
+ */
+export async function sayLastWords({
+  lastSession,
+  send,
+  holder,
+  isOver,
+  said,
+  clock,
+  log,
+}: Pick<HomeMirrorNeeds, 'lastSession' | 'send' | 'clock' | 'log'> & {
+  readonly holder: string | undefined
+  /** The account is back, or the app closes. */
+  readonly isOver: () => boolean
+  readonly said: () => void
+}) {
+  const session = await lastSession()
+  if (!session) return
+  const words = { v: 1, holder, release: true, forget: true, routines: {} }
+  for (await wait(clock, AGAIN_MS); !isOver(); await wait(clock, AGAIN_MS)) {
+    try {
+      await send.mirrorLeave(session)
+      await session.call('POST', LEASE_ROUTE, words)
+      said()
+      log('home mirror: My Cloud has heard that its account left this computer')
+      break
+    } catch {
+      // It still can't be reached.
+    }
+  }
+  await session.close().catch(() => {})
+}
