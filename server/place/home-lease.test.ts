@@ -64,4 +64,12 @@ test('bots work at one of two places at a time, and each run of a routine happen
   await here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', routines: late.routines })
   await clock.pass(0)
   assert.equal(ran().at(-1), '3 Mac')
+
+  // It waits again, until there is no other place any more.
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  await clock.pass(3 * MINUTE)
+  const before = ran()
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'off' })
+  await clock.pass(0)
+  assert.deepEqual(ran(), before, 'that place ran them')
 })

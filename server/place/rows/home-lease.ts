@@ -57,6 +57,8 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     who: ['owner'],
     body: here,
     answer({ body: { state, routines } }) {
+      // It waited for another place, which ran what fell due meanwhile.
+      if (state === 'off' && homeLease.state() === 'waiting') automations.skip()
       automations.goOnFrom(routines)
       homeLease.turn(state)
       return { v: 1, state }
