@@ -72,7 +72,7 @@ const later = (time: number): readonly Asked[] => [
   file('workspaces/scout/notes.md', `north ${time}`, time > 1 ? `north ${time - 1}` : 'north'),
 ]
 
-/** A bot with everything that belongs to one. */
+/** A bot with everything that belongs to one, and news for those that were there. */
 const NEWCOMER: readonly Asked[] = [
   ['POST', '/api/bots', { id: 'kiwi', threadId: 'kiwi-chat', name: 'Kiwi', soul: 'Look for fruit.', pinned: true }],
   ['POST', '/api/cloud-send/chats/attachment/kiwi.png', 'a kiwi'],
@@ -85,6 +85,12 @@ const NEWCOMER: readonly Asked[] = [
   ['PUT', '/api/bots/kiwi/memory/file', { path: 'MEMORY.md', text: 'The person likes pears.' }],
   ['POST', '/api/routines', { id: 'fruit', botId: 'kiwi', title: 'Fruit', prompt: 'Look.', every: 86_400_000 }],
   ['POST', '/api/routines', { id: 'old', botId: 'scout', title: 'New for Scout', prompt: 'Look.', every: 86_400_000 }],
+  [
+    'POST',
+    '/api/bots/scout/skill-template',
+    { ...skill('knots', 'Tie knots.'), description: '', source: 'this computer' },
+  ],
+  ['PATCH', '/api/bots/juno', { title: 'Captain' }],
   said('kiwi-chat', { bot: 'kiwi' }, ['k1', 'k2']),
   said('orchard', { bot: 'kiwi' }, ['o1', 'o2'], { attachments: ['kiwi.png'] }),
   file('workspaces/kiwi/pears.md', 'ripe'),

@@ -132,9 +132,9 @@ async function afterItsEnd(home: string) {
 test('when My Cloud ends, its bots go on here at once, and what they did and what the person writes comes together', () =>
   surviveCuts({ prepare, open: afterItsEnd }))
 
-test('what the person makes here before My Cloud’s things arrive is there afterwards as it was', async () => {
+test('what the person makes and changes here before My Cloud’s things arrive is there afterwards as it was', async () => {
   const ofNewcomer = ({ lines = [], records = [], files = [] }: Partial<ReturnType<typeof contents>[number]> = {}) =>
-    [...lines, ...records, ...files].filter((line) => /kiwi|fruit|orchard|pears|New for Scout/.test(line))
+    [...lines, ...records, ...files].filter((line) => /kiwi|fruit|orchard|pears|New for Scout|knots|Captain/.test(line))
   let made: string[] = []
   await surviveCuts({
     async prepare(home) {

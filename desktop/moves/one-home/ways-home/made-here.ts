@@ -3,9 +3,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { jsonFile } from '../../../ground/json-file.ts'
 import { createCarriers } from '../../cloud-send/carriers.ts'
-import { aboutKind, type SendKind, type SendSummary } from '../../cloud-send/kinds.ts'
+import { aboutKind, itemKey, type SendItem, type SendKind, type SendSummary } from '../../cloud-send/kinds.ts'
 import { summaryRoute } from '../../cloud-send/one-pass.ts'
 import { emptyResult, mayPass } from '../../cloud-send/outcome.ts'
+import type { Pass } from '../../cloud-send/pass.ts'
 import { runPass } from '../../cloud-send/send-pass.ts'
 import { createSendRecords } from '../../cloud-send/send-records.ts'
 import { type AskSource, createSource } from '../../cloud-send/source.ts'
@@ -21,19 +22,26 @@ const KEPT: ReadonlySet<SendKind> = new Set<SendKind>([
 const LISTING = 'listing.json'
 const SENT = 'sent.json'
 
+/** No single thing keeps all that was done on the Cloud from coming for longer: this computer's server has a copy of it. */
+const TRIES_MS = 3_600_000
+
 /*
- * Bots, skills and automations that were made here wait in a folder while a backup takes the place of everything: each
- * answer that a send would read of them. Afterwards a send reads them there, and brings them to this computer again.
+ * Bots, skills and automations that were made or changed here wait in a folder while a backup takes the place of
+ * everything: each answer that a send would read of them. Afterwards a send reads them there, and brings them to this
+ * computer again. What the bots that were here remember since, and the files they made, only that copy has.
  */
 
-/** The keys of all that is here; nothing when its server doesn't say. */
-export async function thingsHere(move: Move): Promise<string[] | undefined> {
+/** Everything that is here by its key, with each part's hash. */
+export type Things = Readonly<Record<string, Readonly<Record<string, string>>>>
+
+/** Nothing when this computer's server doesn't say. */
+export async function thingsHere(move: Move): Promise<Things | undefined> {
   const listed = readSummary(await move.needs.local.json(summaryRoute(true)))
-  return listed && [...listed.items.keys()]
+  return listed && Object.fromEntries([...listed.items].map(([key, { parts }]) => [key, Object.fromEntries(parts)]))
 }
 
-/** Keeps what was made since these were all. Answers which of its automations are on. */
-export async function keepMade(move: Move, folder: string, before: readonly string[]): Promise<readonly string[]> {
+/** Keeps what was made or changed since these were all. Answers which of the new automations are on. */
+export async function keepMade(move: Move, folder: string, before: Things): Promise<readonly string[]> {
   const { local } = move.needs
   rmSync(folder, { recursive: true, force: true })
   const listing = await local.json(summaryRoute(true))
@@ -44,7 +52,8 @@ export async function keepMade(move: Move, folder: string, before: readonly stri
   const records = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE })
   const { failed } = await carry(move, {
     here,
-    session: TAKES_ALL,
+    before,
+    session: takesAll(before),
     records,
     async ask(route, options) {
       const bytes = await local.bytes(route, options)
@@ -53,26 +62,31 @@ export async function keepMade(move: Move, folder: string, before: readonly stri
       return new Response(new Uint8Array(bytes))
     },
   })
-  const [first] = failed
-  if (first) throw new Error(`${first.label} could not be kept: ${first.error}`)
+  for (const { label, error } of failed) {
+    const { endedAt, keptAt = endedAt } = move.journal.read() ?? {}
+    const words = `${label} could not be kept: ${error}`
+    if (move.clock.now() - (endedAt ?? keptAt ?? 0) < TRIES_MS) throw new Error(words)
+    move.log(`one home: ${words}`)
+  }
   // Last: with it, everything is there.
   jsonFile(join(folder, LISTING)).write(listing)
-  return [...records.cloud(HERE).all('on')].flatMap(([key, on]) => (on ? key : []))
+  return [...records.cloud(HERE).all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
 }
 
 /** Whether some of what is kept isn't here any more, or is still on its way back. */
-export function lacksMade(folder: string, before: readonly string[], here: readonly string[]): boolean {
+export function lacksMade(folder: string, before: Things, here: Things): boolean {
   const kept = readMade(folder, before)
   if (!kept) return false
   return (
-    readdirSync(folder).some((name) => name.startsWith(SENT)) || !kept.items.keys().every((key) => here.includes(key))
+    readdirSync(folder).some((name) => name.startsWith(SENT)) ||
+    !kept.items.keys().every((key) => Object.hasOwn(here, key))
   )
 }
 
 /** Brings back what is kept, with its conversations between the bots and their automations. Answers whether it is done. */
 export async function addMade(
   move: Move,
-  { folder, before, chats }: { folder: string; before: readonly string[]; chats: () => Promise<void> },
+  { folder, before, chats }: { folder: string; before: Things; chats: () => Promise<void> },
 ): Promise<boolean> {
   const here = readMade(folder, before)
   if (!here) {
@@ -89,15 +103,22 @@ export async function addMade(
     if (!answer.ok && mayPass(answer)) isTroubled = true
     return answer
   }
+  const records = createSendRecords({ path: join(folder, SENT), log: move.log })
+  // What the bots deleted there stays deleted, whatever was changed of it here.
+  for (const key of here.items.keys()) {
+    if (Object.hasOwn(before, key))
+      records.cloud(HERE).put('sent', key, records.cloud(HERE).get('sent', key) ?? new Map())
+  }
   const { failed } = await carry(move, {
     here,
+    before,
     chats,
     session: {
-      ...TAKES_ALL,
+      ...takesAll(before),
       call: (...asked) => heard(local.call(...asked)),
       upload: (route, bytes, type) => heard(local.upload(route, new Uint8Array(bytes), type)),
     },
-    records: createSendRecords({ path: join(folder, SENT), log: move.log }),
+    records,
     async ask(route) {
       const file = answerIn(folder, route)
       return existsSync(file) ? new Response(readFileSync(file)) : new Response(null, { status: 404 })
@@ -111,12 +132,14 @@ async function carry(
   { t }: Move,
   {
     here,
+    before,
     ask,
     session,
     records,
     chats = async () => {},
   }: {
     readonly here: SendSummary
+    readonly before: Things
     readonly ask: AskSource
     readonly session: OwnerSession
     readonly records: ReturnType<typeof createSendRecords>
@@ -125,7 +148,20 @@ async function carry(
 ) {
   const result = emptyResult(true)
   const nothing = async () => {}
-  const carriers = { ...createCarriers(), connections: async () => null, chats }
+  const all = createCarriers()
+  /** All that a bot remembers and keeps in its folder goes with a new one alone. */
+  const ofNewBots = (work: (pass: Pass) => Promise<void>) => (pass: Pass) =>
+    work({
+      ...pass,
+      movedBots: async () => (await pass.movedBots()).filter(({ id }) => !Object.hasOwn(before, itemKey.bot(id))),
+    })
+  const carriers = {
+    ...all,
+    connections: async () => null,
+    memory: ofNewBots(all.memory),
+    files: ofNewBots(all.files),
+    chats,
+  }
   // One pass takes no automation of a bot that it makes.
   const passes = [
     { isLast: false, carriers },
@@ -141,7 +177,7 @@ async function carry(
       here: { ...here, items },
       result,
       keys: null,
-      force: [],
+      force: [...items.keys()],
       move: true,
       final: true,
       some: false,
@@ -156,34 +192,39 @@ async function carry(
   return result
 }
 
-function madeSince(listing: unknown, before: readonly string[]): SendSummary | undefined {
+/** What wasn't there before goes whole, and of the rest the parts that have changed. */
+function madeSince(listing: unknown, before: Things): SendSummary | undefined {
   const listed = readSummary(listing)
-  const known = new Set(before)
-  return (
-    listed && {
-      ...listed,
-      items: new Map([...listed.items].filter(([key, { kind }]) => KEPT.has(kind) && !known.has(key))),
-    }
-  )
+  const items = [...(listed?.items ?? [])].flatMap(([key, item]): [string, SendItem][] => {
+    if (!KEPT.has(item.kind)) return []
+    const known = Object.hasOwn(before, key) ? before[key] : undefined
+    if (!known) return [[key, item]]
+    const parts = new Map([...item.parts].filter(([part, hash]) => known[part] !== hash))
+    return parts.size ? [[key, { ...item, parts }]] : []
+  })
+  return listed && { ...listed, items: new Map(items) }
 }
-const readMade = (folder: string, before: readonly string[]) =>
+const readMade = (folder: string, before: Things) =>
   existsSync(join(folder, LISTING)) ? madeSince(jsonFile(join(folder, LISTING)).read(), before) : undefined
 const answerIn = (folder: string, route: string) => join(folder, hash('sha256', route).slice(0, 32))
 
 const HERE = 'here'
 const NOWHERE = { write() {}, replace() {}, remove() {} }
-const EMPTY = { v: 1, items: [], files: [], conversations: [], chats: 1, vault: 1 }
-const taken = (status: number, body: object = EMPTY): CloudAnswer => ({ ok: true, own: true, status, body })
+const taken = (status: number, body: object = {}): CloudAnswer => ({ ok: true, own: true, status, body })
 
-/** A place without anything that takes whatever comes, and keeps none of it: what goes there has been read. */
-const TAKES_ALL: OwnerSession = {
-  origin: HERE,
-  call: async () => taken(200),
-  async upload(route, bytes) {
-    const about = new URLSearchParams(route.split('?')[1])
-    const received = Number(about.get('offset')) + bytes.length
-    return received < Number(about.get('size')) ? taken(200, { received }) : taken(201)
-  },
-  fetch: () => Promise.reject(new Error('Nothing is downloaded.')),
-  async close() {},
+/** A place with nothing but the bots from before, which takes whatever comes and keeps none of it: what goes was read. */
+function takesAll(before: Things): OwnerSession {
+  const bots = Object.entries(before).filter(([key]) => key.startsWith(itemKey.bot('')))
+  const items = bots.map(([key, parts]) => ({ key, kind: 'bot', parts }))
+  return {
+    origin: HERE,
+    call: async () => taken(200, { v: 1, items, files: [], conversations: [], chats: 1, vault: 1 }),
+    async upload(route, bytes) {
+      const about = new URLSearchParams(route.split('?')[1])
+      const received = Number(about.get('offset')) + bytes.length
+      return received < Number(about.get('size')) ? taken(200, { received }) : taken(201)
+    },
+    fetch: () => Promise.reject(new Error('Nothing is downloaded.')),
+    async close() {},
+  }
 }

@@ -21,8 +21,8 @@ const form = cleaner(
     ends: v.record(v.string(), v.object({ last: v.number(), lastId: v.string() })),
     /** What came since. */
     pages: v.array(v.looseObject({ threadId: v.string() })),
-    /** The keys of the bots, skills and automations that were here. */
-    things: lenient(v.array(v.string())),
+    /** What was here: bots, skills, automations and all else, by their keys, with each part's hash. */
+    things: lenient(v.record(v.string(), v.record(v.string(), v.string()))),
     /** Of the automations that came since, those that are on. */
     on: lenient(v.array(v.string())),
   }),
@@ -92,7 +92,7 @@ async function bringBackKept(move: Move, known: Written) {
     await move.needs.local.call(request.method, request.route, request.body)
 }
 
-async function addKept(move: Move, { pages, things = [] }: Written): Promise<boolean> {
+async function addKept(move: Move, { pages, things = {} }: Written): Promise<boolean> {
   const { local, written = '' } = move.needs
   try {
     return await addMade(move, { folder: madeIn(move), before: things, chats })
