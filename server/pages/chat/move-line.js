@@ -1,14 +1,18 @@
 import { operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 
+const OFF = 'What they do by themselves is switched off here.'
+
+/** What is said of each phase, with the name of the place that the bots move to. */
 const WORK = {
-  copy: ['Your bots are being copied to My Cloud. Go on as usual.'],
-  wait: ['Your bots move to My Cloud once you pause for a moment.'],
-  finishing: ['The last changes go to My Cloud. Your bots are back within minutes.'],
-  done: ['Your bots live in My Cloud now.'],
-  keeping: ['Your bots are on their way back to this computer.'],
-  'home-again': ['Your bots are on their way back to this computer.'],
-  back: ['Your bots are on this computer again.'],
+  choose: () => ['Choose which of your bots move to My Cloud.'],
+  copy: (there) => ['Your bots are being copied to ', there, '. Go on as usual.'],
+  wait: (there) => ['Your bots move to ', there, ' once you pause for a moment.'],
+  finishing: (there) => ['The last changes go to ', there, '. Your bots are back within minutes.'],
+  done: (there) => ['Your bots live in ', there, ' now.'],
+  keeping: () => ['Your bots are on their way back to this computer.'],
+  'home-again': () => ['Your bots are on this computer again. What they did on My Cloud follows.'],
+  back: () => ['Your bots are on this computer again.'],
 }
 const isOver = ({ phase }) => phase === 'done' || phase === 'back'
 
@@ -19,9 +23,11 @@ export function moveLine({ cloudSendPage: moves }) {
   const retry = () => moves.moveRetry().then(show)
 
   function show({ move }) {
-    const said = move && WORK[move.phase]
+    const there = move?.place === undefined ? 'My Cloud' : own(move.place)
+    const said = move && WORK[move.phase]?.(there)
     element.replaceChildren(
-      ...(said ? [h('p', {}, ...(reason(move) ?? said))] : []),
+      ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
+      ...(move?.phase === 'choose' ? [h('a', { class: 'quiet', href: '/settings/teams' }, 'Choose')] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
     )
@@ -32,9 +38,23 @@ export function moveLine({ cloudSendPage: moves }) {
   return element
 }
 
-/** What holds the move up, if anything does. */
-function reason({ failing, queued, waitingFor }) {
-  if (failing) return [`Your bots can’t move to My Cloud yet: ${failing.error ?? 'it goes on by itself.'}`]
-  if (queued) return ['Your bots move to My Cloud after those of ', own(queued.name), '.']
-  return waitingFor ? ['Your bots move to My Cloud once ', own(waitingFor), ' is done.'] : undefined
+/** What holds the move up, or how it ended otherwise. */
+function reason({ failing, queued, updating, waitingFor, elsewhere, gone, lost, behind }, there) {
+  if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
+  if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
+  if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
+  if (waitingFor) return ['Your bots move to ', there, ' once ', own(waitingFor), ' is done.']
+  if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
+  if (gone) return [`My Cloud is gone. Your bots are here as they were when they left. ${OFF}`]
+  if (lost) return ['Your bots are on this computer again, without what they did on My Cloud.']
+  return behind && ['My Cloud has made things that can’t come to this computer yet.']
+}
+
+/** What didn't go along, and what works on this computer alone. */
+function leftHere({ left = [], stayed = [] }) {
+  const entries = [
+    ...left.map(({ label, error }) => [own(label), `: ${error}`]),
+    ...stayed.map(({ name }) => [own(name), ': It works on this computer only.']),
+  ]
+  return entries.length ? [h('ul', {}, ...entries.map((entry) => h('li', {}, ...entry)))] : []
 }

@@ -1,5 +1,6 @@
 import { group, live, operation } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
+import { botsHome } from './bots-home.js'
 
 const WORDS = { moving: 'is moving to', failed: 'stays here for now. It tries again to move to', done: 'lives in' }
 const inWords = (line) => (line ? `${line.bot.name} ${WORDS[line.phase]} ${line.team.name}.` : 'No bot is on its way.')
@@ -26,9 +27,11 @@ export default async ({ fwb }) => {
   }
 
   const mine = (await ask('GET /api/bots')).bots.filter(({ hidden, movedTo }) => !hidden && !movedTo)
+  const home = await botsHome(moves)
   if (!teams.length)
-    return [group('Move a bot into a team', 'My Cloud’s own page offers this to whoever is in a team.')]
+    return [home, group('Move a bot into a team', 'My Cloud’s own page offers this to whoever is in a team.')]
   return [
+    home,
     group(
       'Move a bot into a team',
       'It can’t be moved back.',

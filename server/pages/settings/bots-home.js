@@ -1,0 +1,26 @@
+import { group, operation, toggle } from '../shared/controls.js'
+
+/** Where this computer's bots live, and the way to My Cloud and back. */
+export async function botsHome(moves) {
+  const { shown, moved } = await moves.keepHere()
+  const { bots } = shown && !moved ? await moves.botChoices() : { bots: [] }
+  const asked = Object.fromEntries(bots.map(({ id, name }) => [id, { label: name, type: 'checkbox' }]))
+  return (
+    shown &&
+    group(
+      'Where your bots live',
+      moved ? 'On My Cloud.' : 'On this computer.',
+      toggle('Keep this computer’s bots on this computer', {
+        read: () => moves.keepHere().then(({ on }) => on),
+        change: (on) => moves.setKeepHere(on).then((state) => state.on),
+      }),
+      !moved && operation('Move all to My Cloud', () => moves.moveEverything().then(() => 'They are on their way.')),
+      bots.length > 0 &&
+        operation(
+          'Move these',
+          (chosen) => moves.moveBots(Object.keys(chosen)).then(() => 'They are on their way.'),
+          asked,
+        ),
+    )
+  )
+}
