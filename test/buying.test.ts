@@ -8,7 +8,7 @@ import { startWorld } from './support/world-app.ts'
 test('the person signs in by a mailed code, buys a plan in their browser, and opens the Cloud that it brings', async (t) => {
   const { world, hosted, home, file, opened, showNotes, start } = await startWorld(t)
   const notes = await showNotes()
-  const { page, pages, becomes } = await start({ args: ['marlzelk://cloud'], showing: 'How it stands' })
+  const { page, pages, becomes } = await start({ args: ['marlzelk://cloud'], showing: 'Zelk Cloud' })
   const shows = (section: string) =>
     until(section, async () => (await page.run('location.pathname')) === `/settings/${section}`)
   await shows('cloud')

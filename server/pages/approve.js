@@ -12,14 +12,14 @@ const form = h(
   {
     onsubmit(event) {
       event.preventDefault()
-      answer({ email: email.value }, 'You are signed in. Go back to the app.')
+      answer({ email: email.value }, `Signed in on ${computer.name}`, 'Go back to the app. You can close this page.')
     },
   },
   h('label', {}, 'Your account’s e-mail address', email),
   h('button', {}, 'Approve'),
   h(
     'button',
-    { type: 'button', class: 'quiet', onclick: () => answer({}, 'Refused. You can close this page.') },
+    { type: 'button', class: 'quiet', onclick: () => answer({}, 'Refused', 'You can close this page.') },
     'Refuse',
   ),
 )
@@ -28,12 +28,13 @@ line.textContent = computer ? `The app there shows the code ${code}.` : 'Start a
 document.getElementById('root').append(h('main', { class: 'door' }, title, line, ...(computer ? [form] : [])))
 email.focus()
 
-async function answer(decision, done) {
+async function answer(decision, came, todo) {
   try {
     await ask('POST /cloud/desktop/device', { code, ...wanted, ...decision })
     if (next === 'checkout' && decision.email) return location.assign(`/cloud?${new URLSearchParams(wanted)}`)
     form.remove()
-    line.textContent = done
+    title.textContent = came
+    line.textContent = todo
   } catch (error) {
     line.textContent = `That didn’t work: ${error.message}.`
   }

@@ -95,6 +95,8 @@ async function show(kind, given = {}) {
   const dialog = h('dialog', {
     class: kind === 'menu' ? 'menu' : 'sheet',
     closedby: 'any',
+    // Else its first button would look chosen.
+    autofocus: true,
     'aria-label': title,
     onclose() {
       dialog.remove()
@@ -110,7 +112,7 @@ async function show(kind, given = {}) {
     dialog.folded = true
     close()
   }
-  const content = await sheets[kind]({ ...given, state, open, fold, show })
+  const content = await sheets[kind]({ ...given, state, open, close, fold, show })
   if (sheet !== dialog) return
   dialog.append(
     ...[title && h('header', {}, h('h2', {}, title), h('button', { class: 'quiet', onclick: close }, 'Close')), content]

@@ -1,26 +1,40 @@
 import { group, operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { newCloud, newOrganization } from '../shared/new-cloud.js'
 import { chosen, color } from '../shared/swatches.js'
 import { line } from './circles.js'
 
 const { fwb } = globalThis
 
 /** Who is signed in, and every place by name. `email` is of an account that has to sign in anew. */
-export const places = ({ state, open, fold, email = '' }) => [
+export const places = ({ state, open, fold, show, email }) => [
   placeList(state, open),
-  account(),
-  group(
-    email ? `Sign in again as ${email}` : 'Another account',
-    'The one in use stays signed in.',
-    operation('Send a code', (to) => fwb.accounts.addStart(to.email), {
-      email: { label: 'E-mail', type: 'email', value: email },
-    }),
-    operation('Sign in', ({ code }) => fwb.accounts.addVerify(code), { code: 'Code' }),
-    operation('Sign in with the browser', () => fwb.accounts.addBrowser()),
+  ...accounts(email),
+  h(
+    'p',
+    { class: 'buttons' },
+    Object.values(state.add).includes(true) &&
+      h('button', { class: 'quiet', onclick: () => show('add') }, 'Add a place'),
+    // The strip then stands beside the page, as it does where places are shown all the time.
+    h('button', { class: 'quiet', onclick: fold }, 'Keep them at the side'),
   ),
-  // The strip then stands beside the page, as it does where places are shown all the time.
-  h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: fold }, 'Keep them at the side')),
 ]
+
+const signIn = (title, about, email) =>
+  group(
+    title,
+    about,
+    operation('Sign in with the browser', async () => {
+      const { outcome, code } = await fwb.accounts.addBrowser()
+      return outcome === 'browser'
+        ? `Approve this computer in your browser. The page there shows ${code}.`
+        : ADDED.failed
+    }),
+    operation('Send a code', (to) => fwb.accounts.addStart(to.email), {
+      email: { label: 'Or by e-mail', type: 'email', value: email },
+    }),
+    operation('Sign in', ({ code }) => fwb.accounts.addVerify(code), { code: 'The code from the e-mail' }),
+  )
 
 /** Drawn again when accounts or places come and go. */
 function placeList(state, open) {
@@ -42,27 +56,36 @@ const ADDED = {
   failed: 'That account could not be signed in. Please try again.',
 }
 
-/** The account in use, drawn again when another takes its place. */
-function account() {
+/** The account in use, drawn again when another takes its place, and signing in to one more. */
+function accounts(email) {
   const now = h('div')
+  const more = h('div')
   let added
+  let signedIn
   const draw = async () => {
     const [{ active }, ended] = await Promise.all([fwb.accounts.list(), fwb.accounts.addResult()])
     added = ended ?? added
     now.replaceChildren(
       ...(added ? [h('p', { role: 'status' }, ADDED[added.outcome])] : []),
-      active
-        ? group(
-            active.email,
-            active.signIn ? 'Its sign-in has ended.' : 'In use now.',
-            operation('Sign out', () => fwb.accounts.signOut(active.id)),
-          )
-        : h('p', { class: 'soft' }, 'Nobody is signed in.'),
+      ...(active
+        ? [
+            group(
+              active.email,
+              active.signIn ? 'Its sign-in has ended.' : 'In use now.',
+              operation('Sign out', () => fwb.accounts.signOut(active.id)),
+            ),
+          ]
+        : []),
     )
+    // What somebody is filling in stays.
+    if (signedIn === Boolean(active) && !ended) return
+    signedIn = Boolean(active)
+    const title = email ? `Sign in again as ${email}` : signedIn ? 'Another account' : 'Sign in to Zelk Cloud'
+    more.replaceChildren(signIn(title, signedIn && 'The one in use stays signed in.', email))
   }
   const off = fwb.accounts.onChanged(() => (now.isConnected ? draw() : off()))
   draw()
-  return now
+  return [now, more]
 }
 
 /** Just what may be done to one place. */
@@ -91,19 +114,24 @@ export function menu({ place }) {
 }
 
 /** What ＋ offers. */
-export async function add({ state: { add: may }, show }) {
+export async function add({ state: { add: may }, close, show }) {
   const { cloudAdd, workspaces } = fwb
   const view = may.cloud ? await cloudAdd.state() : {}
-  const { plans = [] } = view.offer ?? {}
-  const { adding } = view
   return [
     may.link &&
       group(
         'A server of your own',
-        undefined,
-        operation('Look', ({ address, code }) => workspaces.probe(address, code), { address: 'Address', code: 'Code' }),
-        operation('Connect', ({ link }) => workspaces.add('link', link), { link: 'Link' }),
-        may.address && operation('Type its address in Settings', () => workspaces.add('address')),
+        'It has a link for whoever signs in, and opens as soon as you are in.',
+        operation(
+          'Connect',
+          async ({ link }) => ((await workspaces.add('link', link)) ? close() : 'It was not connected.'),
+          { link: 'Link' },
+        ),
+        operation('Does it answer?', ({ address, code }) => workspaces.probe(address, code), {
+          address: 'Or its address',
+          code: 'and a code',
+        }),
+        may.address && operation('Type its address in Settings', () => workspaces.add('address').then(close)),
       ),
     may.local &&
       group(
@@ -114,35 +142,8 @@ export async function add({ state: { add: may }, show }) {
           color: color(),
         }),
       ),
-    adding &&
-      group(
-        `“${adding.name}” is on its way`,
-        `${adding.status}${adding.progress === undefined ? '' : `, ${Math.round(adding.progress * 100)} %`}`,
-        adding.link && operation('Reopen checkout', () => cloudAdd.reopen()),
-        adding.link && operation('Copy link', () => cloudAdd.copyLink()),
-        adding.status === 'ready' && operation('Open', () => cloudAdd.open()),
-      ),
-    view.signedIn &&
-      group(
-        'Another Cloud',
-        view.canAdd ? undefined : 'No further Cloud can be bought now.',
-        view.canAdd
-          ? operation('Continue to checkout', ({ tier, name, color }) => cloudAdd.start(tier, name, color), {
-              tier: { label: 'Plan', options: Object.fromEntries(plans.map(({ tier }) => [tier, tier])) },
-              name: { label: 'Name', value: `Cloud ${view.count + 1}` },
-              color: color(),
-            })
-          : operation('Tell me once I can', () => cloudAdd.interest()),
-      ),
-    may.organization &&
-      group(
-        'A new organization',
-        undefined,
-        operation('Create organization', ({ name, color }) => cloudAdd.organization(name, color), {
-          name: 'Name',
-          color: color(),
-        }),
-      ),
+    ...newCloud(cloudAdd, view),
+    may.organization && newOrganization(cloudAdd),
     may.account &&
       h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: () => show('places') }, 'Another account')),
   ]

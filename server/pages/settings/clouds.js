@@ -1,59 +1,35 @@
 import { group, live, operation } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+import { newCloud, newOrganization } from '../shared/new-cloud.js'
 
-const colors = {
-  '': 'None',
-  blue: 'Blue',
-  green: 'Green',
-  amber: 'Amber',
-  rose: 'Rose',
-  violet: 'Violet',
-  slate: 'Slate',
+const STATUS = {
+  checkout: 'waits for its payment',
+  setting_up: 'is being set up',
+  ready: 'is there',
+  stopped: 'is stopped',
+  payment_problem: 'has a payment problem',
+  ended: 'has ended',
+  offline: 'doesn’t answer',
 }
-const look = { name: 'Name', color: { label: 'Color', options: colors } }
 
-/** What the account's state says of Clouds and organizations. */
-const ofClouds = ({ status, clouds, adding, addCloud, organizations }) => ({
-  status,
-  clouds: clouds?.map(({ name, color, status, power }) => ({ name, color, status, power: power?.state })),
-  adding,
-  addCloud,
-  organizations,
-})
-
-/** The person's Clouds beyond the first, and the organizations of a Team plan. */
-export default ({ fwb }) => {
+/** The person's Clouds and organizations. */
+export default async ({ fwb }) => {
   const { cloudAccount, cloudAdd } = fwb
+  const add = await cloudAdd.state()
   return [
     cloudAccount &&
       group(
-        'My Cloud',
-        undefined,
-        operation('Open it', () => cloudAccount.connectHome()),
-        operation('Pair a phone there', () => cloudAccount.connectHomeForPhone()),
+        'Your Clouds',
+        add.signedIn ? undefined : 'Sign in under Account to see them.',
+        live(
+          cloudAccount,
+          ({ clouds = [] }) => clouds.map(({ name, status }) => [name, STATUS[status]]),
+          (clouds) => clouds.map(([name, status]) => h('p', {}, own(name), ` ${status}.`)),
+        ),
+        add.hasCloud && operation('Open My Cloud', () => cloudAccount.connectHome()),
+        add.hasCloud && operation('Pair a phone there', () => cloudAccount.connectHomeForPhone()),
       ),
-    group(
-      'Another Cloud',
-      'You pay for it in your browser.',
-      operation('Buy', ({ tier, name, color }) => cloudAdd.start(tier, name, color, 'app_settings'), {
-        tier: { label: 'Plan', value: 'pro' },
-        ...look,
-      }),
-      operation('Open the checkout again', () => cloudAdd.reopen()),
-      operation('Copy its link', () => cloudAdd.copyLink()),
-    ),
-    group(
-      'An organization',
-      'On a Team plan, which pays for it already.',
-      operation('Add', ({ name, color }) => cloudAdd.organization(name, color), look),
-    ),
-    cloudAccount &&
-      group(
-        'How it stands',
-        undefined,
-        live({
-          state: async () => ofClouds(await cloudAccount.state()),
-          onState: (hear) => cloudAccount.onState((state) => hear(ofClouds(state))),
-        }),
-      ),
+    ...newCloud(cloudAdd, add, 'app_settings'),
+    add.organizations?.canAdd && newOrganization(cloudAdd),
   ]
 }

@@ -1,75 +1,94 @@
 import { group, live, operation } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
 const reasons = { '': 'No answer', price: 'Price', feature: 'Something is missing', broken: 'It doesn’t work' }
+const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
 
-const ofPlan = ({ status, entitlement, checkout, renewal, machine }) => ({
-  status,
-  plan: entitlement?.tier,
-  checkout,
-  renewal,
-  cloud: machine?.status,
-})
+const WORDS = {
+  none: 'You have no plan yet.',
+  signin: 'Sign in again under Account to see your plan.',
+  checking: 'Your plan is being checked.',
+  attention: 'There is a problem with your payment. The service’s page says what.',
+}
+function inWords({ status, tier = 'this plan', renewal }) {
+  if (status !== 'paid') return WORDS[status]
+  const { cancelled, endsAt, renewsAt } = renewal ?? {}
+  if (cancelled) return `You pay for ${tier}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
+  return `You pay for ${tier}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
+}
 
-/** Signing in by a mailed code, buying a plan, and what may become of it. */
+/** What the person pays for, and how they change that. */
 export default async ({ fwb }) => {
   const { cloudAccount, cloudPlan } = fwb
   const offer = await cloudAccount?.offer().catch(() => undefined)
-  // A Cloud's page knows only the plans that are bigger than its own.
-  const sold = offer?.plans ?? (await cloudPlan.state().catch(() => undefined))?.usage?.upgrades ?? []
-  const plans = sold.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100}`])
-  const plan = { label: 'Plan', options: Object.fromEntries(plans), value: offer?.recommended }
+  const choice = (plans, value) => ({
+    plan: {
+      label: 'Plan',
+      options: Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100} a month`])),
+      value,
+    },
+  })
+  const read = async () => ({ ...(await cloudPlan.state()), checkout: (await cloudAccount?.state())?.checkout })
+  const plan = {
+    state: read,
+    onState: (hear) => cloudAccount?.onState(async () => hear(await read())) ?? (() => {}),
+  }
   let priced
+
+  const buying = ({ checkout }) => [
+    operation('Buy', (chosen) => cloudAccount.checkout(chosen.plan, source), choice(offer.plans, offer.recommended)),
+    ...(checkout
+      ? [
+          operation('Open the checkout again', () => cloudAccount.reopenCheckout(checkout.plan, source)),
+          operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
+          operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
+            name: 'Name',
+            color: { label: 'Colour', options: colors },
+          }),
+        ]
+      : []),
+  ]
+  const changing = ({ usage, renewal }) => [
+    ...(usage?.upgrades.length
+      ? [
+          operation(
+            'Show the price',
+            async (chosen) => {
+              priced = chosen.plan
+              const answer = await cloudPlan.upgradePreview(priced, source)
+              const { preview } = answer
+              return preview ? `$${preview.chargeNow / 100} now, then $${preview.price / 100} a month.` : answer
+            },
+            choice(usage.upgrades),
+          ),
+          operation('Move up for that price', () => cloudPlan.upgrade(priced, source)),
+        ]
+      : []),
+    renewal?.cancelled
+      ? operation('Keep my plan', () => cloudPlan.keep())
+      : renewal &&
+        operation('Cancel my plan', ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }), {
+          answer: { label: 'Why?', options: reasons },
+          expected: 'What did you expect?',
+        }),
+  ]
+
   return [
-    cloudAccount &&
-      group(
-        'Sign in by e-mail',
-        'In a development world, the codes are in world/hosted/mail.log of its home folder.',
-        operation('Send a code', ({ email }) => cloudAccount.signInStart(email), { email: 'E-mail' }),
-        operation('Sign in', ({ code }) => cloudAccount.signInVerify(code), { code: 'Code' }),
-      ),
-    cloudAccount &&
-      group(
-        'Buy a plan',
-        'You pay in your browser. In a development world, the hosted service’s own page takes the money.',
-        operation('Buy', (chosen) => cloudAccount.checkout(chosen.plan, source), { plan }),
-        operation('Open the checkout again', () => cloudAccount.reopenCheckout(plan.value, source)),
-        operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
-        operation('Open the service’s page', () => cloudPlan.manage()),
-        operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
-          name: 'Name',
-          color: { label: 'Colour', options: colors },
-        }),
-      ),
     group(
-      'Change the plan',
-      undefined,
-      operation(
-        'Show the price',
-        (chosen) => {
-          priced = chosen.plan
-          return cloudPlan.upgradePreview(priced, source)
-        },
-        { plan },
+      'Your plan',
+      'You pay in your browser. In a development world, the service’s own page takes the money.',
+      live(
+        plan,
+        ({ status, tier, renewal, usage, checkout }) => ({ status, tier, renewal, usage, checkout }),
+        (now) => [
+          h('p', {}, inWords(now)),
+          ...(now.status === 'paid' ? changing(now) : []),
+          ...(now.status === 'none' && offer?.plans.length ? buying(now) : []),
+          operation('Open the service’s page', () => cloudPlan.manage()),
+        ],
       ),
-      operation('Move up for that price', () => cloudPlan.upgrade(priced, source)),
-      operation('Cancel', ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }), {
-        answer: { label: 'Why?', options: reasons },
-        expected: 'What did you expect?',
-      }),
-      operation('Keep my plan', () => cloudPlan.keep()),
-    ),
-    group(
-      'How it stands',
-      undefined,
-      cloudAccount &&
-        live({
-          state: async () => ofPlan(await cloudAccount.state()),
-          onState: (hear) => cloudAccount.onState((state) => hear(ofPlan(state))),
-        }),
-      operation('As My Cloud’s page sees it', () => cloudPlan.state()),
-      operation('Sign in again', () => cloudPlan.signIn()),
     ),
   ]
 }

@@ -47,10 +47,7 @@ export default async ({ fwb }) => {
           team: { label: 'Team', options: names(teams) },
         },
       ),
-      live({
-        state: async () => inWords((await moves.notice()).teamMove),
-        onState: (hear) => moves.onNotice(({ teamMove }) => hear(inWords(teamMove))),
-      }),
+      live({ state: moves.notice, onState: moves.onNotice }, ({ teamMove }) => inWords(teamMove)),
       operation('Try again', () => moves.teamRetry().then(inWords)),
       operation('Close the line', () => moves.dismiss('team-move').then(({ teamMove }) => inWords(teamMove))),
     ),

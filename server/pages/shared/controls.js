@@ -1,4 +1,5 @@
 import { h } from './elements.js'
+import { inWords } from './in-words.js'
 
 /** What belongs together, under a heading and a line about it. */
 export const group = (title, about, ...controls) =>
@@ -62,18 +63,29 @@ export function facts(read) {
   return list
 }
 
-/** How an area of the desktop stands, drawn again with each change: `live(fwb.cloudAccount)`. */
-export function live({ state, onState }) {
-  const now = h('output')
-  const draw = show(now)
+/**
+ * How an area of the desktop stands, drawn again with each change: `live(fwb.cloudAccount, ({ status }) => status)`.
+ * `read` picks what counts here, and `draw` makes elements of it.
+ */
+export function live({ state, onState }, read, draw = (value) => [h('output', {}, inWords(value))]) {
+  const now = h('div', { class: 'live' })
+  let drawn
   let seen = false
+  function update(value) {
+    const picked = read(value)
+    const news = JSON.stringify(picked)
+    // What somebody is filling in or has just clicked stays where it is.
+    if (news === drawn) return
+    drawn = news
+    now.replaceChildren(...draw(picked).filter(Boolean))
+  }
   const off = onState((value) => {
     // The person has gone on to another section.
     if (seen && !now.isConnected) return off()
     seen = now.isConnected
-    draw({ value })
+    update(value)
   })
-  attempt(state).then(draw)
+  attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(trouble) : update(value)))
   return now
 }
 
@@ -106,8 +118,3 @@ const show =
     output.className = trouble ? 'trouble' : ''
     output.textContent = trouble ?? inWords(value)
   }
-
-function inWords(answer) {
-  if (answer === undefined) return 'Done'
-  return typeof answer === 'string' && answer ? answer : JSON.stringify(answer, null, 2)
-}
