@@ -9,17 +9,18 @@ import { openWorld } from '../server/world.ts'
  * folder beside the person's, so that the next run finds everything as it was.
  */
 const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '.marlzelk-development') })
-const [hosted, ...places] = await Promise.all([
+const [hosted, myCloud, ...others] = await Promise.all([
   world.hosted(),
   world.cloud({ name: 'My Cloud' }),
   world.cloud({ name: 'Studio' }),
   world.cloud({ name: 'Team', kind: 'team' }),
   world.server({ name: 'Office' }),
 ])
+hosted.clouds().change(myCloud.identity(), { moves: true })
 
 /** For a browser, or for "Add a server" in the app. */
 function showLinks() {
-  const links = places.map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
+  const links = [myCloud, ...others].map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
   for (const [name = '', link] of [['Hosted service', hosted.origin], ...links]) console.log(name.padEnd(16), link)
   console.log('Each link lets you in once. Press Enter for new ones.')
 }

@@ -1,5 +1,6 @@
 import { back, h, own } from '../shared/elements.js'
 import { avatar } from './avatar.js'
+import { createPictures } from './pictures.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
 
@@ -12,12 +13,19 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
   const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
   const trouble = h('p', { class: 'trouble', role: 'alert' })
+  const pictures = createPictures({
+    at,
+    trouble: (text) => trouble.replaceChildren(text),
+    goOn: () => input.focus(),
+  })
+  const take = (event, data) => pictures.take(data) && event.preventDefault()
   const input = h('textarea', {
     rows: 1,
     dir: 'auto',
     placeholder: `Write to ${bot.name}`,
     'aria-label': `Write to ${bot.name}`,
     oninput: () => keepDraft(thread, input.value),
+    onpaste: (event) => take(event, event.clipboardData),
     onkeydown(event) {
       if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
       event.preventDefault()
@@ -36,7 +44,11 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
 
   const element = h(
     'section',
-    { class: 'conversation' },
+    {
+      class: 'conversation',
+      ondragover: (event) => event.preventDefault(),
+      ondrop: (event) => take(event, event.dataTransfer),
+    },
     h(
       'header',
       {},
@@ -48,6 +60,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     talk.element,
     said,
     trouble,
+    pictures.element,
     h(
       'form',
       {
@@ -57,6 +70,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
           send(input.value)
         },
       },
+      ...pictures.controls,
       input,
       h('button', { class: 'send', 'aria-label': 'Send' }, '↑'),
     ),
@@ -64,9 +78,11 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
   input.value = draft(thread)
 
   async function send(given) {
-    const text = given.trim()
+    const attachments = pictures.handOver()
+    // A message has words.
+    const text = given.trim() || (attachments.length ? 'A picture' : '')
     if (!text) return
-    write({ bot: bot.id, thread, at, text })
+    write({ bot: bot.id, thread, at, text, attachments })
     input.value = draft(thread)
     input.focus()
     talk.drawComing()

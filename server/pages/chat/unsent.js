@@ -14,9 +14,9 @@ export function keepDraft(thread, text) {
 }
 
 /** Keeps a message for the next `deliver`. */
-export function write({ bot, thread, at, text }) {
+export function write({ bot, thread, at, text, attachments }) {
   const id = Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('')
-  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, at: Date.now() }))
+  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, attachments, at: Date.now() }))
   keepDraft(thread, '')
 }
 
@@ -36,9 +36,9 @@ export function deliver(at) {
 
 /** Sends them in their order. Fails at the first that doesn't get through; one that is refused becomes a draft again. */
 async function deliverTo(at) {
-  for (const { id, bot, thread, text } of unsent().filter(({ place = '' }) => place === at)) {
+  for (const { id, bot, thread, text, attachments } of unsent().filter(({ place = '' }) => place === at)) {
     try {
-      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, threadId: thread, sendId: id })
+      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, attachments, threadId: thread, sendId: id })
     } catch (error) {
       // Another place lets this computer in again.
       const isAtTheDoor = at && [401, 409].includes(error.status)

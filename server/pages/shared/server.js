@@ -9,10 +9,12 @@ export class Refusal extends Error {
 /** Under way, or done for a page that is about to load again. */
 let repair
 
-/** Asks this page's server, such as `ask('POST /api/bots', { name })`. Fails with a sentence for the person. */
+/** Asks this page's server, such as `ask('POST /api/bots', { name })`, or sends a file. Fails with a sentence for the person. */
 export async function ask(route, body) {
   const [method, path] = route.split(' ')
-  const sent = body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+  const isFile = body instanceof Blob
+  const type = isFile ? body.type : 'application/json'
+  const sent = body && { headers: { 'content-type': type }, body: isFile ? body : JSON.stringify(body) }
   const response = await fetch(path, { method, ...sent }).catch(() => {
     throw new Error('The server can’t be reached.')
   })

@@ -19,7 +19,7 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
           method,
           headers: {
             authorization: `Bearer ${session.token}`,
-            'content-type': 'application/json',
+            'content-type': headers['content-type'] ?? 'application/json',
             // A Cloud goes to sleep whoever only listens.
             ...(headers['x-kiv-background'] && BACKGROUND_HEADERS),
           },

@@ -1,0 +1,68 @@
+import { h } from '../shared/elements.js'
+import { ask } from '../shared/server.js'
+
+const TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
+
+/** Pictures for the next message: chosen, pasted or dropped. The server has each at once, and the message names it. */
+export function createPictures({ at, trouble, goOn }) {
+  let added = []
+  const element = h('div', { class: 'pictures' })
+  const field = h('input', { type: 'file', accept: TYPES.join(), multiple: true, hidden: true })
+  field.addEventListener('change', () => {
+    add(field.files)
+    field.value = ''
+    goOn()
+  })
+  const button = h(
+    'button',
+    { type: 'button', class: 'quiet', 'aria-label': 'Add a picture', onclick: () => field.click() },
+    '+',
+  )
+
+  const draw = () =>
+    element.replaceChildren(
+      ...added.map((path) => {
+        const leaveOut = () => {
+          added = added.filter((one) => one !== path)
+          draw()
+        }
+        return h(
+          'button',
+          { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
+          h('img', { src: `${at}/api/${path}`, alt: '' }),
+        )
+      }),
+    )
+
+  async function add(files) {
+    trouble('')
+    for (const file of files) {
+      if (!TYPES.includes(file.type)) continue
+      try {
+        const { path } = await ask(`POST ${at}/api/attachments`, file)
+        added.push(path)
+      } catch (error) {
+        trouble(`The picture wasn’t added: ${error.message}`)
+      }
+    }
+    draw()
+  }
+
+  return {
+    element,
+    controls: [field, button],
+    /** For what somebody pastes or drops. True once there was a picture in it. */
+    take({ files }) {
+      const found = [...files].some(({ type }) => TYPES.includes(type))
+      if (found) add(files)
+      return found
+    },
+    /** Those for the message that is sent now. */
+    handOver() {
+      const sent = added
+      added = []
+      draw()
+      return sent
+    },
+  }
+}
