@@ -58,7 +58,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   const authority = sockets ? await openAuthority(folder) : undefined
   const handlers = new Map<string, Handler>()
   const servers: { stop(): Promise<void> }[] = []
-  const machines: Machine[] = []
+  /** In the order in which they were asked for, since somebody's first is their My Cloud. */
+  const machines: (Machine | undefined)[] = []
   let hostedOrigin: string | undefined
   writeFileSync(hostsFile, '127.0.0.1 localhost\n')
 
@@ -74,15 +75,16 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
     /** Starts a Cloud, of the person's own or of a team. */
     async cloud({ kind = 'cloud', of, ...about }: CloudNeeds): Promise<Machine> {
+      const at = machines.push(undefined) - 1
       const machine = { ...(await place(kind, about)), kind, of }
-      machines.push(machine)
+      machines[at] = machine
       return machine
     },
 
     /** Starts the hosted service, which knows every Cloud of this world, those too that come later. */
     async hosted(about: ServerNeeds = { name: 'hosted' }) {
       const clouds = {
-        all: () => machines,
+        all: () => machines.filter((machine) => machine !== undefined),
         add: (name: string, kind: Machine['kind']) => world.cloud({ name, kind }),
       }
       let running: Awaited<ReturnType<typeof openHosted>>

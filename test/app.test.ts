@@ -55,7 +55,7 @@ test('starts once, takes later starts’ links, and leaves nothing when it is to
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
 })
 
-test('a person writes to the bot that is there, gets its answer, and finds both after a restart', async (t) => {
+test('a person writes to the bot that is there and adds a picture, gets its answer, and finds all after a restart', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
@@ -65,9 +65,16 @@ test('a person writes to the bot that is there, gets its answer, and finds both 
     await until('the bot’s words', async () =>
       /Zelk:\s+Is anybody home\?/.test(String(await page.run('document.body.innerText'))),
     )
+    await until('the picture', () => page.run(`document.querySelector('.row.user img')?.naturalWidth > 0`))
   }
   const first = open()
   const page = await pagesAt(port).showing('Say hello to Zelk')
+  await page.run(`document.createElement('canvas').toBlob((picture) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([picture], 'a.png', { type: 'image/png' }))
+    document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
+  })`)
+  await until('the picture to be added', () => page.run(`document.querySelector('.pictures img') !== null`))
   await page.run(`{
     const { activeElement: input } = document
     input.value = 'Is anybody home?'

@@ -64,7 +64,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await second.pages.showing('Your team is at home')
   // The bots of My Cloud stand below its own, and one of them is talked to from here.
   const here = await second.pages.showing('My Cloud\nZ\nZelk')
-  await here.run(`document.querySelector('[href^="/there/cloud/"]').click()`)
+  await here.run(`document.querySelector('[data-to^="/there/cloud/"]').click()`)
   await until('its page to listen', () =>
     cloud.asked().some(({ url, headers }) => headers.authorization && url.startsWith('/api/events')),
   )

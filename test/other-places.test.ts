@@ -41,7 +41,7 @@ test('a bot at a server of the person’s own answers on this computer’s page,
   const sessions = []
   for (const words of ['Before the end', 'After it']) {
     const { app, page } = await start()
-    const click = `document.querySelector('[href="/there/${key}/${bots[0]?.id}"]')`
+    const click = `document.querySelector('[data-to="/there/${key}/${bots[0]?.id}"]')`
     await until('the bot in the list', () => page.run(`Boolean(${click})`))
     await page.run(`${click}.click()`)
     await until('its conversation', () =>

@@ -29,8 +29,8 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   const markOpen = () => {
-    for (const link of others.querySelectorAll('a'))
-      link.ariaCurrent = link.getAttribute('href') === location.pathname ? 'page' : null
+    for (const button of others.querySelectorAll('[data-to]'))
+      button.ariaCurrent = button.dataset.to === location.pathname ? 'page' : null
   }
   if (placesTogether)
     import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(globalThis.fwb, { drawn: markOpen })))
@@ -46,7 +46,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     h(
       'footer',
       {},
-      h('a', { class: 'quiet', href: '/settings' }, 'Settings'),
+      h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'),
       owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
       toPlaces,
     ),
@@ -63,14 +63,14 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   const taskOf = (thread) => allOf().find(({ threadId }) => threadId === thread)
 
   function draw() {
-    const focused = list.contains(document.activeElement) && document.activeElement.getAttribute('href')
+    const focused = list.contains(document.activeElement) && document.activeElement.dataset.to
     const showAll = () => {
       allTasks = true
       draw()
     }
     list.replaceChildren(team({ bots, open, allTasks, showAll }))
     markOpen()
-    if (focused) list.querySelector(`[href="${focused}"]`)?.focus()
+    if (focused) list.querySelector(`[data-to="${focused}"]`)?.focus()
     entitle()
     globalThis.fwb?.setUnreadCount(allOf().filter(({ unread }) => unread).length)
   }

@@ -55,7 +55,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
       back('/', 'All bots'),
       avatar(bot),
       h('div', { class: 'who' }, h('h2', {}, heading), h('p', { class: 'soft' }, line)),
-      !at && h('a', { class: 'quiet', href: `/chats/${bot.id}/new` }, 'New task'),
+      !at && h('button', { class: 'quiet', 'data-to': `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
     said,

@@ -73,10 +73,12 @@ export function elsewhere({ placesTogether: together, app }, { drawn }) {
       'li',
       {},
       h(
-        app.ownPage ? 'a' : 'button',
+        'button',
         {
           'data-opens': `${place}:${bot.id}`,
-          ...(app.ownPage ? { href: `/there/${place}/${bot.id}` } : { onclick: () => together.open(bot.id, place) }),
+          ...(app.ownPage
+            ? { 'data-to': `/there/${place}/${bot.id}` }
+            : { onclick: () => together.open(bot.id, place) }),
         },
         avatar(bot),
         h('span', { class: 'who' }, h('b', {}, own(bot.name)), h('span', { class: 'soft' }, own(words))),

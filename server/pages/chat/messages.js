@@ -14,7 +14,7 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     h('p', { dir: 'auto' }, linked(text)),
-    attachments.map((path) => h('img', { src: `${at}/api/${path}`, alt: 'A picture', loading: 'lazy' })),
+    attachments.map((name) => h('img', { src: `${at}/api/attachments/${name}`, alt: 'A picture', loading: 'lazy' })),
   )
 }
 

@@ -9,7 +9,7 @@ export function createPictures({ at, trouble, goOn }) {
   const element = h('div', { class: 'pictures' })
   const field = h('input', { type: 'file', accept: TYPES.join(), multiple: true, hidden: true })
   field.addEventListener('change', () => {
-    add(field.files)
+    add([...field.files])
     field.value = ''
     goOn()
   })
@@ -21,15 +21,15 @@ export function createPictures({ at, trouble, goOn }) {
 
   const draw = () =>
     element.replaceChildren(
-      ...added.map((path) => {
+      ...added.map((name) => {
         const leaveOut = () => {
-          added = added.filter((one) => one !== path)
+          added = added.filter((one) => one !== name)
           draw()
         }
         return h(
           'button',
           { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
-          h('img', { src: `${at}/api/${path}`, alt: '' }),
+          h('img', { src: `${at}/api/attachments/${name}`, alt: '' }),
         )
       }),
     )
@@ -40,7 +40,8 @@ export function createPictures({ at, trouble, goOn }) {
       if (!TYPES.includes(file.type)) continue
       try {
         const { path } = await ask(`POST ${at}/api/attachments`, file)
-        added.push(path)
+        // Messages know it by its name alone.
+        added.push(path.split('/').at(-1))
       } catch (error) {
         trouble(`The picture wasn’t added: ${error.message}`)
       }
@@ -54,7 +55,7 @@ export function createPictures({ at, trouble, goOn }) {
     /** For what somebody pastes or drops. True once there was a picture in it. */
     take({ files }) {
       const found = [...files].some(({ type }) => TYPES.includes(type))
-      if (found) add(files)
+      if (found) add([...files])
       return found
     },
     /** Those for the message that is sent now. */

@@ -12,8 +12,8 @@ export function team({ bots, open, allTasks, showAll }) {
       'li',
       {},
       h(
-        'a',
-        { href: `/chats/${bot.id}`, 'aria-current': isOpen && open.thread === bot.threadId && 'page' },
+        'button',
+        { 'data-to': `/chats/${bot.id}`, 'aria-current': isOpen && open.thread === bot.threadId && 'page' },
         avatar(bot),
         h('span', { class: 'who' }, h('b', {}, own(bot.name)), lastWords(bot)),
         h('span', { class: 'marks' }, chat?.unread && unread()),
@@ -41,8 +41,8 @@ function taskList({ bot, open, allTasks, showAll }) {
       'li',
       {},
       h(
-        'a',
-        { href: `/chats/${bot.id}/${threadId}`, 'aria-current': threadId === open.thread && 'page' },
+        'button',
+        { 'data-to': `/chats/${bot.id}/${threadId}`, 'aria-current': threadId === open.thread && 'page' },
         h('span', { class: 'who' }, own(title)),
         h('span', { class: 'marks' }, busy && '···', isNew && unread()),
       ),

@@ -97,6 +97,7 @@ async function show(kind, given = {}) {
     closedby: 'any',
     // Else its first button would look chosen.
     autofocus: true,
+    tabindex: -1,
     'aria-label': title,
     onclose() {
       dialog.remove()

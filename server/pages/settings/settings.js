@@ -11,7 +11,8 @@ export async function showSettings({ side, main, place, section }) {
   const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
 
-  const link = (id) => h('a', { href: `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])
+  const link = (id) =>
+    h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])
   side.replaceChildren(
     h('header', {}, h('h1', {}, 'Settings')),
     h(
@@ -23,7 +24,7 @@ export async function showSettings({ side, main, place, section }) {
         offered.map((id) => h('li', {}, link(id))),
       ),
     ),
-    h('footer', {}, h('a', { class: 'quiet', href: '/' }, 'Back to your team')),
+    h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
   const heading = h('header', {}, back('/settings', 'All settings'), h('h2', {}, sections[shown]))
   main.replaceChildren(

@@ -16,4 +16,4 @@ export const own = (text) => h('bdi', {}, text)
 export const unseen = (text) => h('span', { class: 'unseen' }, text)
 
 /** A way back that only a narrow window needs, where the list and what it opens take turns. */
-export const back = (to, label) => h('a', { class: 'back quiet', href: to, 'aria-label': label }, '‹')
+export const back = (to, label) => h('button', { class: 'back quiet', 'data-to': to, 'aria-label': label }, '‹')

@@ -4,11 +4,10 @@ let show = () => {}
 export function follows(run) {
   show = () => run(location.pathname.split('/').filter(Boolean).map(decodeURIComponent))
   addEventListener('popstate', show)
-  addEventListener('click', (event) => {
-    const link = event.target.closest?.('a[href^="/"]')
-    if (!link || event.button || event.ctrlKey || event.metaKey || event.shiftKey) return
-    event.preventDefault()
-    go(link.getAttribute('href'))
+  // Buttons, not links: over the page, the engine would show where a link leads.
+  addEventListener('click', ({ target }) => {
+    const button = target.closest?.('[data-to]')
+    if (button) go(button.dataset.to)
   })
   show()
 }
