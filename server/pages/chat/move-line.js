@@ -27,7 +27,7 @@ export function moveLine({ cloudSendPage: moves }) {
     const said = move && WORK[move.phase]?.(there)
     element.replaceChildren(
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
-      ...(move?.phase === 'choose' ? [h('a', { class: 'quiet', href: '/settings/teams' }, 'Choose')] : []),
+      ...(move?.phase === 'choose' ? [h('button', { class: 'quiet', 'data-to': '/settings/teams' }, 'Choose')] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
     )

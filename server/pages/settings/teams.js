@@ -1,4 +1,4 @@
-import { group, live, operation, toggle } from '../shared/controls.js'
+import { group, live, operation } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
 import { botsHome } from './bots-home.js'
 
@@ -26,7 +26,6 @@ export default async ({ fwb }) => {
     ]
   }
 
-  const home = await whereTheyLive(moves)
   const mine = (await ask('GET /api/bots')).bots.filter(({ hidden, movedTo }) => !hidden && !movedTo)
   const home = await botsHome(moves)
   if (!teams.length)
@@ -58,28 +57,4 @@ export default async ({ fwb }) => {
       operation('Open', ({ team }) => moves.openTeam(team), { team: { label: 'Team', options: names(teams) } }),
     ),
   ]
-}
-
-/** This computer's bots move to My Cloud, all or some, and home again. */
-async function whereTheyLive(moves) {
-  const [{ shown }, { available }] = await Promise.all([
-    moves.keepHere(),
-    // Only this computer's own page chooses.
-    moves.botMoveState().catch(() => ({})),
-  ])
-  if (!shown) return undefined
-  const { bots } = available ? await moves.botChoices() : { bots: [] }
-  return group(
-    'Where your bots live',
-    'In My Cloud they go on while this computer is off.',
-    toggle('Keep this computer’s bots on this computer', {
-      read: async () => (await moves.keepHere()).on,
-      change: async (on) => (await moves.setKeepHere(on)).on,
-    }),
-    available && operation('Move all to My Cloud', () => moves.moveEverything().then(() => 'They are on their way.')),
-    bots.length > 0 &&
-      operation('Move just this one', ({ bot }) => moves.moveBots([bot]).then(() => 'It is on its way.'), {
-        bot: { label: 'Bot', options: Object.fromEntries(bots.map(({ id, name }) => [id, name])) },
-      }),
-  )
 }
