@@ -91,7 +91,7 @@ export function elsewhere({ placesTogether: together, app }, { drawn }) {
     if (!notice) return undefined
     return h(
       'section',
-      { class: 'notice', 'aria-label': 'News' },
+      { class: 'news', 'aria-label': 'News' },
       h('p', {}, 'Your bots here and in My Cloud now stand in one list.'),
       profileHome && h('p', { class: 'soft' }, 'This computer’s own workspace starts with the app.'),
       h('button', { onclick: () => together.noticeDone() }, 'Got it'),
