@@ -33,8 +33,10 @@ function made(state = connected()) {
   const now = {
     state,
     moved: { origin: cloud, account: 'ana' } as Moved | undefined,
-    /** What the Clouds' health answers; nothing for none. */
-    health: 200 as number | undefined,
+    /** What the Clouds' health answers; nothing for none, and "late" for one that lets everybody wait. */
+    health: 200 as number | 'late' | undefined,
+    /** What the service says when it is asked anew. */
+    news: undefined as CloudAccountState | undefined,
     /** The window's session there, and when it ends. */
     session: undefined as { expiresAt?: number } | undefined,
     page: '',
@@ -81,6 +83,11 @@ function made(state = connected()) {
         pairHome: (id?: string) => pair(id ? lab : cloud)(),
         pairTeam: pair(acme),
         freshen: () => undefined,
+        async refresh() {
+          now.state = now.news ?? now.state
+        },
+        failingUntil: () => 0,
+        lastAttemptAt: () => 0,
       }) as unknown as CloudAccountClient,
     moved: async () => now.moved,
     readyClock: createReadyClock({ file: { read: () => ({}), write() {} }, now: clock.now }),
@@ -128,9 +135,10 @@ function made(state = connected()) {
       resolves: async () => true,
       async forget() {},
     },
-    async fetch(url, { method = '' }) {
+    async fetch(url, { method = '', signal }) {
       asked.push(method + url)
-      if (now.health === undefined) throw new TypeError('fetch failed')
+      if (now.health === 'late') await new Promise((_, fail) => signal?.addEventListener('abort', fail))
+      if (typeof now.health !== 'number') throw new TypeError('fetch failed')
       return new Response(null, { status: now.health })
     },
     sessionAt: async () => now.session as CloudSession | undefined,
@@ -236,6 +244,17 @@ test('a sleeping Cloud is woken once, and its own news begin nothing anew', asyn
   await Promise.all([window.look(), window.look()])
   await opened
   assert.deepEqual([asked, went], [['wake', `code ${cloud}`], [`${cloud}/pair`]])
+})
+
+test('a Cloud that fell asleep since the service last spoke of it is woken, and never called silent', async () => {
+  const { window, clock, now, went, views } = made()
+  now.health = 'late'
+  now.news = connected({
+    machine: { status: 'ready', origin: cloud, power: { state: 'waking', since: 1, sleeps: true } },
+  })
+  void window.show()
+  await clock.pass(3_000)
+  assert.deepEqual([went, views.map(({ screen }) => screen).includes('waking')], [[`${cloud}/pair`], true])
 })
 
 test('only the service’s own word takes a Cloud away; a silent one just gives no code', async () => {

@@ -9,6 +9,7 @@ import type { CloudAccountState } from '../clouds/account-state.ts'
 import { cloudHomeConnectUrl } from '../clouds/cloud-places.ts'
 import { cloudUnreachableCause, cloudUnreachableText } from '../clouds/my-cloud.ts'
 import { asleepAnswer, type CloudPowerGate, openSleepingCloud } from '../clouds/power-gate.ts'
+import { type Asked, askAnew } from './ask-anew.ts'
 import type { CloudLook, CodeWaits } from './code-waits.ts'
 import { isSignInPage } from './home.ts'
 import type { HomeView } from './home-view.ts'
@@ -17,10 +18,12 @@ import { nameOf, type SignInCodes } from './sign-in-codes.ts'
 
 /** So that the person reads within three seconds that a place doesn't answer. */
 const LOOK_MS = 2_500
+/** One that is silent for so long may have fallen asleep since the service last spoke of it. */
+const SILENT_MS = 1_000
 /** A page that takes longer has not loaded. */
 export const OPEN_MS = 30_000
 
-type Account = Pick<CloudAccountClient, 'state' | 'power' | 'wakeHome' | 'setWaking'>
+type Account = Asked & Pick<CloudAccountClient, 'power' | 'wakeHome' | 'setWaking'>
 
 /** How an opening ends: the place's page is there, this computer's screen says why not, or the place is gone. */
 export type Opened = 'loaded' | 'gone' | HomeView
@@ -62,18 +65,19 @@ export function createOpening(needs: OpeningNeeds) {
 
   return async function openPlace(place: PlaceToOpen, { open, route, refused, signal }: Way): Promise<Opened> {
     const { kind, origin } = place
-    // One that wakes doesn't answer yet either. One that refused something does.
-    let asleep = !refused && kind === 'cloud' && (gate.asleep() || account()?.power()?.state === 'waking')
+    // One that wakes doesn't answer yet either.
+    const sleeps = () => kind === 'cloud' && (gate.asleep() || account()?.power()?.state === 'waking')
+    // One that refused something is awake.
+    let asleep = !refused && sleeps()
     saying(asleep ? 'waking' : 'opening', place)
     if (!asleep && !refused) {
-      const answer = await look(origin, signal)
+      const answer = await look(place, signal)
       signal.throwIfAborted()
       waits.looked(origin, answer)
-      if (answer === 'asleep' && kind === 'cloud') {
-        gate.hold()
-        asleep = true
-        saying('waking', place)
-      } else if (answer !== 'yes') {
+      if (answer === 'asleep' && kind === 'cloud') gate.hold()
+      asleep = answer !== 'yes' && sleeps()
+      if (asleep) saying('waking', place)
+      else if (answer !== 'yes') {
         return (answer === 'no' && (await nameMissing(place))) || offline(place, { unreached: true })
       }
     }
@@ -102,7 +106,9 @@ export function createOpening(needs: OpeningNeeds) {
   }
 
   /** Never counts as the person's use. */
-  async function look(origin: string, signal: AbortSignal): Promise<CloudLook> {
+  async function look({ kind, origin }: PlaceToOpen, signal: AbortSignal): Promise<CloudLook> {
+    const client = kind === 'cloud' ? account() : undefined
+    const callOff = clock.after(SILENT_MS, () => client && void askAnew(client, clock))
     const answer = await ask(`${origin}/api/health`, {
       fetch,
       signal,
@@ -110,7 +116,9 @@ export function createOpening(needs: OpeningNeeds) {
       redirect: 'manual',
       headers: BACKGROUND_HEADERS,
       wholeMs: LOOK_MS,
+      clock,
     })
+    callOff()
     if (answer.outcome === 'nothing') return 'no'
     if (asleepAnswer(answer)) return 'asleep'
     return answer.status >= 500 ? 'failing' : 'yes'

@@ -20,9 +20,11 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
   }
   const { accountSheet, cloudSendPage, placesTogether, workspaces } = globalThis.fwb ?? {}
-  const toPlaces = h('button', { class: 'quiet', hidden: true, onclick: () => accountSheet.open() }, 'Places')
+  const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
+  // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
-    toPlaces.hidden = !offered
+    toPlaces.onclick = () => (offered ? accountSheet.open() : workspaces.menu())
+    toPlaces.hidden = false
   })
   const told = h('div')
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
