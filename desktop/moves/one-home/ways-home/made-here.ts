@@ -2,23 +2,15 @@ import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { jsonFile } from '../../../ground/json-file.ts'
-import { createCarriers } from '../../cloud-send/carriers.ts'
-import { aboutKind, itemKey, type SendItem, type SendKind, type SendSummary } from '../../cloud-send/kinds.ts'
+import { carryThings, THINGS } from '../../cloud-send/carry-things.ts'
+import { itemKey, type SendItem, type SendSummary } from '../../cloud-send/kinds.ts'
 import { summaryRoute } from '../../cloud-send/one-pass.ts'
-import { emptyResult, mayPass } from '../../cloud-send/outcome.ts'
-import type { Pass } from '../../cloud-send/pass.ts'
-import { runPass } from '../../cloud-send/send-pass.ts'
+import { mayPass } from '../../cloud-send/outcome.ts'
 import { createSendRecords } from '../../cloud-send/send-records.ts'
-import { type AskSource, createSource } from '../../cloud-send/source.ts'
 import { readSummary } from '../../cloud-send/summary.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { Move } from '../move.ts'
 
-/** Keys, sign-ins and the settings of this computer need no keeping. */
-const KEPT: ReadonlySet<SendKind> = new Set<SendKind>([
-  ...(['bot', 'skill', 'library-skill', 'imported-skill'] as const),
-  ...(['routine', 'call', 'webhook', 'app-event'] as const),
-])
 const LISTING = 'listing.json'
 const SENT = 'sent.json'
 
@@ -49,12 +41,13 @@ export async function keepMade(move: Move, folder: string, before: Things): Prom
   if (!here?.items.size) return []
 
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const records = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE })
-  const { failed } = await carry(move, {
-    here,
-    before,
+  const record = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE }).cloud(HERE)
+  const { failed } = await carryThings({
+    things: here,
+    isNew: isNewTo(before),
     session: takesAll(before),
-    records,
+    record,
+    t: move.t,
     async ask(route, options) {
       const bytes = await local.bytes(route, options)
       if (!bytes) return new Response(null, { status: 404 })
@@ -70,7 +63,7 @@ export async function keepMade(move: Move, folder: string, before: Things): Prom
   }
   // Last: with it, everything is there.
   jsonFile(join(folder, LISTING)).write(listing)
-  return [...records.cloud(HERE).all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
+  return [...record.all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
 }
 
 /** Whether some of what is kept isn't here any more, or is still on its way back. */
@@ -103,22 +96,21 @@ export async function addMade(
     if (!answer.ok && mayPass(answer)) isTroubled = true
     return answer
   }
-  const records = createSendRecords({ path: join(folder, SENT), log: move.log })
-  // What the bots deleted there stays deleted, whatever was changed of it here.
-  for (const key of here.items.keys()) {
-    if (Object.hasOwn(before, key))
-      records.cloud(HERE).put('sent', key, records.cloud(HERE).get('sent', key) ?? new Map())
-  }
-  const { failed } = await carry(move, {
-    here,
-    before,
+  const record = createSendRecords({ path: join(folder, SENT), log: move.log }).cloud(HERE)
+  // What was deleted there stays deleted, whatever was changed of it here.
+  for (const key of here.items.keys())
+    if (Object.hasOwn(before, key) && !record.get('sent', key)) record.put('sent', key, new Map())
+  const { failed } = await carryThings({
+    things: here,
+    isNew: isNewTo(before),
     chats,
+    t: move.t,
     session: {
       ...takesAll(before),
       call: (...asked) => heard(local.call(...asked)),
       upload: (route, bytes, type) => heard(local.upload(route, new Uint8Array(bytes), type)),
     },
-    records,
+    record,
     async ask(route) {
       const file = answerIn(folder, route)
       return existsSync(file) ? new Response(readFileSync(file)) : new Response(null, { status: 404 })
@@ -128,75 +120,11 @@ export async function addMade(
   return !isTroubled && !failed.some(({ key }) => key === 'files' || key === 'chats')
 }
 
-async function carry(
-  { t }: Move,
-  {
-    here,
-    before,
-    ask,
-    session,
-    records,
-    chats = async () => {},
-  }: {
-    readonly here: SendSummary
-    readonly before: Things
-    readonly ask: AskSource
-    readonly session: OwnerSession
-    readonly records: ReturnType<typeof createSendRecords>
-    readonly chats?: () => Promise<void>
-  },
-) {
-  const result = emptyResult(true)
-  const nothing = async () => {}
-  const all = createCarriers()
-  /** All that a bot remembers and keeps in its folder goes with a new one alone. */
-  const ofNewBots = (work: (pass: Pass) => Promise<void>) => (pass: Pass) =>
-    work({
-      ...pass,
-      movedBots: async () => (await pass.movedBots()).filter(({ id }) => !Object.hasOwn(before, itemKey.bot(id))),
-    })
-  const carriers = {
-    ...all,
-    connections: async () => null,
-    memory: ofNewBots(all.memory),
-    files: ofNewBots(all.files),
-    chats,
-  }
-  // One pass takes no automation of a bot that it makes.
-  const passes = [
-    { isLast: false, carriers },
-    { isLast: true, carriers: { ...carriers, memory: nothing, chats: nothing } },
-  ]
-  for (const { isLast, carriers } of passes) {
-    const items = new Map([...here.items].filter(([, { kind }]) => Boolean(aboutKind(kind).automation) === isLast))
-    await runPass({
-      source: createSource({ ask, secret: () => Promise.reject(new Error('Keys stay where they are.')) }),
-      session,
-      carriers,
-      record: () => records.cloud(HERE),
-      here: { ...here, items },
-      result,
-      keys: null,
-      force: [...items.keys()],
-      move: true,
-      final: true,
-      some: false,
-      files: !isLast,
-      whole: true,
-      t,
-      meet: nothing,
-      progress() {},
-      chatsBegin() {},
-    })
-  }
-  return result
-}
-
 /** What wasn't there before goes whole, and of the rest the parts that have changed. */
 function madeSince(listing: unknown, before: Things): SendSummary | undefined {
   const listed = readSummary(listing)
   const items = [...(listed?.items ?? [])].flatMap(([key, item]): [string, SendItem][] => {
-    if (!KEPT.has(item.kind)) return []
+    if (!THINGS.has(item.kind)) return []
     const known = Object.hasOwn(before, key) ? before[key] : undefined
     if (!known) return [[key, item]]
     const parts = new Map([...item.parts].filter(([part, hash]) => known[part] !== hash))
@@ -206,6 +134,7 @@ function madeSince(listing: unknown, before: Things): SendSummary | undefined {
 }
 const readMade = (folder: string, before: Things) =>
   existsSync(join(folder, LISTING)) ? madeSince(jsonFile(join(folder, LISTING)).read(), before) : undefined
+const isNewTo = (before: Things) => (bot: string) => !Object.hasOwn(before, itemKey.bot(bot))
 const answerIn = (folder: string, route: string) => join(folder, hash('sha256', route).slice(0, 32))
 
 const HERE = 'here'
