@@ -10,6 +10,7 @@ import type { KeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import type { CloudTarget } from '../moves/cloud-sessions/owner-session.ts'
 import { createHomeMirror } from '../moves/home-mirror/home-mirror.ts'
 import { openMirrorState } from '../moves/home-mirror/mirror-state.ts'
+import type { HomeMirrorNeeds } from '../moves/home-mirror/needs.ts'
 import { mirrorsHere } from '../moves/home-mirror/who-mirrors.ts'
 import type { HomeHere, OneHomeCloud, ThisComputer } from '../moves/one-home/needs.ts'
 import type { OneHome } from '../moves/one-home/one-home.ts'
@@ -26,6 +27,7 @@ export function wireHomeMirror({
   send,
   local,
   session,
+  ended,
   account,
   cloud,
   target,
@@ -44,6 +46,7 @@ export function wireHomeMirror({
   readonly send: CloudSend
   readonly local: HomeHere
   readonly session: KeptSession
+  readonly ended: HomeMirrorNeeds['ended']
   readonly account: Account
   readonly cloud: () => OneHomeCloud | null
   readonly target: () => CloudTarget | undefined
@@ -85,6 +88,8 @@ export function wireHomeMirror({
       return session.at(mine)
     },
     lastSession: session.giveAway,
+    // Where the bots lived there, all of it comes home.
+    ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
     local,
     frozen: local.frozen,
     holder: installation,

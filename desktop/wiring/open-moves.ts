@@ -138,6 +138,14 @@ export function openMoves(given: MovesNeeds) {
     const begins = phase === undefined || phase === 'back'
     return mine && (ownHome.active() || (begins && waitingAccounts().length > 0)) ? { ...mine, moves: false } : mine
   }
+  const { ended, ...homecoming } = wireHomecoming({
+    shell,
+    account,
+    local,
+    request,
+    installation: thisComputer.installation,
+    movedTo: () => home.journal()?.cloud.origin,
+  })
   const home = createOneHome({
     files: { journal: file('one-home.json'), keep: file('one-home-keep.json') },
     ways: { ...waysHome, ...createHomeByThemselves() },
@@ -170,14 +178,7 @@ export function openMoves(given: MovesNeeds) {
       written: path('written-at-home'),
       reportMove: () => tellOfMove('reportMove'),
       reportKept: () => tellOfMove('reportKept'),
-      ...wireHomecoming({
-        shell,
-        account,
-        local,
-        request,
-        installation: thisComputer.installation,
-        movedTo: () => home.journal()?.cloud.origin,
-      }),
+      ...homecoming,
     },
     onChange() {
       pages.tell()
@@ -216,6 +217,7 @@ export function openMoves(given: MovesNeeds) {
     send,
     local,
     session: mirrorSession,
+    ended,
     account,
     cloud: cloudNow,
     target: myCloud,

@@ -6,7 +6,7 @@ import type { CallOptions, CloudAnswer } from '../cloud-sessions/owner-session.t
 /** This computer's server, called as its owner. */
 export interface ServerHere {
   call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
-  upload(route: string, bytes: Uint8Array<ArrayBuffer>): Promise<CloudAnswer>
+  upload(route: string, bytes: Uint8Array<ArrayBuffer>, type?: string): Promise<CloudAnswer>
 }
 
 /** What a refusal says of itself. */

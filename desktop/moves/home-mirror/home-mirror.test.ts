@@ -69,6 +69,7 @@ async function twoSides(t: TestContext) {
       cloud: () => ({ account: 'ana', origin: to.origin }),
       session: async () => session,
       lastSession: async () => session,
+      ended: async () => 'gone',
       local: {
         call: (...asked) => counted(() => here.call(...asked)),
         upload: (route, bytes) => counted(() => here.upload(route, bytes, 'application/octet-stream')),
@@ -337,6 +338,42 @@ test('a sign-out is heard after a hitch, and however late My Cloud can be reache
   ranOnce(runs(backAt))
   assert.deepEqual([...new Set(runs(backAt).map(({ at }) => at))], ['Here'])
 })
+
+for (const everything of [true, false]) {
+  const whose = everything ? 'and what was made there, too' : 'but not what may be another computer’s'
+  test(`what was said on My Cloud before it ended comes here, ${whose}`, async (t) => {
+    const { open, pass, here, there, from, to, facts, runs, clock } = await twoSides(t)
+    const app = await open()
+    await pass(MINUTE)
+    await app.quit()
+    await pass(MINUTE)
+    await there.call('POST', '/api/bots', { id: 'kiwi', name: 'Kiwi' })
+    for (const bot of ['scout', 'kiwi']) {
+      const say = { text: `To ${bot}`, sendId: bot, threadId: `${bot}-trip` }
+      await there.call('POST', `/api/bots/${bot}/messages`, say)
+    }
+    await pass(MINUTE)
+    await there.call('POST', '/api/move/freeze', {})
+    const endedAt = clock.now()
+
+    Object.assign(facts, { active: 'no', everything })
+    const answers = ['starting', there] as const
+    let asked = 0
+    await from.start()
+    await open({
+      cloud: () => ({ account: 'ana', origin: to.origin, ended: true }),
+      ended: async () => answers[asked++] ?? 'gone',
+    })
+    await pass(3 * MINUTE)
+    const first = async (bot: string) => {
+      const { body } = await here.call('GET', `/api/threads/${bot}-trip/messages`)
+      return Object(body).messages?.[0]?.text
+    }
+    assert.deepEqual([await first('scout'), await first('kiwi')], ['To scout', everything ? 'To kiwi' : undefined])
+    assert.equal(asked, 2)
+    ranOnce(runs().filter(({ due }) => due < endedAt))
+  })
+}
 
 test('a bot that another computer took from My Cloud into a team leaves this computer, too', async (t) => {
   const { open, pass, here, there, runs, clock } = await twoSides(t)

@@ -4,6 +4,7 @@ import { cleaner, isRecord } from '../../ground/forms.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
+import { createEndedCloud } from './ended-cloud.ts'
 import { sayLastWords } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
@@ -105,6 +106,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       delivered: () => void tick(),
     }),
   }
+
+  const bringRest = createEndedCloud({ ...needs, note: mirror.note })
 
   return {
     mode: turn.mode,
@@ -232,7 +235,9 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
     if (answer !== 'yes' || !cloud) {
-      await standDown(cloud?.origin, { apart: answer === 'apart' })
+      // An ended one counts as shared until its rest is here.
+      await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
+      if (cloud?.ended) await bringRest(cloud.origin)
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }

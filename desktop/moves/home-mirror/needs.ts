@@ -12,6 +12,7 @@ export interface MirroredCloud {
   readonly account: string
   readonly origin: string
   readonly formerOrigins?: readonly string[]
+  readonly ended?: boolean
 }
 
 /** All that sharing the bots with My Cloud touches. */
@@ -23,6 +24,8 @@ export interface HomeMirrorNeeds {
   session(): Promise<OwnerSession>
   /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */
   lastSession(): Promise<OwnerSession | undefined>
+  /** Signs in there once more after it has ended. "starting": soon; "gone": there is nothing left of it. */
+  ended(origin: string): Promise<OwnerSession | 'starting' | 'gone'>
   /** Every request fails while another folder's server runs. */
   readonly local: ServerHere
   /** This computer's copy stands still for a move. */
@@ -31,7 +34,7 @@ export interface HomeMirrorNeeds {
   holder(): Promise<string | null>
   me(): Promise<ThisComputer | null>
   computer(): Promise<string>
-  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave'>
+  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave' | 'bringMade'>
   readonly state: MirrorState
   /** The person is in that team. */
   inTeam(id: string): boolean

@@ -22,7 +22,7 @@ export async function onHere({ source }: Sides, { key, kind }: SendItem): Promis
  * The same there; nothing when My Cloud has no such automation. One that somebody else wrote runs confined, and is My
  * Cloud's alone. Fails when nothing answered.
  */
-export async function onThere({ session }: Sides, { key, kind }: SendItem) {
+export async function onThere({ session }: Pick<Sides, 'session'>, { key, kind }: SendItem) {
   const answer = await session.call('GET', copyRoute(key))
   const copy = answer.ok ? parseCopy(answer.body) : undefined
   return isRecord(copy?.record) ? { on: isOn(kind, copy.record), confined: copy.confined === true } : undefined

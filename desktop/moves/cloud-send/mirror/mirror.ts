@@ -2,7 +2,15 @@ import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { itemKey, type PlanRow, type SendKind, type SendSummary } from '../kinds.ts'
 import { createPass, FILES_STEP, summaryRoute } from '../one-pass.ts'
-import { CloudSendError, emptyResult, failureOf, refusedError, type SendResult, unusable } from '../outcome.ts'
+import {
+  CloudSendError,
+  emptyResult,
+  failureOf,
+  refusedError,
+  type SendFailure,
+  type SendResult,
+  unusable,
+} from '../outcome.ts'
 import type { Carriers, Pass, SendSource } from '../pass.ts'
 import { waitingRows } from '../plan.ts'
 import { planByRecord } from '../recorded-plan.ts'
@@ -12,6 +20,7 @@ import { noAnswerHere } from '../source.ts'
 import { readSummary } from '../summary.ts'
 import { OUTDATED_FOR_MOVE } from '../takes-move.ts'
 import { alignSwitches, isSwitched, onHere, stopDeleted, switchOff } from './automations.ts'
+import { bringMade } from './bring-made.ts'
 import { type MayRunHere, mayRunAlone, mayRunBesideOthers } from './may-run-here.ts'
 
 /** In this order. App events aren't among them: only one side can collect them. Nor is anything secret. */
@@ -85,6 +94,15 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
      * is left of an account, also after that has signed out.
      */
     mirrorLeave: (left?: OwnerSession): Promise<number> => (left ? stopThere(left) : signedIn(stopThere)),
+
+    /** My Cloud has ended: what was made there alone comes to this computer. Answers what didn't. */
+    bringMade: (from: OwnerSession, into: OwnerSession): Promise<readonly SendFailure[]> =>
+      quietly(async () => {
+        const { here, there } = await lookAtBoth(from)
+        const sent = (key: string) => record(from.origin).get('sent', key) !== undefined
+        const wayHome = record(`${from.origin} home`)
+        return bringMade({ from, here: here.items, there, into, sent, record: wayHome, t })
+      }),
   }
 
   async function stopThere(session: OwnerSession): Promise<number> {

@@ -1,0 +1,70 @@
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { anotherComputer } from './another-computer.ts'
+import { words } from './answers.ts'
+import { LEASE_ROUTE } from './lease.ts'
+import type { HomeMirrorNeeds } from './needs.ts'
+import { pullChats } from './pull-chats.ts'
+
+const AGAIN_MS = 15 * 60_000
+
+/**
+ * What a Cloud did while this computer was away, when it has ended since: as long as the hosted service keeps it, that
+ * comes here. The bots go on meanwhile, and nothing that is here changes.
+ */
+export function createEndedCloud({
+  ended,
+  everything,
+  me,
+  send,
+  local,
+  state,
+  clock,
+  note,
+}: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
+  readonly note: (line: string) => void
+}) {
+  let nextAt = Number.NEGATIVE_INFINITY
+  const here: OwnerSession = {
+    origin: 'here',
+    call: local.call,
+    upload: (route, bytes, type) => local.upload(route, new Uint8Array(bytes), type),
+    fetch: () => Promise.reject(new Error('Nothing is downloaded.')),
+    async close() {},
+  }
+
+  /** Once all of it is here, this computer shares nothing with that Cloud any more. */
+  return async function bringRest(origin: string) {
+    if (!state.isOn(origin) || clock.now() < nextAt) return
+    try {
+      const session = await ended(origin)
+      if (session === 'starting') return
+      nextAt = clock.now() + AGAIN_MS
+      if (session === 'gone' || (await bring(session))) state.turn(origin, false)
+    } catch (error) {
+      nextAt = clock.now() + AGAIN_MS
+      note(`what My Cloud did before it ended could not be brought yet (${words(error)})`)
+    }
+  }
+
+  /** What was made there may be another computer's, and live on there. */
+  async function isAlone(session: OwnerSession) {
+    const mine = everything() ? await me() : null
+    if (!mine) return false
+    const { ok, body } = await session.call('GET', LEASE_ROUTE)
+    return ok && anotherComputer(body, mine) === null
+  }
+
+  async function bring(session: OwnerSession): Promise<boolean> {
+    try {
+      const failed = (await isAlone(session)) ? await send.bringMade(session, here) : []
+      const homeless = new Map<string, string>()
+      const pulled = state.pulled(session.origin)
+      const { messages, waiting } = await pullChats({ session, local, pulled, homeless })
+      note(`brought ${messages} messages from My Cloud, which has ended`)
+      return waiting <= homeless.size && failed.every(({ final }) => final)
+    } finally {
+      state.save()
+      await session.close().catch(() => {})
+    }
+  }
+}
