@@ -17,18 +17,17 @@ export default async ({ fwb }) => {
   const { cloudAccount, cloudAdd } = fwb
   const add = await cloudAdd.state()
   return [
-    cloudAccount &&
-      group(
-        'Your Clouds',
-        add.signedIn ? undefined : 'Sign in under Account to see them.',
-        live(
-          cloudAccount,
-          ({ clouds = [] }) => clouds.map(({ name, status }) => [name, STATUS[status]]),
-          (clouds) => clouds.map(([name, status]) => h('p', {}, own(name), ` ${status}.`)),
-        ),
-        add.hasCloud && operation('Open My Cloud', () => cloudAccount.connectHome()),
-        add.hasCloud && operation('Pair a phone there', () => cloudAccount.connectHomeForPhone()),
+    group(
+      'Your Clouds',
+      add.signedIn ? undefined : 'Sign in under Account to see them.',
+      live(
+        cloudAccount,
+        ({ clouds = [] }) => clouds.map(({ name, status }) => [name, STATUS[status]]),
+        (clouds) => clouds.map(([name, status]) => h('p', {}, own(name), ` ${status}.`)),
       ),
+      add.hasCloud && operation('Open My Cloud', () => cloudAccount.connectHome()),
+      add.hasCloud && operation('Pair a phone there', () => cloudAccount.connectHomeForPhone()),
+    ),
     ...newCloud(cloudAdd, add, 'app_settings'),
     add.organizations?.canAdd && newOrganization(cloudAdd),
   ]

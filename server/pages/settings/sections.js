@@ -35,7 +35,12 @@ export const otherNames = {
 }
 
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */
-export const needs = { account: 'cloudAccount', keys: 'credentialStore', teams: 'cloudSendPage' }
+export const needs = {
+  account: 'cloudAccount',
+  clouds: 'cloudAccount',
+  keys: 'credentialStore',
+  teams: 'cloudSendPage',
+}
 
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */
 export const anywhere = ['server']

@@ -27,7 +27,11 @@ export async function showSettings({ side, main, place, section }) {
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
   const heading = h('header', {}, back('/settings', 'All settings'), h('h2', {}, sections[shown]))
-  main.replaceChildren(
-    h('section', { class: 'settings' }, heading, h('div', {}, await controls({ fwb, place, again }))),
-  )
+  const content = h('div')
+  main.replaceChildren(h('section', { class: 'settings' }, heading, content))
+  try {
+    content.append(...(await controls({ fwb, place, again })).filter(Boolean))
+  } catch {
+    content.append(h('p', { class: 'trouble', role: 'alert' }, 'This can’t be shown now.'))
+  }
 }

@@ -1,4 +1,5 @@
 import { group, live, operation } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { botsHome } from './bots-home.js'
 
@@ -47,9 +48,14 @@ export default async ({ fwb }) => {
           team: { label: 'Team', options: names(teams) },
         },
       ),
-      live({ state: moves.notice, onState: moves.onNotice }, ({ teamMove }) => inWords(teamMove)),
-      operation('Try again', () => moves.teamRetry().then(inWords)),
-      operation('Close the line', () => moves.dismiss('team-move').then(({ teamMove }) => inWords(teamMove))),
+      live(
+        { state: moves.notice, onState: moves.onNotice },
+        ({ teamMove }) => teamMove,
+        (line) => [
+          line && h('p', {}, inWords(line)),
+          line?.phase === 'failed' && operation('Try again', () => moves.teamRetry().then(inWords)),
+        ],
+      ),
     ),
     group(
       'Open a team',
