@@ -38,10 +38,12 @@ export default ({ fwb }) => [
   group(
     'Window',
     'Light and dark follow the system.',
-    toggle('The app draws its own window frame', {
-      read: async () => (await fwb.windowFrame.state()).on,
-      change: (on) => fwb.windowFrame.set(on),
-    }),
+    // On Linux the frame is the window manager's.
+    !navigator.userAgent.includes('Linux') &&
+      toggle('The app draws its own window frame', {
+        read: async () => (await fwb.windowFrame.state()).on,
+        change: async (on) => (await fwb.windowFrame.set(on)).on,
+      }),
     operation('Maximise or restore', () => fwb.windowControls.toggleMaximize()),
     operation('Minimise', () => fwb.windowControls.minimize()),
   ),
