@@ -13,7 +13,7 @@ const [hosted, myCloud, ...others] = await Promise.all([
   world.hosted(),
   world.cloud({ name: 'My Cloud' }),
   world.cloud({ name: 'Studio' }),
-  world.cloud({ name: 'Team', kind: 'team' }),
+  world.cloud({ name: 'Acme', kind: 'team' }),
   world.server({ name: 'Office' }),
 ])
 hosted.clouds().change(myCloud.identity(), { moves: true })
@@ -28,11 +28,15 @@ showLinks()
 createInterface(process.stdin).on('line', showLinks)
 
 const app = spawn(process.execPath, ['desktop/boot.js', ...process.argv.slice(2)], {
-  stdio: ['ignore', 'inherit', 'inherit'],
+  stdio: ['ignore', 'pipe', 'inherit'],
   env: { ...process.env, ...(await world.environment()) },
 })
-process.on('SIGINT', () => {}) // The app hears it too, and ends in its own time.
-app.on('exit', async (code) => {
+app.stdout.pipe(process.stdout)
+const patient = () => {}
+process.on('SIGINT', patient) // The app hears it too, and ends in its own time.
+app.on('exit', () => process.off('SIGINT', patient))
+// An app that starts itself again, as it does when the bots come home, goes on writing there.
+app.on('close', async (code) => {
   await world.close()
   process.exit(code ?? 1)
 })
