@@ -1,4 +1,6 @@
+import { attempt } from './shared/controls.js'
 import { h, own } from './shared/elements.js'
+import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
 const { accountSheet, home } = globalThis.fwb
@@ -50,7 +52,7 @@ const screens = {
     line: other
       ? 'Your bots moved to another account’s Cloud than the one that is signed in here.'
       : 'This computer is signed out.',
-    buttons: [signIn],
+    buttons: [toSignIn],
   }),
   plan: (name, { machine, member }) => ({
     title: [name, machine === 'payment-problem' ? ' has a payment problem' : ' is stopped'],
@@ -73,18 +75,15 @@ const button = (label, run, look) =>
       async onclick({ currentTarget }) {
         currentTarget.disabled = true
         trouble.textContent = ''
-        try {
-          await run()
-        } catch (error) {
-          trouble.textContent = `That didn’t work: ${error.message}`
-        }
+        const { trouble: why } = await attempt(run)
+        if (why) trouble.textContent = why
         currentTarget.disabled = false
       },
     },
     label,
   )
 const retry = () => button('Try again', async () => show(await home.retry(true)))
-const signIn = () => button('Sign in', home.signIn)
+const toSignIn = () => button('Sign in', () => signIn(globalThis.fwb))
 const REFUSALS = { refused: 'It can’t be removed now.', failed: 'The service didn’t answer. Try again.' }
 const remove = (name) =>
   button(

@@ -1,12 +1,17 @@
 import { operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { signIn } from '../shared/sign-in.js'
 
 /** What the app has to say about this place: why it is empty, or that the person is no longer in a team. */
-export async function placeLine({ workspaces, home }) {
-  const { kind, name } = (await workspaces.line()) ?? {}
+export async function placeLine(fwb) {
+  const { kind, name } = (await fwb.workspaces.line()) ?? {}
   if (kind === 'left') return h('p', { role: 'status' }, 'You are no longer in ', own(name), '.')
   if (kind !== 'clean') return ''
   const why = h('p', {}, 'Your bots live on in your Cloud. Sign in to be with them again.')
-  const signIn = () => home.signIn().then(() => 'Your browser asks you the rest.')
-  return h('div', { role: 'status' }, why, operation('Sign in', signIn))
+  return h(
+    'div',
+    { role: 'status' },
+    why,
+    operation('Sign in', () => signIn(fwb)),
+  )
 }

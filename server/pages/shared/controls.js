@@ -104,7 +104,7 @@ function field(name, { label, options, value, type = 'text' }) {
 const CHANNEL = /^Error invoking remote method '[^']*': (\w*Error: )?/
 
 /** Settles with what came of it, whether that was thrown, promised or simply answered. */
-const attempt = async (run) => {
+export const attempt = async (run) => {
   try {
     return { value: await run() }
   } catch (error) {
