@@ -9,6 +9,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const { world, hosted, home, file, start, mailedCode } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 1_000 })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
+  const studio = await world.cloud({ name: 'Studio', of: ['ana@example.com'] })
 
   const first = await start()
   await first.signIn('ana@example.com')
@@ -33,13 +34,24 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await until('a page of its own', () => second.page.run(`location.pathname === '/'`).catch(() => false))
   await second.pages.showing('Signed in as its owner')
 
+  /** In the menu of places. It hears no click before it stands. */
+  async function choose(name: string) {
+    void second.page.run('fwb.workspaces.menu()').catch(() => {})
+    const menu = await second.pages.showing('Acme · ')
+    const row = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('${name}'))`
+    await menu.run(`setInterval(() => ${row}?.click(), 200)`)
+  }
+  // One that has ended goes from the list when the person says so twice.
+  hosted.clouds().end(studio.identity())
+  await choose('Studio')
+  const ended = await second.pages.showing('Studio has ended')
+  for (const words of ['Remove from list', 'Yes, remove'])
+    await ended.run(`[...document.querySelectorAll('button')].find((b) => b.innerText.startsWith('${words}')).click()`)
+  await second.pages.showing('Signed in as its owner')
+
   // The team's Cloud is away, and opens by itself once it is back.
   acme.wish({ wishes: [{ fate: 'never' }] })
-  void second.page.run('fwb.workspaces.menu()').catch(() => {})
-  const menu = await second.pages.showing('Acme · ')
-  // A menu hears no click before it stands.
-  const acmeRow = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('Acme'))`
-  await menu.run(`setInterval(() => ${acmeRow}?.click(), 200)`)
+  await choose('Acme')
   await second.pages.showing('Acme doesn’t answer')
   assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
   acme.wish({ wishes: [] })

@@ -10,7 +10,6 @@ const trouble = h('p', { class: 'trouble', role: 'alert' })
 // Whatever this place waits for, the person's others are a click away.
 const toPlaces = h('button', { class: 'quiet', onclick: () => accountSheet.open() }, 'Places')
 const buttons = h('div', { class: 'buttons' }, toPlaces)
-document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
 
 const SETUP = {
   checking: 'It is ready. Its name is on its way to this computer.',
@@ -85,16 +84,15 @@ const button = (label, run, look) =>
 const retry = () => button('Try again', async () => show(await home.retry(true)))
 const toSignIn = () => button('Sign in', () => signIn(globalThis.fwb))
 const REFUSALS = { refused: 'It can’t be removed now.', failed: 'The service didn’t answer. Try again.' }
-const remove = (name) =>
-  button(
-    'Remove from list',
-    async () => {
-      if (!confirm(`Remove ${name} from your list?`)) return
-      const outcome = await home.remove()
-      if (outcome !== 'removed' && outcome !== 'gone') trouble.textContent = REFUSALS[outcome] ?? 'It can’t be removed.'
-    },
-    'quiet',
-  )
+/** Asked by a second press: the desktop answers no to every box that a page would open. */
+function remove(name) {
+  const first = button('Remove from list', () => first.replaceWith(surely), 'quiet')
+  const surely = button(['Yes, remove ', own(name)], async () => {
+    const outcome = await home.remove()
+    if (outcome !== 'removed' && outcome !== 'gone') trouble.textContent = REFUSALS[outcome] ?? 'It can’t be removed.'
+  })
+  return first
+}
 
 let shown
 function show(view) {
@@ -111,5 +109,6 @@ function show(view) {
 
 home.onState(show)
 show(await home.state())
+document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
 // Back from sleep or another network, the place may be there again.
 addEventListener('online', () => home.retry().then(show))
