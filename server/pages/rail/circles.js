@@ -77,7 +77,11 @@ export const line = (place, { switching, onclick }) => {
       'span',
       { class: 'who' },
       h('b', {}, own(place.name)),
-      h('span', { class: 'soft' }, [place.email, stateOf(place, switching)].filter(Boolean).join(' · ')),
+      h(
+        'span',
+        { class: 'soft' },
+        [place.email !== place.name && place.email, stateOf(place, switching)].filter(Boolean).join(' · '),
+      ),
     ),
   )
 }

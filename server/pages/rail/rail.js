@@ -95,9 +95,6 @@ async function show(kind, given = {}) {
   const dialog = h('dialog', {
     class: kind === 'menu' ? 'menu' : 'sheet',
     closedby: 'any',
-    // Else its first button would look chosen.
-    autofocus: true,
-    tabindex: -1,
     'aria-label': title,
     onclose() {
       dialog.remove()
