@@ -17,6 +17,8 @@ const [hosted, myCloud, ...others] = await Promise.all([
   world.server({ name: 'Office' }),
 ])
 hosted.clouds().change(myCloud.identity(), { moves: true })
+// Nobody here takes payments but the service's own page, which the app turns to when it finds no checkout.
+hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { status: 404 } }] })
 
 /** For a browser, or for "Add a server" in the app. */
 function showLinks() {

@@ -78,7 +78,7 @@ export default async ({ fwb }) => {
   return [
     group(
       'Your plan',
-      'You pay in your browser. In a development world, the service’s own page takes the money.',
+      'You pay in your browser.',
       live(
         plan,
         ({ status, tier, renewal, usage, checkout }) => ({ status, tier, renewal, usage, checkout }),
