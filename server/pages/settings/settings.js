@@ -13,6 +13,7 @@ export async function showSettings({ side, main, place, section }) {
 
   const link = (id) =>
     h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])
+  const hasKeyboard = side.contains(document.activeElement)
   side.replaceChildren(
     h('header', {}, h('h1', {}, 'Settings')),
     h(
@@ -26,6 +27,7 @@ export async function showSettings({ side, main, place, section }) {
     ),
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
+  if (hasKeyboard) side.querySelector('[aria-current]').focus()
   const heading = h('header', {}, back('/settings', 'All settings'), h('h2', {}, sections[shown]))
   const content = h('div')
   main.replaceChildren(h('section', { class: 'settings' }, heading, content))
