@@ -5,7 +5,7 @@ import { ask } from './shared/server.js'
 const chosen = new URLSearchParams(location.search).get('plan')
 const email = h('input', { name: 'email', type: 'email', required: true, autocomplete: 'email' })
 const line = h('p', { class: 'soft', role: 'status' })
-const actions = h('p')
+const actions = h('p', { class: 'buttons' })
 const form = h(
   'form',
   {
@@ -30,7 +30,7 @@ async function show(change, more = {}) {
 
 function draw({ plan, wanted = chosen, prices }) {
   const price = (tier) => `$${prices[tier] / 100} a month`
-  const act = (label, ...change) => h('button', { onclick: () => show(...change) }, label)
+  const act = (label, ...change) => h('button', { class: plan && 'quiet', onclick: () => show(...change) }, label)
   if (plan) {
     const until = new Date(plan.until).toLocaleDateString()
     line.textContent = `${plan.tier}, ${price(plan.tier)}. It ${plan.cancelled ? 'ends' : 'renews'} on ${until}.`
