@@ -5,7 +5,7 @@ import { newCloud, newOrganization } from '../shared/new-cloud.js'
 const STATUS = {
   checkout: 'waits for its payment',
   setting_up: 'is being set up',
-  ready: 'is there',
+  ready: 'is ready',
   stopped: 'is stopped',
   payment_problem: 'has a payment problem',
   ended: 'has ended',

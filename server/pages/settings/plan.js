@@ -1,5 +1,6 @@
 import { group, live, operation } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { toChoose } from '../shared/new-cloud.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
@@ -23,13 +24,7 @@ function inWords({ status, tier = 'this plan', renewal }) {
 export default async ({ fwb }) => {
   const { cloudAccount, cloudPlan } = fwb
   const offer = await cloudAccount?.offer().catch(() => undefined)
-  const choice = (plans, value) => ({
-    plan: {
-      label: 'Plan',
-      options: Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100} a month`])),
-      value,
-    },
-  })
+  const choice = (plans, value) => ({ plan: { label: 'Plan', options: toChoose(plans), value } })
   const read = async () => ({ ...(await cloudPlan.state()), checkout: (await cloudAccount?.state())?.checkout })
   const plan = {
     state: read,

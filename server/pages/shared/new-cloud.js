@@ -14,10 +14,13 @@ const BLOCKED = {
   signups_closed: 'No further Cloud is sold now.',
 }
 
+/** Plans to choose from, by name and price. */
+export const toChoose = (plans) =>
+  Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100} a month`]))
+
 /** Buying a further Cloud, and the one that is on its way. Nothing for somebody who isn't signed in. */
 export function newCloud(cloudAdd, { signedIn, canAdd, blocked, count, offer, adding }, source) {
   if (!signedIn) return []
-  const plans = Object.fromEntries((offer?.plans ?? []).map(({ tier, amount }) => [tier, `${tier}, $${amount / 100}`]))
   const progress = adding?.progress === undefined ? '' : ` ${Math.round(adding.progress * 100)} % are done.`
   return [
     adding &&
@@ -33,7 +36,7 @@ export function newCloud(cloudAdd, { signedIn, canAdd, blocked, count, offer, ad
       canAdd ? 'You pay for it in your browser.' : (BLOCKED[blocked] ?? BLOCKED.signups_closed),
       canAdd
         ? operation('Continue to checkout', (to) => cloudAdd.start(to.tier, to.name, chosen(to.color), source), {
-            tier: { label: 'Plan', options: plans },
+            tier: { label: 'Plan', options: toChoose(offer?.plans ?? []) },
             name: { label: 'Name', value: `Cloud ${count + 1}` },
             color: color(),
           })
