@@ -11,7 +11,7 @@ export interface UpdateClient {
   on(event: UpdateEvent, run: (detail: unknown) => void): void
 }
 
-export type UpdateEvent =
+type UpdateEvent =
   | 'checking-for-update'
   | 'update-available'
   | 'update-not-available'

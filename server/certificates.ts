@@ -54,4 +54,3 @@ export async function openAuthority(folder: string) {
     text: () => readFileSync(cert, 'utf8'),
   }
 }
-export type Authority = Awaited<ReturnType<typeof openAuthority>>

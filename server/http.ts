@@ -100,7 +100,7 @@ export async function rowsIn<Server>(folder: URL, server: Server): Promise<reado
   return areas.flatMap(({ rows }) => rows(server))
 }
 
-export interface HandlerNeeds {
+interface HandlerNeeds {
   readonly rows: readonly Row[]
   /** Who signed a request. An `Answer` refuses it, whatever it asks. */
   identify(request: Incoming): Caller | Answer

@@ -3,7 +3,7 @@ import type { Role } from './incoming.ts'
 import type { Power } from './place/power.ts'
 
 /** A server in the hands of whoever started it. */
-export interface RunningServer {
+interface RunningServer {
   readonly origin: string
   readonly dataDir: string
   /** Changes how it behaves from now on. */

@@ -1,4 +1,4 @@
-export type LinuxSession = 'wayland' | 'x11' | 'headless' | 'unknown'
+type LinuxSession = 'wayland' | 'x11' | 'headless' | 'unknown'
 
 /** What the desktop calls itself. */
 const desktopNames = ({ XDG_CURRENT_DESKTOP = '', XDG_SESSION_DESKTOP = '' }: NodeJS.ProcessEnv): string[] =>

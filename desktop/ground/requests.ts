@@ -27,7 +27,7 @@ export type Answer =
   | { readonly outcome: 'nothing'; readonly error: Error }
 
 type Answered = Pick<Response, 'ok' | 'status' | 'headers'>
-export type NoJson = 'empty' | 'not JSON' | 'too large'
+type NoJson = 'empty' | 'not JSON' | 'too large'
 
 /** Asks a server for a small answer in JSON. Never fails. */
 export async function ask(

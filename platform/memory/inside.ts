@@ -8,7 +8,7 @@ import { asFetchFails } from './profiles.ts'
 import { nextTurn } from './turns.ts'
 
 /** A frame from within: what its scripts can do. */
-export interface InsideFrame extends Pick<BridgeWorld, 'call' | 'callNow' | 'tell'> {
+interface InsideFrame extends Pick<BridgeWorld, 'call' | 'callNow' | 'tell'> {
   readonly frame: Frame
   /** A link or script leads on. Settles when the new page stands, or the old one stays. */
   follow(url: string, initiator?: Frame): Promise<void>

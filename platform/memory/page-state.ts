@@ -7,7 +7,7 @@ import type { createHub } from './hub.ts'
 import { createLoading } from './loading.ts'
 import type { MemorySession } from './profiles.ts'
 
-export interface PageStateNeeds {
+interface PageStateNeeds {
   readonly hub: ReturnType<typeof createHub>
   readonly session: MemorySession
   readonly page: () => Page

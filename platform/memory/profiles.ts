@@ -9,7 +9,7 @@ import { createCookies } from './cookies.ts'
 import { createDownloads } from './downloads.ts'
 
 /** What a test may ask about one session. */
-export interface SessionRecord {
+interface SessionRecord {
   /** What was cleared, in order. */
   readonly cleared: (
     | 'all'

@@ -12,7 +12,7 @@ export interface Plan {
   readonly cancelled?: boolean
 }
 
-export interface MovedComputer {
+interface MovedComputer {
   readonly installationId: string
   readonly name: string
 }

@@ -18,7 +18,7 @@ interface Home {
   readonly silentUntil?: number | undefined
 }
 /** A computer may share its bots with a Cloud. Then it runs them only while it holds that Cloud's lease. */
-export type HomeState = 'off' | 'waiting' | 'running'
+type HomeState = 'off' | 'waiting' | 'running'
 
 /** The person's bots work in one place at a time: a Cloud rests while a computer of theirs holds its lease. */
 export function createHomeLease({

@@ -24,7 +24,7 @@ import { createTurns } from './turns.ts'
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
 export type PlaceKind = 'computer' | 'cloud' | 'team' | 'server'
 
-export interface PlaceNeeds {
+interface PlaceNeeds {
   readonly kind: PlaceKind
   readonly dataDir: string
   /** What people call it; the machine's own name when nobody gave it one. */

@@ -4,7 +4,7 @@ import { type Answer, refused } from '../http.ts'
 
 /** A machine that is about to sleep turns away what nobody waits for. */
 const DOZES_MS = 120_000
-export const WAKES_MS = 20_000
+const WAKES_MS = 20_000
 
 /** A Cloud's machine sleeps while nobody needs it. Whatever reaches it then starts it, and waits until it is up. */
 export function createPower({

@@ -7,7 +7,7 @@ import type { Clock } from '../clock.ts'
 const TRY_MS = 15 * 60_000
 
 /** Where the bots of a stopped place go: a Cloud, by its address, or a server of the person's own, by its name. */
-export interface Destination {
+interface Destination {
   readonly cloud?: string | undefined
   readonly place?: string | undefined
 }

@@ -160,4 +160,3 @@ export function createTravellers({
     watch()
   }
 }
-export type Travellers = ReturnType<typeof createTravellers>

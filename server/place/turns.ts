@@ -12,7 +12,7 @@ interface Turn extends Named {
   /** The run of an automation that asked for it. */
   readonly run?: RunRef | undefined
 }
-export interface RunRef {
+interface RunRef {
   readonly automation: string
   readonly id: string
 }

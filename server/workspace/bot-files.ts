@@ -16,7 +16,7 @@ import type { FileNeeds } from './attachments.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
 
-export interface Arriving {
+interface Arriving {
   readonly path: string
   readonly size: number
   readonly sha256: string

@@ -12,7 +12,7 @@ export interface Bot {
   readonly [field: string]: unknown
 }
 
-export const MOST_BOTS = 50
+const MOST_BOTS = 50
 export const BOTS_FILE = 'bots.json'
 
 export function createBots({

@@ -16,7 +16,7 @@ export interface Room {
 }
 
 /** Some of a conversation, on its way to another place. */
-export interface Travelling {
+interface Travelling {
   readonly threadId: string
   readonly bot?: string | undefined
   readonly room?: string | undefined
@@ -158,4 +158,3 @@ export function createChatTravel({
     return line.end() - before
   }
 }
-export type ChatTravel = ReturnType<typeof createChatTravel>

@@ -3,7 +3,7 @@ import type { Store } from './store.ts'
 type Choice = 'all' | readonly string[]
 
 /** The person's connection, and which bots may use which of its vaults and items. */
-export interface OnePassword {
+interface OnePassword {
   readonly id: 'connection'
   readonly token?: string | undefined
   readonly changedAt?: number | undefined

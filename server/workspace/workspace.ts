@@ -33,7 +33,7 @@ export interface Note {
 }
 
 /** What a team's bots know together, a line for each thing. */
-export interface TeamNotes {
+interface TeamNotes {
   /** The team's name. */
   readonly id: string
   readonly context: readonly string[]
@@ -49,7 +49,7 @@ export interface Change {
 /** What is only kept and given back as it came. */
 type Kept = Named & Readonly<Record<string, unknown>>
 
-export interface WorkspaceNeeds {
+interface WorkspaceNeeds {
   readonly dataDir: string
   now(): number
   newId(): string

@@ -58,7 +58,7 @@ export interface Moving {
   open(home: string): Promise<Journey>
 }
 
-export interface Journey {
+interface Journey {
   /** Makes the program anew from its files and lets it run once. */
   run(blade: Blade): Promise<unknown>
   /** What happens before it runs again. */

@@ -54,7 +54,7 @@ export async function openTwoPlaces(
   }
 }
 
-export async function startSend({
+async function startSend({
   world,
   from,
   to,

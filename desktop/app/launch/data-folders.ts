@@ -13,7 +13,7 @@ export interface DataDirLease {
   utilityServerLeaseEnvironment(): Readonly<Record<string, string>>
 }
 
-export type AcquireLease = (dataDir: string, options: { legacyDataDir?: string }) => DataDirLease
+type AcquireLease = (dataDir: string, options: { legacyDataDir?: string }) => DataDirLease
 
 /** Takes the default folder, or one that a place names, or one that the app made for this computer alone. */
 export const acquireDataDirLeaseFor =

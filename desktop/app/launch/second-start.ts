@@ -1,5 +1,5 @@
 /** One kind of thing that a second start can carry. True when it takes the start for itself. */
-export interface StartTaker {
+interface StartTaker {
   readonly name: string
   take(commandLine: string[]): boolean
 }

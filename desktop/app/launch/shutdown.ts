@@ -11,7 +11,7 @@ export interface Stop extends Step {
   readonly limitMs?: number
 }
 
-export interface ShutdownPlan {
+interface ShutdownPlan {
   /** While windows still count as the person's own. */
   readonly before: readonly Step[]
   /** Everything that the app closes; runs at each request to quit, so each must bear a second time. */

@@ -5,7 +5,7 @@ const MAX_LINK = 256
 const RETRY_MS = 500
 const MAX_PENDING = 20
 
-export interface AppLink {
+interface AppLink {
   readonly id: string
   /** A launcher's link: the app opens in a window of its own. */
   readonly window: boolean

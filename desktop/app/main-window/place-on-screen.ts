@@ -1,4 +1,4 @@
-export interface RemotePlace {
+interface RemotePlace {
   readonly origin: string
   readonly name: string
 }

@@ -16,7 +16,7 @@ const UNPAINTED_MS = 500
 export type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
 
 /** A tray that the app can be closed into, to go on out of sight. */
-export interface HidingTray {
+interface HidingTray {
   hide(window: AppWindow): void
   isHidden(): boolean
   windowShown(window: AppWindow): void

@@ -26,7 +26,7 @@ export function createColorDots(pictures: Pick<Pictures, 'fromPixels'>) {
 }
 
 /** A filled circle with a soft edge, as rows of red, green, blue and alpha. */
-export function dotPixels(color: string, size: number, diameter = size * 0.72): Uint8Array {
+function dotPixels(color: string, size: number, diameter = size * 0.72): Uint8Array {
   const [red = 0, green = 0, blue = 0] = color.match(/[0-9a-f]{2}/gi)?.map((pair) => Number.parseInt(pair, 16)) ?? []
   const pixels = new Uint8Array(size * size * 4)
   for (let at = 0; at < size * size; at += 1) {

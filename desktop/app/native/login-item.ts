@@ -20,7 +20,7 @@ export interface LoginEntry {
   homeRelease(was: HomeRelease): void
 }
 
-export interface HomeRelease {
+interface HomeRelease {
   /** What `homeAdd` answered. */
   readonly declined?: boolean | null
   /** Something is lent now: what the home no longer needs goes on as lending's. */

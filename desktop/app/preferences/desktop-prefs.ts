@@ -35,7 +35,7 @@ interface Preferences extends Partial<v.InferOutput<typeof choices>> {
   readonly updatesConsent?: UpdatesConsentRecord | undefined
   readonly quickAsks?: Readonly<Record<string, QuickAsksChat>> | undefined
 }
-export type QuickAsksChat = v.InferOutput<typeof chat>
+type QuickAsksChat = v.InferOutput<typeof chat>
 
 export type DesktopPrefs = ReturnType<typeof createDesktopPrefs>
 

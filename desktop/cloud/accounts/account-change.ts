@@ -39,7 +39,7 @@ export interface HandOver {
   tell(): unknown
 }
 
-export interface ChangeNeeds {
+interface ChangeNeeds {
   /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
   readonly active: SavedSignInStore
   readonly waiting: WaitingAccounts
@@ -71,7 +71,7 @@ interface ChangeStep {
   run(change: Change & { readonly next: SavedSignIn }, outcome: Outcome): unknown
 }
 
-export type ChangeAccount = (change: Change) => Promise<Outcome>
+type ChangeAccount = (change: Change) => Promise<Outcome>
 
 /**
  * Every change of account runs this one list. A kill between two steps leaves each sign-in in at least one of the two

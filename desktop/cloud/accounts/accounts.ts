@@ -32,7 +32,7 @@ interface Needs {
   readonly log: (line: string) => void
 }
 
-export type SwitchAnswer = { readonly outcome: string; readonly email?: string }
+type SwitchAnswer = { readonly outcome: string; readonly email?: string }
 
 /** All accounts that are signed in on this computer: one in use, the others waiting. No answer holds a token. */
 export function createAccounts(needs: Needs) {

@@ -72,7 +72,7 @@ const nothingRead: Reading = { verifiedUntil: 0, failures: 0, failingUntil: 0 }
 /** From so many failed reads in a row on, the person is told that what they see is being checked. */
 const CHECKING_AFTER = 2
 
-export interface CoreNeeds {
+interface CoreNeeds {
   readonly origin: string
   readonly clock: Clock
   readonly ask: AskService

@@ -29,7 +29,7 @@ type VerifyFailure =
   Exclude<StartFailure, 'invalid-email'> | 'expired' | 'two-factor' | 'signup-closed' | 'device-limit'
 type Blocked = NonNullable<Awaited<ReturnType<Restoring['blocked']>>>
 type WrongCode = { readonly outcome: 'wrong-code'; readonly triesLeft: number }
-export type EmailStart =
+type EmailStart =
   | {
       readonly outcome: 'sent'
       readonly email: string
@@ -40,7 +40,7 @@ export type EmailStart =
     }
   | { readonly outcome: StartFailure }
   | Blocked
-export type EmailVerify =
+type EmailVerify =
   | { readonly outcome: 'signed-in'; readonly state: CloudAccountState }
   | WrongCode
   | { readonly outcome: VerifyFailure }

@@ -29,7 +29,7 @@ export type OrganizationAddResult =
   | Unsupported
   | Failed
 export type CloudColorResult = { readonly outcome: 'saved' | 'refused' } | Unsupported | Failed
-export type CloudRemoveResult = { readonly outcome: 'removed' | 'refused' | 'gone' } | Unsupported | Failed
+type CloudRemoveResult = { readonly outcome: 'removed' | 'refused' | 'gone' } | Unsupported | Failed
 
 const FAILED: Failed = { outcome: 'failed' }
 const UNSUPPORTED: Unsupported = { outcome: 'unsupported' }

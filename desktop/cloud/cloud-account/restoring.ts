@@ -15,7 +15,7 @@ const READ_LIMIT_MS = 120_000
 /** How long others wait for a read that is under way. */
 const READ_WAIT_MS = 5_000
 
-export type SignInBlock = 'busy' | 'signed-in' | 'saved' | 'connecting'
+type SignInBlock = 'busy' | 'signed-in' | 'saved' | 'connecting'
 
 /** The saved sign-in at launch: read until it opens, removed if it never can, and cleared only by the person. */
 export function createRestoring(

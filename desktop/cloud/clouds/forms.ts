@@ -17,7 +17,6 @@ export const price = whole(1, 10_000_000)
 export const tier = v.pipe(v.string(), v.regex(/^[a-z][a-z0-9-]{0,23}$/))
 /** The plans that this app knows by name, the smallest first. */
 export const planTier = v.picklist(['starter', 'personal', 'pro', 'max'])
-export type PlanTier = v.InferOutput<typeof planTier>
 export const role = v.picklist(TEAM_ROLES)
 export const cloudId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w-]{0,63}$/))
 export const teamId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w.-]{0,127}$/))

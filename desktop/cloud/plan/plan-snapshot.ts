@@ -4,7 +4,7 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import type { TrialNotice } from './trial-notices.ts'
 
 /** What pages may see of the plan: no account, no address, no id, no token. */
-export interface PlanSnapshot extends Pick<CloudAccountState, 'trial' | 'credit' | 'usage' | 'room' | 'renewal'> {
+interface PlanSnapshot extends Pick<CloudAccountState, 'trial' | 'credit' | 'usage' | 'room' | 'renewal'> {
   readonly status: 'paid' | 'attention' | 'checking' | 'signin' | 'none'
   readonly tier?: string | undefined
   /** What the trial's popup has to say now. */

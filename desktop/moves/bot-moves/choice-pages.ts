@@ -133,4 +133,3 @@ export function createChoicePages({
     },
   }
 }
-export type ChoicePages = ReturnType<typeof createChoicePages>

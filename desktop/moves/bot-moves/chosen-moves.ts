@@ -27,7 +27,7 @@ interface Bot {
   readonly name: string
 }
 /** What this computer's page shows of the latest move. */
-export type ChosenLine = MoveLine & { readonly commandsError?: string }
+type ChosenLine = MoveLine & { readonly commandsError?: string }
 
 export interface ChosenMovesNeeds {
   readonly journal: JsonFile

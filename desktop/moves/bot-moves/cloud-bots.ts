@@ -36,7 +36,7 @@ const listed = cleaner(
 export const readCloudBots = (answer: unknown) => listed(answer)?.bots ?? []
 
 /** A bot of My Cloud's that a team is offered, and why it can't go. */
-export interface BringableBot {
+interface BringableBot {
   readonly id: string
   readonly name: string
   readonly stays?: 'default' | 'chief' | 'last'

@@ -39,7 +39,7 @@ export interface SharedHere extends Sharing {
   leftMyCloud(botId: string): void
 }
 
-export interface IntoTeamNeeds {
+interface IntoTeamNeeds {
   readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
   /** My Cloud, signed in as the person. */
   readonly source: () => Promise<OwnerSession>

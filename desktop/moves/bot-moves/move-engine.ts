@@ -384,7 +384,6 @@ export function createMoveEngine({
     }
   }
 }
-export type MoveEngine = ReturnType<typeof createMoveEngine>
 
 /** The bot is on its way to another place already. */
 export class MovingElsewhere extends Error {

@@ -24,7 +24,7 @@ export interface ConfirmWords {
   readonly buttons: readonly [string, string]
 }
 
-export interface TeamPagesNeeds {
+interface TeamPagesNeeds {
   readonly moves: Pick<TeamMoves, 'start' | 'retry' | 'view'>
   readonly state: () => CloudAccountState | undefined
   /** Signs in at My Cloud, to read its bots. Nothing while there is none. */
@@ -147,7 +147,7 @@ function onMyCloud(channel: TeamChannel, run: (...given: unknown[]) => unknown) 
 }
 
 /** The words of the page's own question, so that both read alike. */
-export function confirmWords(names: { readonly bot: string; readonly team: string }, t: NativeText): ConfirmWords {
+function confirmWords(names: { readonly bot: string; readonly team: string }, t: NativeText): ConfirmWords {
   const say = (text: string) => t(`teamMove.${text}`, names)
   return {
     message: say('title'),

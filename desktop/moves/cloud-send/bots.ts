@@ -141,7 +141,7 @@ async function sendFields({ session }: Pass, bot: SourceBot, parts: readonly Bot
 }
 
 /** A bot's parts as a Cloud's update takes them. What this computer has no value for stays the Cloud's own. */
-export function botUpdate(bot: SourceBot, parts: readonly BotPart[]) {
+function botUpdate(bot: SourceBot, parts: readonly BotPart[]) {
   const update = withValues(
     bot,
     parts.flatMap((part) => [...BOT_PARTS[part]]),

@@ -23,7 +23,7 @@ export const readTaken = cleaner(
 export type Cursor = Exclude<ChatCursor, 'removed'>
 
 /** Some rows of one conversation, as the Cloud takes them. */
-export interface ChatPage {
+interface ChatPage {
   readonly threadId: string
   readonly rows: readonly unknown[]
   /** The Cloud took some of the conversation before. */

@@ -39,7 +39,7 @@ export interface SendTarget {
   open(how?: SessionFor): Promise<OwnerSession>
 }
 
-export interface CloudSendNeeds {
+interface CloudSendNeeds {
   readonly source: { readonly ask: AskSource; readonly secret: SendSource['secret'] }
   readonly cloud: SendTarget
   readonly records: SendRecords

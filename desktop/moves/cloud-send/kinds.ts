@@ -34,7 +34,6 @@ export type SendKind = keyof typeof KINDS
 export const aboutKind = (kind: SendKind): Kind => KINDS[kind]
 export const isSendKind = (value: unknown): value is SendKind =>
   typeof value === 'string' && Object.hasOwn(KINDS, value)
-export const SEND_KINDS = Object.keys(KINDS) as readonly SendKind[]
 
 /** A bot's fields by the part that they are compared and sent in, as a Cloud's update of a bot takes them. */
 export const BOT_PARTS = {

@@ -16,7 +16,7 @@ interface Failed {
 }
 
 /** How a send ended, as pages may know it. */
-export interface ToldOutcome {
+interface ToldOutcome {
   readonly at: number
   readonly reason: string
   readonly failed: number

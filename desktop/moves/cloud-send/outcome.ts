@@ -14,7 +14,7 @@ export interface SendFailure {
   readonly final?: true
 }
 
-export type SendNote =
+type SendNote =
   | { readonly kind: 'model' | 'settings' | 'memory'; readonly bot: string }
   | { readonly kind: 'narrowed'; readonly login: string }
   | { readonly kind: 'held'; readonly connection: string }
@@ -66,7 +66,7 @@ export interface SendOutcome {
   readonly error?: string
 }
 
-export type SendErrorCode =
+type SendErrorCode =
   'invalid' | 'local' | 'session' | 'outdated' | 'unreachable' | 'refused' | 'gone' | 'no_bot' | 'no_cloud'
 
 interface ErrorFacts extends ErrorOptions {

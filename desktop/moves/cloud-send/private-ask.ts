@@ -15,7 +15,7 @@ const resultForm = v.looseObject({ type: v.literal('marlzelk:login-handoff-resul
 const words = cleaner(v.pipe(v.string(), v.trim(), v.nonEmpty()))
 
 type Ask = Parameters<SendSource['secret']>[0]
-export type PrivateAnswer = Readonly<Record<string, unknown>>
+type PrivateAnswer = Readonly<Record<string, unknown>>
 
 interface Asked extends PromiseWithResolvers<PrivateAnswer> {
   /** The only server whose answer counts. */

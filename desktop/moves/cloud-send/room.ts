@@ -10,14 +10,14 @@ const LOOK_EVERY_MS = 2_000
 const GROWS_WITHIN_MS = 300_000
 
 /** What the person's plan says of their Cloud's disk. */
-export interface PlanDisk {
+interface PlanDisk {
   readonly volumeBytes: number
   readonly maxBytes: number
   readonly largest?: true
 }
 
 /** A Cloud's own word on its disk. */
-export interface FreeSpace {
+interface FreeSpace {
   readonly freeBytes: number
   readonly volumeBytes?: number | undefined
 }

@@ -11,7 +11,7 @@ export interface MoveLine {
   seen(): void
 }
 /** Asked for anew each time: a move comes and goes. */
-export interface MoveLines {
+interface MoveLines {
   /** Everything moves to My Cloud. */
   move?(): (MoveLine & { retry(): Promise<unknown> }) | undefined
   /** A bot moves from My Cloud into a team. */
@@ -73,4 +73,3 @@ export function createSendPages({
     tell,
   }
 }
-export type SendPages = ReturnType<typeof createSendPages>

@@ -12,7 +12,7 @@ import { scopedTo } from './source.ts'
 import { readSummary } from './summary.ts'
 import { OUTDATED_FOR_MOVE } from './takes-move.ts'
 
-export interface PassNeeds {
+interface PassNeeds {
   readonly source: SendSource
   readonly session: OwnerSession
   readonly carriers: Carriers

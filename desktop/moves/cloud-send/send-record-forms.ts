@@ -27,7 +27,7 @@ const onlyTrue = (value: unknown) => (value === true ? value : undefined)
 const textOf = (form: RegExp) => (value: unknown) => (typeof value === 'string' && form.test(value) ? value : undefined)
 const count = whole(0, Number.MAX_SAFE_INTEGER)
 /** No entry's name means anything to it, also "constructor" and "__proto__". */
-export function readMap<Value>(given: unknown, { isKey, read }: MapForm<Value>): Map<string, Value> {
+function readMap<Value>(given: unknown, { isKey, read }: MapForm<Value>): Map<string, Value> {
   const map = new Map<string, Value>()
   for (const [key, value] of isRecord(given) ? Object.entries(given) : []) {
     const known = isKey(key) ? read(value) : undefined

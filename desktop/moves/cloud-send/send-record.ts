@@ -8,7 +8,7 @@ export type ChatCursor = { readonly after: number; readonly id: string } | 'remo
 export type SentPair = readonly [here: string, there: string]
 
 /** A conversation as it was when a check last found it whole. */
-export interface VerifiedChat {
+interface VerifiedChat {
   readonly newest: string
   readonly rows: number
   readonly there: number

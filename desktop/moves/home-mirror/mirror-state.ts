@@ -7,7 +7,7 @@ import type { JsonFile } from '../../ground/json-file.ts'
  * The last row of a conversation that came here: how many of My Cloud's rows lie up to it, and its id. "removed" once
  * the person deleted the conversation here, so that it never comes again.
  */
-export type PullCursor = { readonly after: number; readonly id: string } | 'removed'
+type PullCursor = { readonly after: number; readonly id: string } | 'removed'
 export type Pulled = Pick<Map<string, PullCursor>, 'get' | 'set'>
 
 interface Mirrored {

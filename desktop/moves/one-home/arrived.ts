@@ -20,4 +20,3 @@ export function arrivedCounts(here: Listed, there: Listed) {
       .length,
   }
 }
-export type ArrivedCounts = ReturnType<typeof arrivedCounts>

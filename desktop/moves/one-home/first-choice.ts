@@ -7,7 +7,7 @@ import type { HomeHere } from './needs.ts'
 const answerForm = cleaner(v.object({ answered: v.literal(true) }))
 
 /** A bot of this computer's that the person can send to My Cloud. */
-export interface ChoosableBot {
+interface ChoosableBot {
   readonly id: string
   readonly name: string
 }

@@ -144,7 +144,7 @@ const form = cleaner(v.looseObject({ ...fields, cloud: v.looseObject(cloud) }))
 export type OneHomeJournal = v.InferOutput<typeof known>
 
 /** What is no journal counts as no move. */
-export const readJournal = (value: unknown): OneHomeJournal | null => {
+const readJournal = (value: unknown): OneHomeJournal | null => {
   const read = form(value)
   return read ? withoutMissing(read) : null
 }

@@ -48,4 +48,3 @@ export function createKeepSwitch({
     },
   }
 }
-export type KeepSwitch = ReturnType<typeof createKeepSwitch>

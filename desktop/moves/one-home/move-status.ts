@@ -17,7 +17,7 @@ export interface LookFacts {
   readonly waiting: string | null
 }
 
-export interface MoveStatusInput {
+interface MoveStatusInput {
   readonly journal: OneHomeJournal | null
   readonly state: CloudAccountState | undefined
   /** The person keeps the bots here. */
@@ -64,7 +64,7 @@ const REASONS = [
   ['waiting_quiet', (now) => asks(now) && now.noted === 'waiting_quiet'],
   ['waiting_busy', (now) => asks(now) && typeof now.facts?.waiting === 'string'],
 ] as const satisfies readonly (readonly [string, (standing: Standing) => boolean | undefined])[]
-export type MoveReason = (typeof REASONS)[number][0]
+type MoveReason = (typeof REASONS)[number][0]
 
 /** What the hosted service hears of the move: codes, numbers and times, and nothing that the person wrote or named. */
 export interface MoveStatusReport {

@@ -17,7 +17,7 @@ const KEYS_KEPT = 500
  * What a computer hears that asks for what My Cloud made while it was away. "under way": it comes soon; "stuck": not
  * today, and nothing here is replaced; "known": it came before; "no": nothing comes to such a computer.
  */
-export type Rejoin = 'under way' | 'stuck' | 'known' | 'no'
+type Rejoin = 'under way' | 'stuck' | 'known' | 'no'
 
 /**
  * Brings a computer home again that runs all the person's bots, once My Cloud made something that it lacks. My Cloud's

@@ -24,7 +24,7 @@ const taken = cleaner(v.object({ filled: lenient(v.array(v.picklist(['name', 'av
 
 type Outcome = 'seeded' | 'nothing' | 'signed-out' | 'failed'
 
-export interface TeamProfilesNeeds {
+interface TeamProfilesNeeds {
   /** With the window's cookies. */
   readonly fetch: Fetch
   /** Asks this computer's server as its owner. Fails while there is none. */

@@ -1,6 +1,6 @@
 import { redactSecrets } from './secret-masks.ts'
 
-export interface DiagnosticsFacts {
+interface DiagnosticsFacts {
   readonly app: Readonly<Record<string, string | number | boolean>>
   /** The server's configuration, as it sums it up itself. */
   readonly configuration: unknown

@@ -11,7 +11,7 @@ import { defaultSaveName } from './free-names.ts'
 import { openHtmlCopy } from './html-copy.ts'
 import { withSavableFile } from './savable-file.ts'
 
-export interface FileChannelNeeds {
+interface FileChannelNeeds {
   readonly shell: Pick<Shell, 'hub' | 'desk' | 'windows' | 'life'>
   readonly thisComputerOnly: Guard
   readonly localOrHome: Guard

@@ -4,7 +4,7 @@ import type { AppWindow, Windows } from '../../../platform/windows.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { isLocalSender, localOnly } from '../senders/local-origin.ts'
 
-export interface FolderPickerNeeds {
+interface FolderPickerNeeds {
   readonly hub: Hub
   readonly desk: Desk
   readonly windows: Windows

@@ -9,7 +9,7 @@ import { isNetworkPath, NO_LINK } from './local-path.ts'
 /** Where the bots keep what they make, in the person's home folder. */
 const BOT_HOME = '.marlzelk'
 
-export interface SavableFile {
+interface SavableFile {
   readonly name: string
   /** Puts a whole copy there, or leaves what is there as it was and fails. */
   copyTo(destination: string): Promise<void>

@@ -24,7 +24,7 @@ interface ImportedSkillFile {
   readonly executable: boolean
 }
 
-export type ChosenSkillFolder =
+type ChosenSkillFolder =
   | { files: ImportedSkillFile[]; skipped: SkippedSkillFile[]; skippedCount: number }
   | { error: 'missing' | 'too-large' | 'too-many' }
 

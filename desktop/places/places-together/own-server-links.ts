@@ -67,8 +67,6 @@ const leadsTo = ({ origin, ssh }: RemoteEntry, link: ServerLink) =>
   origin === link.origin && (ssh !== undefined) === (link.via === 'tunnel')
 const serverOf = ({ key }: ServerLink): ServerKey => `s${key}`
 
-export type OwnServerLinks = ReturnType<typeof createOwnServerLinks>
-
 /**
  * Keeps this computer's bots linked with those of each server of the person's own, for as long as the one list proves it
  * theirs. This computer's server holds the links and uses them, with or without the app's window.

@@ -21,7 +21,7 @@ const readPaired = cleaner(
 )
 
 /** A place's refusal of a code, with its status. */
-export class PairRefused extends Error {
+class PairRefused extends Error {
   readonly status: number | undefined
   constructor(status: number | undefined) {
     super(`pair refused (${status ?? 'no answer'})`)

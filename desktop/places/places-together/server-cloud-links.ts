@@ -87,8 +87,6 @@ export interface ServerCloudStatus extends Pick<Dialled, 'on' | 'online' | 'asle
 }
 const NO_LINK = { on: false, online: false, asleep: false, needsPairing: false } as const
 
-export type ServerCloudLinks = ReturnType<typeof createServerCloudLinks>
-
 /**
  * Has each server of the person's own link My Cloud by itself, so that their bots hand each other work while this computer
  * is off. The app only carries My Cloud's invitation to the server: no sign-in of the person's gets there.

@@ -58,7 +58,7 @@ const linkState = v.object({
 export type LinkState = v.InferOutput<typeof linkState>
 
 /** What this computer's server is told of its links. A server's `peer` is its key, My Cloud's is "cloud". */
-export type LinkChange =
+type LinkChange =
   | { readonly on: true; readonly origin: string; readonly token: string; readonly [more: string]: unknown }
   | { readonly on: false; readonly peer?: string }
   | { readonly tunnel: 'up' | 'down'; readonly peer: string }

@@ -26,8 +26,6 @@ export function holdsBots(folder: string): boolean {
   }
 }
 
-export type TogetherBackground = ReturnType<typeof createTogetherBackground>
-
 /**
  * While the person lives on My Cloud, the bots that stayed here are in a workspace of their own. With the places used
  * together, its server starts behind My Cloud's page, and gives way to the frozen copy again when the switch goes off.

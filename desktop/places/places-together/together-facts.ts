@@ -25,7 +25,7 @@ export interface PlaceLink {
 }
 
 /** What the reader of the person's own servers needs of the list that they join. */
-export interface ServersInList {
+interface ServersInList {
   readonly account: () => string | undefined
   readonly switchedOn: () => boolean
   /** Whether the person turned this server off in the list. */

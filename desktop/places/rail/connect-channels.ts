@@ -5,7 +5,7 @@ import { type RailAskers, taking, text } from './rail-askers.ts'
 import type { AddChoices } from './rail-channels.ts'
 
 /** What ＋ does itself. Another account, an organization and a workspace have channels of their own. */
-export interface AddActions {
+interface AddActions {
   /** Goes on to buying a Cloud. */
   cloud(): unknown
   /** Opens the settings in which an address is typed. */

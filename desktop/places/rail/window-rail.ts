@@ -13,7 +13,7 @@ import { createRailPage } from './rail-page.ts'
 import { createWindowFrame, OFFER_GRACE_MS } from './window-frame.ts'
 
 /** In points, at any zoom. */
-export const RAIL_WIDTH = 36
+const RAIL_WIDTH = 36
 /** Where this computer's server has the rail's page. */
 export const RAIL_PATH = '/rail'
 

@@ -14,7 +14,7 @@ import {
 } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 
-export interface PlaceRows extends SwitcherOptions {
+interface PlaceRows extends SwitcherOptions {
   /** My Cloud's, once the person's bots live there: the menu then offers whole places only. */
   readonly homeOrigin: string | undefined
   /** Which side has which bots. */

@@ -17,7 +17,7 @@ import type { Switching } from '../switching/switching.ts'
 import type { MicrophoneConsent } from './microphone-consent.ts'
 import type { PurgeRefusal } from './purge-folder.ts'
 
-export type ForgetAnswer = { readonly ok: true } | { readonly ok: false; readonly error: PurgeRefusal }
+type ForgetAnswer = { readonly ok: true } | { readonly ok: false; readonly error: PurgeRefusal }
 
 interface Needs {
   readonly places: SavedPlaces

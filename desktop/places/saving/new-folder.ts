@@ -7,7 +7,7 @@ import type { SavedPlaces } from '../environments/saved-places.ts'
 /** Beside this computer's usual data folder, these are the folders of its own workspaces. */
 const reserved = ['clean', 'profiles']
 
-export type NewFolderAnswer =
+type NewFolderAnswer =
   | { readonly ok: true; readonly state: EnvironmentsState }
   | { readonly ok: false; readonly error: LocalRefusal | 'dev'; readonly state: EnvironmentsState }
 

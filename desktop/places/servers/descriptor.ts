@@ -15,7 +15,7 @@ const description = v.object({
   version: v.fallback(v.nullable(v.string()), null),
 })
 
-export interface ServerDescription {
+interface ServerDescription {
   readonly environmentId: string
   /** Its address when it has no name. */
   readonly label: string

@@ -8,7 +8,7 @@ import { type WhoAnswers, whoAnswers } from '../places-together/who-answers.ts'
 const REQUEST_MS = 120_000
 
 /** A server that the person saved, and who it proved to be. */
-export interface OwnServerPlace {
+interface OwnServerPlace {
   readonly origin: string
   readonly name: string
   readonly environmentId: string
@@ -23,7 +23,7 @@ export interface OwnServerNeeds {
 }
 
 /** What a server says of the window's sign-in there. */
-export interface ServerWord extends WhoAnswers {
+interface ServerWord extends WhoAnswers {
   readonly whose: 'own' | 'not-own' | 'signed-out'
 }
 

@@ -4,7 +4,7 @@ import { PAIRING_TOKEN, TOKEN_PREFIXES } from '../../ground/token-forms.ts'
 const CODE = /^[2-9A-HJ-NP-Z]{12}$/
 
 export type PairingCodeProblem = 'emailCode' | 'oldCode' | 'scriptKey' | 'notACode'
-export type PairingCode =
+type PairingCode =
   | {
       readonly code: string | null
       /** What a QR code carries in place of a code to type. */

@@ -4,7 +4,7 @@ import { EXAMPLE_ADDRESS } from './server-address.ts'
 import { type FoundServer, type ProbeNeeds, type ProbeProblem, probeServer } from './server-probe.ts'
 
 /** Saves a server and shows its pairing page. */
-export type OpenFound = (found: FoundServer, name?: unknown) => Promise<unknown>
+type OpenFound = (found: FoundServer, name?: unknown) => Promise<unknown>
 
 /** Leads from what a person typed or pasted to the server that answers there. */
 export function createServerConnect({ t, ...needs }: ProbeNeeds & { readonly t: NativeText }) {

@@ -8,7 +8,7 @@ const text = v.fallback(v.optional(v.string()), undefined)
 const answer = v.fallback(v.object({ kind: text, environmentId: text }), {})
 
 /** "in": its page would open ready. "own": it is this computer's own server. "gone": nothing answers. */
-export type ServerLook = 'in' | 'own' | 'sign-in' | 'gone'
+type ServerLook = 'in' | 'own' | 'sign-in' | 'gone'
 
 export interface LookNeeds {
   /** With the main window's cookies. */

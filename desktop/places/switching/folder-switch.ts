@@ -35,7 +35,7 @@ interface Needs {
   readonly clock?: Clock
 }
 
-export interface FolderSwitchManner {
+interface FolderSwitchManner {
   /** No box when it fails: the caller tells the person. */
   readonly quiet?: boolean
   /** Only the server moves; the window and the place on screen stay. */

@@ -23,8 +23,7 @@ export interface FolderOperations {
   log: Log
 }
 
-export type FolderAnswer =
-  { readonly ok: true } | { readonly ok: false; readonly error: string; readonly rolledBack: boolean }
+type FolderAnswer = { readonly ok: true } | { readonly ok: false; readonly error: string; readonly rolledBack: boolean }
 
 /** What ends a move once the former folder was given up. */
 class Aborted extends Error {

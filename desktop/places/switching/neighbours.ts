@@ -3,7 +3,7 @@ import type { TeamOrOwnCloud } from '../start/home-places.ts'
 import type { Stale } from './place-switch.ts'
 
 /** What the main window can be asked to show of the person's Clouds. */
-export type ShownCloud = 'cloud' | TeamOrOwnCloud
+type ShownCloud = 'cloud' | TeamOrOwnCloud
 
 /** The way to the person's Clouds: it signs in there and loads the page by itself. */
 export interface HomeWindow {

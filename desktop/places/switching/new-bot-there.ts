@@ -15,7 +15,7 @@ export interface MadeHere {
   readonly place: string
 }
 
-export type PageThere = ReturnType<typeof createPageThere>
+type PageThere = ReturnType<typeof createPageThere>
 
 /** Has the page of a saved place do something: the window goes there first. */
 export function createPageThere({

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 
 const APPROVAL_MODES = ['ask', 'edits', 'auto', 'full', 'custom'] as const
-export type ApprovalMode = (typeof APPROVAL_MODES)[number]
+type ApprovalMode = (typeof APPROVAL_MODES)[number]
 
 export const requestIdForm = v.pipe(
   v.string(),

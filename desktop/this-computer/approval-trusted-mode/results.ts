@@ -15,7 +15,7 @@ const ERROR_KEYS = new Map([
   ['serverError.approval.provider', 'native.approval.provider'],
 ])
 
-export type ChangeResult =
+type ChangeResult =
   | { readonly requestId: string; readonly ok: true; readonly bot: ApprovalBot }
   | {
       readonly requestId: string

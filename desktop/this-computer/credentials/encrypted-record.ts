@@ -110,7 +110,6 @@ export function createEncryptedRecord({
     }
   }
 }
-export type EncryptedRecord = ReturnType<typeof createEncryptedRecord>
 
 /** The person was asked to unlock the keyring, and didn't. */
 const isLocked = (error: unknown) => Object(error).name === 'KeyringLocked'

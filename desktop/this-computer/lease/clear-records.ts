@@ -12,7 +12,7 @@ import { attempt, CANDIDATE, readOwner, unlinkExact } from './record-files.ts'
  * Never for a folder that several computers share.
  */
 
-export interface RemovedRecord extends Pick<DataDirLeaseRecord, 'host' | 'pid'> {
+interface RemovedRecord extends Pick<DataDirLeaseRecord, 'host' | 'pid'> {
   readonly path: string
 }
 type Removed = (record: RemovedRecord) => void
@@ -34,7 +34,7 @@ export function clearRecordsFromEarlierRunOfThisContainer(dataDir: string, machi
   )
 }
 
-export interface OwnFolderOptions {
+interface OwnFolderOptions {
   /** Told of each record as it goes, since a later one may fail. */
   readonly removed?: Removed
   /** Whether the folder lies where only this computer can write. */

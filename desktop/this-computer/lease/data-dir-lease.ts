@@ -32,7 +32,7 @@ export interface OwnedDataDirLease extends DataDirLease {
   utilityServerLeaseEnvironment(): Readonly<Record<string, string>>
 }
 
-export interface LeaseOptions {
+interface LeaseOptions {
   /** Where the folder lay under its former name. Moved when the folder doesn't exist; only ever for the default one. */
   readonly legacyDataDir?: string
   readonly t?: LeaseText

@@ -21,7 +21,7 @@ const PAUSE_AFTER_PASS_MS = 2_500
 const LAST_WORD_MS = 1_000
 
 /** Moments of a start that the launch record keeps. */
-export type ServerMark = 'serverForked' | 'serverSpawned' | 'serverListening'
+type ServerMark = 'serverForked' | 'serverSpawned' | 'serverListening'
 
 export interface ServerLauncherNeeds {
   readonly server: LocalServer

@@ -7,7 +7,7 @@ import { readEnvironmentId, readFreezeMarker } from './own-copy-files.ts'
 export type ServerRequest = (route: string, options?: Partial<Sending>) => Promise<Response>
 
 /** The code of a request that was refused because another folder's server runs. */
-export const NOT_OWN_COPY = 'clean-workspace'
+const NOT_OWN_COPY = 'clean-workspace'
 
 /**
  * A move's requests are for the server on this computer's own data folder. Another folder's server would be carried or

@@ -17,7 +17,7 @@ export interface Sheet {
   close(): void
 }
 
-export interface SheetOptions {
+interface SheetOptions {
   readonly title: string
   readonly style: string
   readonly content: Markup

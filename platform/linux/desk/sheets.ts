@@ -23,7 +23,7 @@ export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popU
   entered(window: AppWindow): void
 }
 
-export interface SheetsNeeds extends ToolsNeeds {
+interface SheetsNeeds extends ToolsNeeds {
   readonly windows: LinuxWindows
   readonly pages: EnginePages
   readonly folder: (name: Folder) => string

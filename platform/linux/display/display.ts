@@ -60,7 +60,7 @@ const atomNames = [
   'text/plain;charset=utf-8',
 ] as const
 
-export type Atoms = { readonly [Name in (typeof atomNames)[number]]: number }
+type Atoms = { readonly [Name in (typeof atomNames)[number]]: number }
 
 /** The one connection to the X server that everything native in the app shares. */
 export interface Display {

@@ -38,7 +38,7 @@ export interface NativeWindow {
   readonly on: On<NativeWindowEvents>
 }
 
-export interface NativeWindowEvents {
+interface NativeWindowEvents {
   show: undefined
   hide: undefined
   focus: undefined

@@ -1,12 +1,12 @@
 /** Turns values into text and back. `aside` takes what can't be text and travels beside it. */
-export interface Codec {
+interface Codec {
   write(value: unknown, aside?: unknown[]): string
   /** Throws for text that no `write` made. */
   read(text: string, aside?: readonly unknown[]): unknown
 }
 
 /** What one pair of sides can exchange beyond plain values: a kind (one letter) and a text of its own. */
-export interface Extras {
+interface Extras {
   write(value: object, aside: unknown[] | undefined): string | undefined
   read(kind: string, text: string, aside: readonly unknown[] | undefined): unknown
 }

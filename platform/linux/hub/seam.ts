@@ -4,7 +4,7 @@ import type { Document } from './document.ts'
 type Run = (...values: unknown[]) => unknown
 
 /** One side of the way between the two worlds of a document. */
-export interface Seam {
+interface Seam {
   /** Lets the other side call a function; the first one lent has the number 1. */
   lend(run: Run): number
   /** A function of this side that calls the other side's function of that number. */

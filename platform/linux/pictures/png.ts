@@ -6,7 +6,7 @@ const signature = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
 const mostPixels = 100_000_000
 
 /** What the file says about its picture; the pixels stay packed. */
-export interface PackedPng extends Size {
+interface PackedPng extends Size {
   readonly depth: number
   /** 0 grey, 2 colour, 3 palette, 4 grey with alpha, 6 colour with alpha. */
   readonly kind: number

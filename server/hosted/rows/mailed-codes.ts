@@ -6,7 +6,7 @@ import { digest, identityOf } from '../accounts.ts'
 import type { Hosted } from '../hosted.ts'
 
 /** What would be mailed: a line of JSON for each code. */
-export const MAIL_FILE = 'mail.log'
+const MAIL_FILE = 'mail.log'
 const LASTS_S = 600
 const TRIES = 5
 

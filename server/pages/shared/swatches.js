@@ -1,5 +1,5 @@
 /** The colours that places are offered. */
-export const SWATCHES = {
+const SWATCHES = {
   slate: 'None',
   blue: 'Blue',
   green: 'Green',

@@ -30,7 +30,7 @@ const PAIR = 'place'
 
 const scoped = cleaner(v.object({ scope: v.string() }))
 
-export interface BetweenNeeds {
+interface BetweenNeeds {
   /** Nothing while a place can't be named, or isn't proved. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
   /** The person took the place off this app. */

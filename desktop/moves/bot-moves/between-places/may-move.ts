@@ -12,7 +12,7 @@ import { comesHere, type PlaceMove } from './place-move.ts'
 import { countText, refusalOf, sizeText } from './refusals.ts'
 
 /** The most that one bot may bring along. */
-export const LIMITS = { bytes: 5 * 1024 ** 3, files: 50_000 }
+const LIMITS = { bytes: 5 * 1024 ** 3, files: 50_000 }
 /** What a place keeps free beyond that. */
 const MARGIN_BYTES = 256 * 1024 ** 2
 

@@ -21,7 +21,7 @@ const KEPT_MS = 120_000
 const description = cleaner(v.object({ environmentId: identity }))
 const connections = cleaner(v.object({ computer: v.object({ label: v.pipe(v.string(), v.trim(), v.nonEmpty()) }) }))
 
-export interface PersonsPlacesNeeds {
+interface PersonsPlacesNeeds {
   /** Reaches no server but the one on this computer's own folder. */
   readonly request: ServerRequest
   readonly local: Pick<HomeHere, 'json'>

@@ -52,7 +52,7 @@ const WHY_NOT: Readonly<
 }
 
 /** Where this computer's own line says that a bot lives. Nothing for one that is here, on its way or in a team. */
-export function livesOn({ movedTo }: Pick<Bot, 'movedTo'>): 'cloud' | ServerKey | undefined {
+function livesOn({ movedTo }: Pick<Bot, 'movedTo'>): 'cloud' | ServerKey | undefined {
   if (movedTo?.state !== 'moved' || movedTo.back) return undefined
   const { id = '' } = movedTo.team ?? {}
   const key = id.replace(/^place-/, '')
@@ -60,7 +60,7 @@ export function livesOn({ movedTo }: Pick<Bot, 'movedTo'>): 'cloud' | ServerKey 
 }
 
 /** What a page says before a bot moves: the AI that the other place lacks. One that didn't answer lacks nothing. */
-export function missingAi({ modelSelection }: Pick<Bot, 'modelSelection'>, here: unknown, there: unknown) {
+function missingAi({ modelSelection }: Pick<Bot, 'modelSelection'>, here: unknown, there: unknown) {
   const all = instances(here)?.instances ?? []
   const mine = all.find(({ instanceId, id }) => (instanceId ?? id) === modelSelection?.instanceId)
   if (!mine || there === undefined || readyAis(there).some(({ kind }) => kind === mine.driverKind)) return null

@@ -28,7 +28,7 @@ const REFUSALS = {
   updateCloud: { text: 'native.placeMove.back.updateCloud', far: true },
 } as const satisfies Record<string, { readonly text: string; readonly far?: true }>
 export type RefusalCode = keyof typeof REFUSALS
-export type Params = Readonly<Record<string, string>>
+type Params = Readonly<Record<string, string>>
 
 const isRefusal = (code: string | undefined): code is RefusalCode => code !== undefined && Object.hasOwn(REFUSALS, code)
 

@@ -60,7 +60,7 @@ export async function isAlone(move: Move): Promise<boolean> {
 }
 
 /** The bots that were there before this computer moved, and that it never had. */
-export async function botsFromBefore(move: Move): Promise<readonly string[]> {
+async function botsFromBefore(move: Move): Promise<readonly string[]> {
   const otherwise = 'My Cloud did not list its bots.'
   const there = summary(await readThere(move, '/api/cloud-send?move=1', otherwise))?.items ?? []
   const here = botList(await move.needs.local.json(BOTS))?.bots.map(({ id }) => id) ?? []
