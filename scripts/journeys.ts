@@ -96,7 +96,7 @@ async function liveHere(from: number, count: number, shortenFor: number): Promis
 }
 
 async function liveOnAllCores() {
-  const LIVES_EACH = 10
+  const LIVES_EACH = 50
   const end = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
   const shown = new Set<string>()
   // Lives that are cut off leave theirs behind.

@@ -175,6 +175,8 @@ export async function openLife(seed: number) {
     async end() {
       for (const one of life.computers()) if (one.isOn()) await one.kill()
       await world.close()
+      // Each launch of an app listened for this process's end, and would stay in memory.
+      for (const event of ['exit', 'SIGINT', 'SIGTERM', 'SIGHUP']) process.removeAllListeners(event)
       rmSync(home, { recursive: true, force: true })
     },
   }

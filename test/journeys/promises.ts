@@ -98,7 +98,7 @@ export async function settlesByItself(life: Life) {
       ...(restings.get(one)?.includes(life.journal(one).phase) ? [] : [`${one.name} at ${life.journal(one).phase}`]),
       ...singleMoves(one).filter(({ thaw }) => life.hasCloud() || !thaw),
     ])
-  for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 1) await pass(HOUR)
+  for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 0.5) await pass(HOUR / 2)
   assert.deepEqual(unsettled(), [])
 
   const lease = life.hasCloud() && (await passUntil((await life.phone()).call('GET', '/api/home-lease')))
@@ -134,6 +134,7 @@ async function routinesRun({ world, routines, laptop, computers }: Life) {
   const resting = computers().flatMap(besides)
   let left = routines.filter((routine) => !resting.some((place) => automationAt(place, routine)))
   for (const off of [undefined, ...computers().toReversed()]) {
+    if (!left.length) return
     if (off) await off.quit()
     const since = Date.now()
     await pass(HOUR + MINUTE)
@@ -143,7 +144,6 @@ async function routinesRun({ world, routines, laptop, computers }: Life) {
     const isAlone = computers().length === 1 && laptop.isOn()
     for (const routine of left)
       assert.ok(!isAlone || !automationAt(laptop, routine), `${routine} ran ${times(routine)} times in the last hour`)
-    if (!left.length) return
   }
   assert.deepEqual(left, [], 'they run nowhere')
 }

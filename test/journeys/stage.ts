@@ -5,12 +5,14 @@ import { answerLocally } from './local-sockets.ts'
 import { makeUpChance } from './made-up-chance.ts'
 import { makeUpDisk } from './made-up-disk.ts'
 import { makeUpTime } from './made-up-time.ts'
+import { takeShortcuts } from './shortcuts.ts'
 
 // Whoever imports this gets it before the app and the places load, which take some of it as they find it.
 makeUpTime()
 makeUpChance()
 makeUpDisk()
 answerLocally()
+takeShortcuts()
 // Each launch of an app listens for this process's end.
 process.setMaxListeners(0)
 

@@ -5,7 +5,7 @@ import { type Happening, hasBot, isOff, isOn } from './happening.ts'
 /** A person with their computer and their bots. */
 export const EVERYDAY: readonly Happening[] = [
   { name: 'a while passes', weight: 8, run: (_, { between }) => pass(between(1, 40) * MINUTE) },
-  { name: 'hours pass', weight: 3, run: (_, { between }) => pass(between(2, 12) * HOUR) },
+  { name: 'hours pass', weight: 1, run: (_, { between }) => pass(between(2, 12) * HOUR) },
 
   { name: 'opens the app', weight: 12, can: isOff, run: ({ laptop }) => laptop.start() },
   { name: 'quits the app', weight: 2, can: isOn, run: ({ laptop }) => laptop.quit() },

@@ -76,7 +76,7 @@ export const HOMES: readonly Happening[] = [
   },
   {
     name: 'the app goes by a wrong clock for a while',
-    weight: 2,
+    weight: 1,
     can: isOn,
     async run({ laptop }, { one, between }) {
       laptop.setClockOff(one([-1, 1]) * between(1, 30) * HOUR)

@@ -1,0 +1,22 @@
+import childProcess, { type ChildProcess } from 'node:child_process'
+import crypto, { hash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+
+type Done = (error: Error | null, output: string) => void
+
+/** What takes real time elsewhere, of which no life would tell anything. */
+export function takeShortcuts() {
+  // The app looks for a folder by a program of its own, which may end at any moment.
+  const execFile = (program: string, [, path = '']: readonly string[], _: object, done: Done) => {
+    const isThere = program === 'test' && existsSync(path)
+    setImmediate(() => done(isThere ? null : new Error(`${program} failed`), ''))
+    return { unref() {} } as ChildProcess
+  }
+  Object.assign(childProcess, { execFile })
+  // Nobody guesses a made-up password.
+  const scryptSync = (password: string, salt: Uint8Array, size: number) =>
+    hash('sha256', `${password} ${Buffer.from(salt).toString('hex')}`, 'buffer').subarray(0, size)
+  Object.assign(crypto, { scryptSync })
+  syncBuiltinESMExports()
+}
