@@ -49,10 +49,7 @@ test('the person signs this computer in, has their Clouds among the places, and 
   assert.equal(places().activeId, id)
   assert.doesNotMatch(JSON.stringify(cloud.asked()), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)
   void lab.run('fwb.workspaces.menu()').catch(() => {})
-  const menu = await first.pages.showing('Connect to another computer…')
-  await menu.run(
-    `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText === 'This computer').click()`,
-  )
+  await first.pages.pick('This computer', 'Connect to another computer…')
   await first.pages.showing('Your team is at home')
 
   assert.deepEqual(

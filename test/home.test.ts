@@ -34,12 +34,9 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await until('a page of its own', () => second.page.run(`location.pathname === '/'`).catch(() => false))
   await second.pages.showing('Signed in as its owner')
 
-  /** In the menu of places. It hears no click before it stands. */
   async function choose(name: string) {
     void second.page.run('fwb.workspaces.menu()').catch(() => {})
-    const menu = await second.pages.showing('Acme · ')
-    const row = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('${name}'))`
-    await menu.run(`setInterval(() => ${row}?.click(), 200)`)
+    await second.pages.pick(name, 'Acme · ')
   }
   // One that has ended goes from the list when the person says so twice.
   hosted.clouds().end(studio.identity())

@@ -23,10 +23,7 @@ test('a link opens its team once somebody signs in, and a bot moves there althou
   await second.page.run('fwb.workspaces.thisComputer()').catch(() => {})
   const here = await second.pages.showing('Your team is at home')
   void here.run('fwb.workspaces.menu()').catch(() => {})
-  const menu = await second.pages.showing('My Cloud')
-  await menu.run(
-    `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('My Cloud ·')).click()`,
-  )
+  await second.pages.pick('My Cloud · ')
   const { run } = await second.pages.showing('Your team at My Cloud')
   for (const [route, body] of [
     ['bots', { id: 'atlas', name: 'Atlas' }],

@@ -16,31 +16,39 @@ export function pagesAt(port: number) {
   const intoPage = ({ webSocketDebuggerUrl }: Target) => ({
     run: (script: string) => evaluate(webSocketDebuggerUrl, script),
   })
+  /** The page that shows this text, once there is one. */
+  async function showing(text: string) {
+    let seen: unknown[] = []
+    const find = async () => {
+      const said: unknown[] = []
+      for (const { url, webSocketDebuggerUrl } of await targets()) {
+        const run = (script: string) => evaluate(webSocketDebuggerUrl, script)
+        const words = await run('document.body?.innerText').catch((error) => error.message)
+        if (String(words).includes(text)) return { run }
+        said.push([url.slice(0, 80), words])
+      }
+      seen = said
+      return undefined
+    }
+    return until(`a page that says "${text}"`, find).catch((error) => {
+      throw new Error(`${error.message}; there were ${JSON.stringify(seen)}`)
+    })
+  }
   return {
     targets,
+    showing,
     /** The page at an address that begins so, once there is one. */
     at: (start: string) =>
       until(`a page at ${start}`, async () => {
         const target = (await targets()).find(({ url }) => url.startsWith(start))
         return target && intoPage(target)
       }),
-    /** The page that shows this text, once there is one. */
-    async showing(text: string) {
-      let seen: unknown[] = []
-      const find = async () => {
-        const said: unknown[] = []
-        for (const { url, webSocketDebuggerUrl } of await targets()) {
-          const run = (script: string) => evaluate(webSocketDebuggerUrl, script)
-          const words = await run('document.body?.innerText').catch((error) => error.message)
-          if (String(words).includes(text)) return { run }
-          said.push([url.slice(0, 80), words])
-        }
-        seen = said
-        return undefined
-      }
-      return until(`a page that says "${text}"`, find).catch((error) => {
-        throw new Error(`${error.message}; there were ${JSON.stringify(seen)}`)
-      })
+    /** Picks the row that begins so in the open menu, which is the page that says this. */
+    async pick(row: string, says = row) {
+      const menu = await showing(says)
+      const found = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('${row}'))`
+      // A menu hears no click before it stands.
+      await menu.run(`setInterval(() => ${found}?.click(), 200)`)
     },
   }
 }
