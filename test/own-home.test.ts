@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
@@ -35,12 +35,20 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   assert.deepEqual([cloud, place], [garage.origin, 'Garage server'])
   const page = await first.pages.showing('Rover')
   assert.equal(await page.run('location.origin'), garage.origin)
-  first.app.kill('SIGKILL')
-  await first.app.ended
 
-  const places = file('environments-custom.json')
-  writeFileSync(places, JSON.stringify({ ...json(places), environments: [], activeId: 'local' }))
-  await start({ showing: 'Rover' })
+  void page.run('fwb.workspaces.menu()').catch(() => {})
+  for (const [text, button] of [
+    ['Connect to another', 'Forget “Garage server”…'],
+    ['Remove Garage server', 'Remove'],
+  ] as const) {
+    const box = await first.pages.showing(text)
+    assert.doesNotMatch(String(await box.run('document.body.innerText')), /This computer/)
+    const press = `[...document.querySelectorAll('[data-row], button')].find((one) => one.innerText === '${button}')`
+    // It hears no click before it stands.
+    await box.run(`setInterval(() => ${press}?.click(), 200)`)
+  }
+  const back = await first.pages.showing('Your team is at home')
+  assert.match(String(await back.run('document.body.innerText')), /Rover/)
   await until('this computer to go on', () => phase() === 'back' && json(file('own-home-choice.json')) === null)
   assert.equal(existsSync(join(home.folder, 'data/moved.json')), false)
 })

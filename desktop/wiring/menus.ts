@@ -70,7 +70,7 @@ export function wireMenus({
     switchTo: goTo,
     forget: (id: string) => placeSwitch.forget(id),
     connectAnother: () => buying.settings.openWorkspaceSettings(),
-    hasThisComputer: () => true,
+    hasThisComputer: () => home.current().server === undefined,
   }
   const cloudMenu = createCloudMenu({
     offers: buying.offers,

@@ -13,6 +13,7 @@ import { runSteps } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { withoutEnvironment } from '../environments/edits.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
+import { pageSettled } from '../switching/place-switch.ts'
 import type { Switching } from '../switching/switching.ts'
 import type { MicrophoneConsent } from './microphone-consent.ts'
 import type { PurgeRefusal } from './purge-folder.ts'
@@ -60,7 +61,11 @@ export function createForgetPlace(needs: Needs) {
     const wasOnScreen = await remove(server)
     microphone.forget(origin)
     runSteps([{ name: 'own home', run: needs.lookAtHome }], log)
-    if (wasOnScreen) await leave()
+    if (wasOnScreen) {
+      await leave()
+      // A page that is signed out while it is there takes the window back, to sign in.
+      await pageSettled(mainWindow())
+    }
     const signedOut = signedOutFirst ?? (await signOut(origin))
     await clearStorage(origin)
     if (!signedOut) await tellOfSession()
