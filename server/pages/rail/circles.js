@@ -22,8 +22,7 @@ export function stateOf(place, switching) {
     place
   const opening = switching?.id === place.id && (switching.waking ? 'waking up' : 'opening')
   const words = [
-    opening,
-    active && 'on screen',
+    opening || (active && 'on screen'),
     waiting ? 'waits for its payment' : progress !== undefined && `being set up, ${Math.round(progress * 100)} %`,
     settling !== undefined && `opens once ${settling || 'a bot'} has finished`,
     attention && 'needs you',

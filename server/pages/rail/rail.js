@@ -80,8 +80,9 @@ function open(id) {
   const opened = fwb.workspaces.open(id)
   state = { ...state, switching: { id } }
   draw()
-  sheet?.close()
-  opened.catch(read)
+  // An open sheet stays to say that the place is opening: the strip may leave together with it.
+  const shown = sheet
+  opened.catch(read).finally(() => shown?.close())
 }
 
 const sheets = { add, menu, places }
