@@ -1,36 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { missing } from '../../../test/support/made-up-move.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { MoveGaps } from '../cloud-send/check/gaps.ts'
 import { gapKey, gapSummary, gapsForLog, holdsAll } from './missing.ts'
 import { whatStayed } from './what-stayed.ts'
 
-const noGaps: MoveGaps = {
-  items: [],
-  parts: [],
-  memory: [],
-  rooms: [],
-  connections: [],
-  conversations: [],
-  files: [],
-  runs: [],
-  journal: [],
-  learned: [],
-  teams: [],
-  settings: [],
-}
-const report = ({
-  gaps,
-  ...rest
-}: Partial<Omit<MoveCheck, 'gaps'>> & { gaps?: Partial<MoveGaps> } = {}): MoveCheck => ({
-  ok: false,
-  chats: [],
-  attachments: [],
-  secrets: { equal: [], differs: [], missing: [] },
-  names: {},
-  owners: {},
+const report = ({ gaps = {}, ...rest }: Partial<Omit<MoveCheck, 'gaps'>> & { gaps?: Partial<MoveGaps> } = {}) => ({
+  ...missing(gaps),
   ...rest,
-  gaps: { ...noGaps, ...gaps },
 })
 const chat = (threadId: string, missing: number, path: 'equal' | 'inside' | 'broken' = 'equal') =>
   ({ threadId, missing, unstamped: 0, path }) as const
