@@ -33,7 +33,7 @@ import type { wireSenders } from './senders.ts'
 import type { wireStartupScreen } from './startup-screen.ts'
 
 /** The window on the person's home: My Cloud, another Cloud, or this computer. */
-export function wireHome({
+export function wireHomeWindow({
   shell,
   places,
   server,

@@ -41,7 +41,7 @@ import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
 import { wireClouds } from './clouds.ts'
-import { wireHome } from './home.ts'
+import { wireHomeWindow } from './home-window.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import { wireNewBotThere } from './new-bot-there.ts'
@@ -126,7 +126,7 @@ export function wirePlaces(needs: Needs) {
   })
   const sessionAt = createCloudSessions(cookieRequests.fetch)
   const clouds = wireClouds({ ...needs, homePlaces })
-  const home = wireHome({
+  const home = wireHomeWindow({
     ...needs,
     server,
     clouds,

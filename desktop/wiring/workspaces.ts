@@ -18,7 +18,7 @@ import { DEFAULT_PROFILE } from '../this-computer/workspaces/folders.ts'
 import { createLocalProfiles } from '../this-computer/workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../this-computer/workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspaces.ts'
-import type { wireHome } from './home.ts'
+import type { wireHomeWindow } from './home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
@@ -52,7 +52,7 @@ export function wireWorkspaces({
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   request: (path: string, init: RequestInit) => Promise<Response>
   homeWindow: () => Pick<
-    ReturnType<typeof wireHome>,
+    ReturnType<typeof wireHomeWindow>,
     'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave' | 'cancel'
   >
   /** The list of workspaces changed, or what one waits for. */
