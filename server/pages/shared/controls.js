@@ -97,7 +97,7 @@ function field(name, { label, options, value, type = 'text' }) {
         Object.entries(options).map(([code, text]) => h('option', { value: code, selected: code === value }, text)),
       )
     : h('input', { name, type, value, autocomplete: 'off', dir: 'auto' })
-  return h('label', {}, label, control)
+  return h('label', {}, ...(type === 'checkbox' ? [control, label] : [label, control]))
 }
 
 /** The desktop's refusals begin with the channel that they came over. */
