@@ -37,3 +37,14 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
   await earlierEngineGone(folder)
   assert.deepEqual([other.exitCode, other.signalCode, existsSync(locked)], [null, null, false])
 })
+
+test('no program of another user holds up the start', { timeout: 10_000 }, async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-'))
+  const theirs = spawn('sh', ['-c', 'sleep 60; exit', 'sh', `--user-data-dir=${folder}`, 'x'], { stdio: 'ignore' })
+  const kill = process.kill
+  t.after(() => kill(theirs.pid as number))
+  t.mock.method(process, 'kill', () => {
+    throw Object.assign(new Error('not permitted'), { code: 'EPERM' })
+  })
+  await earlierEngineGone(folder)
+})

@@ -58,6 +58,16 @@ function enginesOn(folder: string): number[] {
       return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
     })
     .map(Number)
+    .filter(isOurs)
+}
+
+/** Anybody on this computer can name the folder in a command, and would hold up every start. */
+function isOurs(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
 
 function ownerOf(folder: string): number {
