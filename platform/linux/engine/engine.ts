@@ -9,6 +9,11 @@ export interface Engine {
    * start anew.
    */
   start(profile: () => Promise<readonly string[]>): Promise<Session>
+  /**
+   * Has each engine keep a listening socket of this process open, too. Killed, the app leaves the engine behind for a
+   * moment, and nobody else may get the port that it still sends the pages' requests to.
+   */
+  hold(descriptor: number): void
   /** Opens a page. `flags` name it and its profile. */
   openPage(flags: readonly string[]): Promise<void>
   /** Where its native windows are kept until a page claims them. */

@@ -45,6 +45,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   let firstProfile: Parameters<Engine['start']>[0] | undefined
   /** The engine listens to a few at a time, and refuses the others. */
   let asked = Promise.resolve()
+  const held: number[] = []
   let running: Running | undefined
   let next = Promise.withResolvers<Session>()
   let version = ''
@@ -66,6 +67,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       void launch(profile)
       return next.promise
     },
+    hold: (descriptor) => void held.push(descriptor),
     async openPage(flags) {
       // None of its windows is to be made that nobody catches.
       await Promise.all([next.promise, windows.parking()])
@@ -114,7 +116,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const child = spawn(program as string, [...common(), ...ports, ...flags, '--no-startup-window'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
     })
     noteEngine(folder, child.pid)

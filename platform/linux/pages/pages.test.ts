@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -220,17 +221,28 @@ test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
   for (const page of shown) page.close()
 })
 
-test('the engine ends with the process that started it, however that ends', { timeout: 60_000 }, async () => {
+test('the engine ends with the app, however that ends, and keeps the port of its requests until then', {
+  timeout: 60_000,
+}, async () => {
   const profile = mkdtempSync(join(tmpdir(), 'pages-'))
+  const own = (path: string) => JSON.stringify(new URL(path, import.meta.url))
   const script = `
-    const { createEngine } = await import(${JSON.stringify(new URL('../engine/start-engine.ts', import.meta.url))})
-    const engine = createEngine({ folder: ${JSON.stringify(profile)}, switches: new Map(), log() {} })
-    await engine.start(async () => [])
-    console.log(engine.pid())`
+    const { createEngine } = await import(${own('../engine/start-engine.ts')})
+    const { createProfiles } = await import(${own('../profiles/profiles.ts')})
+    const [folder, log] = [${JSON.stringify(profile)}, () => {}]
+    const engine = createEngine({ folder, switches: new Map(), log })
+    const profiles = createProfiles({ engine, folder, locale: 'en', log })
+    await engine.start(() => profiles.flags(undefined))
+    console.log(engine.pid(), new URL(profiles.signInPattern().urlPattern).port)`
   const owner = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
-  const pid = Number(await new Promise<Buffer>((done) => owner.stdout.once('data', done)))
-  assert.ok(isAlive(pid))
+  const said = await new Promise<Buffer>((done) => owner.stdout.once('data', done))
+  const [pid = 0, port] = String(said).split(' ').map(Number)
+  process.kill(pid, 'SIGSTOP')
   owner.kill('SIGKILL')
+  await once(owner, 'exit')
+  const thief = createServer().listen(port, '127.0.0.1').unref()
+  const taken = once(thief, 'listening').finally(() => process.kill(pid, 'SIGCONT'))
+  await assert.rejects(taken, { code: 'EADDRINUSE' })
   while (isAlive(pid)) await new Promise((done) => setTimeout(done, 20))
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })

@@ -54,9 +54,13 @@ export async function openLocalProxy({
   outer.unref()
   const { port } = outer.address() as AddressInfo
   const ownAddress = `http://127.0.0.1:${port}/`
+  // Node.js has no public name for it.
+  const { fd } = (outer as unknown as { _handle: { fd: number } })._handle
 
   return {
     port,
+    /** Its listening socket, for whoever must keep the port from others once this process is gone. */
+    descriptor: fd,
     password,
     close() {
       outer.close()

@@ -101,6 +101,7 @@ export function createProfiles({
   proxy.then(
     (opened) => {
       road = opened
+      engine.hold(opened.descriptor)
     },
     (error) => log(`no road to this computer for pages: ${error.message}`),
   )
