@@ -165,19 +165,26 @@ test('the workspace that the person left the app in opens again, on the first se
   await next.ended
 })
 
-test('a server that dies comes back, and so does its page; one that won’t stop doesn’t hold the quit for ever', async (t) => {
+test('a server that dies comes back with its page, also where its port is taken; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
   const page = await pagesAt(port).showing('Your team is at home')
-  const [, pid] = /server ready pid=(\d+)/.exec(home.log()) ?? []
-  process.kill(Number(pid), 'SIGKILL')
+  const killServer = () => process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), 'SIGKILL')
+  killServer()
   await until('the end of the server', () => home.log().includes('exited code=137'))
   await page.run('location.reload()').catch(() => {})
   await until('a new server', () => home.log().split('server ready').length === 3)
   await pagesAt(port).showing('Your team is at home')
   assert.match(home.log(), /exited code=137\nserver recovery attempt 1\/3 in 1000ms/)
+
+  killServer()
+  await until('its port to be free', () => home.log().split('exited code=137').length === 3)
+  const stranger = await strangerOn(DESKTOP_PORTS[0])
+  t.after(() => stranger.close().closeAllConnections())
+  await pagesAt(port).at(`http://127.0.0.1:${DESKTOP_PORTS[1]}`)
+  await pagesAt(port).showing('Your team is at home')
 
   home.wish({ ignoreTermination: true })
   app.kill('SIGTERM')

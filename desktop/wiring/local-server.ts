@@ -118,7 +118,7 @@ export function wireLocalServer(needs: Needs) {
   ]
 
   const supervisor = createServerSupervisor({
-    restart: () => launcher.startServerOn(server.port),
+    restart: () => launcher.startServerAgain(),
     stop: (child) => launcher.stopUtilityServer(child),
     onReady(child) {
       Object.assign(server, { proc: child, ready: true, conflictOnly: false })

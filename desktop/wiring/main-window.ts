@@ -28,6 +28,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import { createPageBridges } from '../pages/page-bridge/page-bridges.ts'
+import { getLocalOrigin, isLocalSender, setLocalOrigin } from '../pages/senders/local-origin.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WindowRail } from '../places/rail/window-rail.ts'
 import { createPlaceTitle } from '../places/rows/place-title.ts'
@@ -204,7 +205,13 @@ export function wireMainWindow(needs: Needs) {
     railBridge: bridges.rail,
     sendToPage: (channel: string, value: unknown, mayFetch: () => boolean) =>
       sendToPage(main.current(), channel, value, mayFetch),
-    recover: unavailable.recover,
+    /** A server is ready. On a new port it has a new page, too. */
+    followServer() {
+      const moved = getLocalOrigin() !== localOrigin() && isLocalSender(main.current())
+      setLocalOrigin(localOrigin())
+      void unavailable.recover()
+      if (moved) void main.navigate(localPage(), { keepingRecovery: true })
+    },
     renewTitle: title.renew,
     renewBadge: badge.apply,
     frameMade: () => frameMade,

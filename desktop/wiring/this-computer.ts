@@ -1,6 +1,5 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { Step } from '../ground/steps.ts'
-import { setLocalOrigin } from '../pages/senders/local-origin.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
 import { wireLocalServer } from './local-server.ts'
@@ -21,12 +20,7 @@ export function wireThisComputer({
   const localServer = wireLocalServer({
     ...ground,
     credentials,
-    whenReady: [
-      // A later start may land on another port than the first.
-      { name: 'local origin', run: () => setLocalOrigin(mainWindow().localOrigin()) },
-      { name: 'windows without a server', run: () => mainWindow().recover() },
-      ...whenReady,
-    ],
+    whenReady: [{ name: 'windows of this computer', run: () => mainWindow().followServer() }, ...whenReady],
   })
   return { credentials, localServer }
 }

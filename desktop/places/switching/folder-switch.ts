@@ -21,7 +21,7 @@ interface Needs {
   /** The port of this launch: the folder's pages keep their origin. */
   readonly serverPort: () => number
   readonly supervisor: Pick<ServerSupervisor, 'child' | 'ready' | 'pause' | 'resume'>
-  readonly launcher: Pick<ReturnType<typeof createServerLauncher>, 'startServerOn' | 'stopUtilityServer'>
+  readonly launcher: Pick<ReturnType<typeof createServerLauncher>, 'startServerAgain' | 'stopUtilityServer'>
   readonly lease: HeldLease
   readonly places: SavedPlaces
   /** The count of clicks on a place: while it stands, the person waits for this very move. */
@@ -133,7 +133,7 @@ export function createFolderSwitch(needs: Needs) {
   }
 
   async function startOn(dir: string): Promise<Child | undefined> {
-    const { proc } = await launcher.startServerOn(serverPort(), dir)
+    const { proc } = await launcher.startServerAgain(dir)
     return proc && supervisor.ready(proc) ? proc : undefined
   }
 

@@ -100,7 +100,7 @@ export async function createMadeUpPlaces(
 
   const server = createLocalServer({ packaged: true })
   const supervisor: ServerSupervisor = createServerSupervisor({
-    restart: () => launcher.startServerOn(server.port),
+    restart: () => launcher.startServerAgain(),
     stop: (child) => launcher.stopUtilityServer(child),
     onReady() {},
     onUnavailable() {},
@@ -135,6 +135,7 @@ export async function createMadeUpPlaces(
     proxyKnown: async () => {},
     log,
     clock,
+    findPort: async ([port]) => port,
     async probe({ pid }) {
       await settle()
       const name = basename(lease.dir())

@@ -9,6 +9,7 @@ import {
   type ServerIdentityOutcome,
 } from './boot-probe.ts'
 import type { ServerStart } from './environment.ts'
+import { firstFreePort } from './first-free-port.ts'
 import { listeningSignal } from './listening-signal.ts'
 import { DESKTOP_PORTS, type LocalServer } from './local-server.ts'
 import type { ServerChildLaunch } from './server-child-entry.ts'
@@ -50,14 +51,16 @@ export interface ServerLauncherNeeds {
   log(line: string): void
   readonly clock?: Clock
   readonly probe?: typeof pollServerIdentity
+  readonly findPort?: typeof firstFreePort
 }
 
 /** Starts and stops the local server, one child at a time. */
 export function createServerLauncher(needs: ServerLauncherNeeds) {
-  const { server, isCurrent, isQuitting, mark, analytics, log, clock = realClock, probe = pollServerIdentity } = needs
+  const { server, isCurrent, isQuitting, mark, analytics, log } = needs
+  const { clock = realClock, probe = pollServerIdentity, findPort = firstFreePort } = needs
   const exits = new WeakMap<Child, Promise<void>>()
 
-  return { startServerOn, startServerPackaged, stopUtilityServer }
+  return { startServerOn, startServerAgain, startServerPackaged, stopUtilityServer }
 
   async function startServerOn(port: number, dataDir = needs.dataDir()): Promise<ServerStartResult> {
     // From here to the fork nothing waits, so that two starts can never both fork a child.
@@ -139,6 +142,18 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
       log(`exited code=${code}`)
     })
     return { signal, hasExited: () => exited, exit }
+  }
+
+  /**
+   * In the middle of a launch: on the port of its last server, so that pages keep their origin, or on another one if
+   * somebody else has taken that since and may keep it.
+   */
+  async function startServerAgain(dataDir?: string): Promise<ServerStartResult> {
+    const { port } = server
+    const result = await startServerOn(port, dataDir)
+    if (result.proc || result.abort) return result
+    server.port = await findPort([port, ...DESKTOP_PORTS])
+    return server.port === port ? result : startServerOn(server.port, dataDir)
   }
 
   /** The start of a launch: each port in turn, twice over. */
