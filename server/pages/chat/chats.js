@@ -19,7 +19,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     const { newBot } = await import('./new-bot.js')
     newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
   }
-  const { accountSheet, cloudSendPage, placesTogether, workspaces } = globalThis.fwb ?? {}
+  const { accountSheet, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
@@ -29,6 +29,8 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   const told = h('div')
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
   if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
+  if (atHome && twoPlaces)
+    import('./together-line.js').then(({ togetherLine }) => told.append(togetherLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   const markOpen = () => {
     for (const button of others.querySelectorAll('[data-to]'))

@@ -15,10 +15,10 @@ export default async ({ fwb, again }) => {
   // Only this computer's page learns what other places there are.
   if (!fwb.app.ownPage) return [group('Go to', undefined, menu), await oneList(fwb.placesTogether), paint]
 
-  const { environments } = await fwb.environments.state()
-  const saved = Object.fromEntries(
-    environments.map(({ id, name, origin, dataDir }) => [id, `${name} (${origin ?? dataDir})`]),
-  )
+  const [{ environments }, homes] = await Promise.all([fwb.environments.state(), fwb.workspaces.homeOffers()])
+  const named = (places) =>
+    Object.fromEntries(places.map(({ id, name, origin, dataDir }) => [id, `${name} (${origin ?? dataDir})`]))
+  const saved = named(environments)
   return [
     paint,
     await oneList(fwb.placesTogether, { servers: environments.some(({ origin }) => origin) }),
@@ -38,6 +38,10 @@ export default async ({ fwb, again }) => {
     group(
       'A server of your own',
       'Its address, or the link that it gives to somebody who signs in.',
+      homes.length > 0 &&
+        operation('Move all bots there', ({ id }) => fwb.workspaces.makeHome(id).then(() => 'They are on their way.'), {
+          id: { label: 'Server', options: named(environments.filter(({ id }) => homes.includes(id))) },
+        }),
       operation('Add', ({ link, name }) => fwb.environments.addFromLink(link, name || undefined), {
         link: 'Address or link',
         name: 'Name, if you like',
