@@ -42,6 +42,20 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     },
   })
 
+  const composer = h(
+    'form',
+    {
+      class: 'composer',
+      onsubmit(event) {
+        event.preventDefault()
+        send(input.value)
+      },
+    },
+    ...pictures.controls,
+    input,
+    h('button', { class: 'send', 'aria-label': 'Send' }, '↑'),
+  )
+
   const element = h(
     'section',
     {
@@ -55,25 +69,13 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
       back('/', 'All bots'),
       avatar(bot),
       h('div', { class: 'who' }, h('h2', {}, heading), h('p', { class: 'soft' }, line)),
-      !at && h('button', { class: 'quiet', 'data-to': `/chats/${bot.id}/new` }, 'New task'),
+      !at && !bot.movedTo && h('button', { class: 'quiet', 'data-to': `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
     said,
     trouble,
     pictures.element,
-    h(
-      'form',
-      {
-        class: 'composer',
-        onsubmit(event) {
-          event.preventDefault()
-          send(input.value)
-        },
-      },
-      ...pictures.controls,
-      input,
-      h('button', { class: 'send', 'aria-label': 'Send' }, '↑'),
-    ),
+    bot.movedTo?.state === 'moved' ? livesElsewhere(bot, trouble) : composer,
   )
   input.value = draft(thread)
 
@@ -121,6 +123,15 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     focus: () => input.focus(),
     close: talk.close,
   }
+}
+
+/** Where to write to a bot that has moved away; what was said here stays to be read. */
+function livesElsewhere({ name, movedTo: { team } }, trouble) {
+  const { cloudSendPage } = globalThis.fwb ?? {}
+  const go = () => (team.id === 'my-cloud' ? cloudSendPage.openMyCloud() : cloudSendPage.openTeam(team.id))
+  const fail = () => trouble.replaceChildren('It can’t be opened from here.')
+  const button = cloudSendPage && h('button', { class: 'quiet', onclick: () => go().catch(fail) }, 'Go there')
+  return h('p', { class: 'lives' }, h('span', {}, own(name), ' lives in ', own(team.name), ' now.'), button)
 }
 
 /** What a conversation shows before its first word. */
