@@ -1,4 +1,5 @@
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
+import { isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
 import { createCarriers } from '../moves/cloud-send/carriers.ts'
 import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { createMyCloudTarget } from '../moves/cloud-send/my-cloud.ts'
@@ -266,7 +267,13 @@ export function openMoves(given: MovesNeeds) {
     pages,
     session: kept,
     /** For a bot that leaves both sides at once. */
-    shared: { local, isSharing: mirror.isSharing, catchUp: mirror.catchUp, leftMyCloud: chosen.forget },
+    shared: {
+      local,
+      isSharing: mirror.isSharing,
+      catchUp: mirror.catchUp,
+      leftMyCloud: chosen.forget,
+      isGone: (move: object) => isCloudGone(move, cloudNow(), gone),
+    },
     lastInput,
     close() {
       chosen.close()

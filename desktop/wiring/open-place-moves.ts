@@ -26,7 +26,7 @@ export interface PlaceMovesNeeds extends Ground {
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
   readonly ownServers: () => PlacesTogether['ownServers']
   /** Whether this computer shares its bots with My Cloud. */
-  readonly shared: () => Promise<Sharing>
+  readonly shared: () => Promise<Sharing & { isGone(move: object): Promise<boolean> }>
   /** A bot that lived on My Cloud lives here again. */
   readonly backFromCloud: (botId: string) => unknown
 }
@@ -90,6 +90,11 @@ export function openPlaceMoves({
       places.isWhole() &&
       !places.current().environments.some(({ id }) => id === savedAs) &&
       !own.knows(key),
+    whose() {
+      const { account: id, origin, id: cloud } = oneHomeCloud(account.client()?.state()) ?? {}
+      return id && origin ? { account: id, cloud: { origin, id: cloud } } : undefined
+    },
+    isGone: async (move) => (await shared()).isGone(move),
     blocked,
     elsewhere: (bot) => table.elsewhere('place', bot),
     shared: async () => ({ ...(await shared()), myCloud: withCopies }),

@@ -30,7 +30,7 @@ export function wireTeamMoves({
   senders: ReturnType<typeof wireSenders>
   account: Account
   openTeam: (team: { readonly id: string; readonly name: string }) => unknown
-  shared: () => Promise<SharedHere>
+  shared: () => Promise<SharedHere & { isGone(move: object): Promise<boolean> }>
   /** The move's line reads anew. */
   changed: () => void
 }) {
@@ -65,6 +65,7 @@ export function wireTeamMoves({
       account: account.client,
       myCloud,
       shared,
+      isGone: async (move) => (await shared()).isGone(move),
       elsewhere: (bot) => table.elsewhere('team', bot),
       fetch,
       onChange: changed,

@@ -99,7 +99,7 @@ export function createTravellers({
     takeBack(id: string, from: OtherEnd): boolean {
       const known = movedTo(id)
       if (known && known.team.id !== from.id) return false
-      if (known) free(id, known)
+      if (known) free(id, known.line ?? known)
       return true
     },
     /** A bot whose line leads there is coming back onto it. Nothing for one that lives here or elsewhere. */

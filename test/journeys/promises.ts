@@ -96,7 +96,7 @@ export async function settlesByItself(life: Life) {
   const unsettled = () =>
     computers.flatMap((one) => [
       ...(restings.get(one)?.includes(life.journal(one).phase) ? [] : [`${one.name} at ${life.journal(one).phase}`]),
-      ...singleMoves(one).filter(({ thaw }) => life.hasCloud() || !thaw),
+      ...singleMoves(one),
     ])
   for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 0.5) await pass(HOUR / 2)
   assert.deepEqual(unsettled(), [])

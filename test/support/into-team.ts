@@ -73,6 +73,7 @@ export async function openCloudAndTeam(home: string) {
           async catchUp() {},
           leftMyCloud: (bot) => void leftMyCloud.add(bot),
         }),
+        isGone: async () => state.machine?.hold !== undefined,
         fetch: (url, init) =>
           blade.request(
             `${init.method ?? 'GET'} ${new URL(url).pathname} ${url.startsWith(mine.origin) ? 'home' : 'team'}`,

@@ -242,7 +242,11 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
   const two = await both(t)
   const { here, to, clock, moves, say } = two
   const lent: unknown[] = []
-  const chosen = await two.start({ lend: async (folders) => lent.push(folders) })
+  let isLeaving = false
+  const chosen = await two.start({
+    lend: async (folders) => lent.push(folders),
+    elsewhere: (id) => (isLeaving ? { id, name: id, to: 'Acme', atSwitch: true, isHeld: false } : undefined),
+  })
   chosen.start([atlas, juno])
   await until(two, 'done')
   await clock.pass(1)
@@ -258,9 +262,12 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
   assert.equal(moves().length, 2)
   chosen.forget('juno')
   say({ ended: true })
+  isLeaving = true
   void chosen.kick()
   await clock.pass(3 * MINUTE)
-  await chosen.kick()
+  assert.equal(await lineAt(here, 'atlas'), 'moved', 'it may live in the team by now')
+  isLeaving = false
+  await clock.pass(3 * MINUTE)
   const lines = await Promise.all(['atlas', 'juno', 'miso'].map((bot) => lineAt(here, bot)))
   assert.deepEqual(lines, [undefined, 'moved', undefined])
   assert.deepEqual(

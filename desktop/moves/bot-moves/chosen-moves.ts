@@ -15,7 +15,7 @@ import { createMoveEngine, type Verdict } from './move-engine.ts'
 import type { BotMove, MoveLine } from './move-record.ts'
 import { goOn, type Traveller, travellersOf } from './move-table.ts'
 import { toMyCloud } from './to-my-cloud.ts'
-import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
+import { createLostMoves, isCloudGone, isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
 const ERROR_MAX = 300
@@ -81,10 +81,10 @@ export function createChosenMoves({
     return mine !== null && isForCloud(move, mine.account, mine)
   }
   const goingOn = () => notes.moves().filter((move) => !isForAnother(move))
-  /** Moves at their switch whose Cloud will never answer again. */
-  const lost = new Set<string>()
+  const lost = createLostMoves(notes.moves, isGone)
   let closed = false
   let lending = false
+  let again: (() => void) | undefined
 
   const engine = createMoveEngine({
     journal,
@@ -113,7 +113,7 @@ export function createChosenMoves({
         log,
         origin,
         session: there,
-        isLost: () => lost.has(move.bot.id) || (isOwn(move) && cloud()?.ended === true),
+        isLost: () => lost.has(move) || (isOwn(move) && cloud()?.ended === true),
         lines: linesThere(move, { notes, session: there, installation, computer, log }),
         goesElsewhere: (id) => elsewhere(id) !== undefined,
         isOver: () => closed || isDropped(move),
@@ -131,16 +131,7 @@ export function createChosenMoves({
   })
 
   return {
-    /** Goes on with every move, and brings back what lived on a Cloud that is gone. */
-    async kick() {
-      for (const move of notes.moves()) {
-        if (move.phase === 'switch' && (await isGone(move))) lost.add(move.bot.id)
-        else lost.delete(move.bot.id)
-      }
-      await engine.kick()
-      await bringBack()
-      await lendFolders()
-    },
+    kick,
     /** Nothing when all of them are on their way already. */
     start(
       chosen: readonly Bot[],
@@ -202,8 +193,17 @@ export function createChosenMoves({
     },
     close() {
       closed = true
+      again?.()
       engine.close()
     },
+  }
+
+  /** Goes on with every move, and brings back what lived on a Cloud that is gone. */
+  async function kick() {
+    await lost.look()
+    await engine.kick()
+    await bringBack()
+    await lendFolders()
   }
 
   /**
@@ -214,7 +214,7 @@ export function createChosenMoves({
     // Nothing that it asks of this computer would reach these bots.
     if (!ownCopy()) return { wait: MINUTE }
     const mine = cloud()
-    if (move.phase === 'switch') return isOwn(move) || lost.has(move.bot.id) ? 'go' : { wait: HOUR }
+    if (move.phase === 'switch') return isOwn(move) || lost.has(move) ? 'go' : { wait: HOUR }
     const mayWait = move.phase === 'copy' && !move.thaw
     if (!mine?.verified) return mayWait ? { wait: MINUTE } : 'go'
     const { account } = choiceIn(move)
@@ -259,15 +259,16 @@ export function createChosenMoves({
   async function isGone(move: BotMove): Promise<boolean> {
     const mine = cloud()
     const { account, cloud: its } = choiceIn(move)
-    if (!mine?.verified || account !== mine.account) return false
-    if (!its || isOwn(move)) return mine.ended
-    return (await gone(its.origin)) !== null
+    if (its) return isCloudGone(move, mine, gone)
+    return mine?.verified === true && mine.ended && account === mine.account
   }
 
   async function bringBack() {
     for (const move of notes.moves()) {
       if (closed || move.phase !== 'done' || !ownCopy() || !(await isGone(move))) continue
       for (const { id } of botsOf(move)) {
+        // One that was leaving that Cloud may have a home by now.
+        if (elsewhere(id)) return lookAgain()
         const isBack = await comesBack(id)
         if (isBack) continue
         log(`bot move: ${id} comes back later`)
@@ -275,6 +276,13 @@ export function createChosenMoves({
       }
       notes.edit((one) => (one.bot.id === move.bot.id ? undefined : one))
     }
+  }
+
+  function lookAgain() {
+    again ??= clock.after(MINUTE, () => {
+      again = undefined
+      kick().catch((error) => log(`bot move: ${reasonOf(error)}`))
+    })
   }
 
   /** One whose line leads elsewhere by now has its home there. */

@@ -44,6 +44,8 @@ interface IntoTeamNeeds {
   /** My Cloud, signed in as the person. */
   readonly source: () => Promise<OwnerSession>
   readonly shared: () => Promise<SharedHere>
+  /** My Cloud is gone, with whatever it held. */
+  readonly isLost: () => boolean
   readonly records: SendRecords
   readonly fetch: Fetch
   readonly clock?: Clock
@@ -58,7 +60,7 @@ export const moveLabel = (team: string) => `Move to ${team}`
 
 /** A bot of My Cloud's and the team that it moves into, for one run. Each side is signed in when it is first asked. */
 export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
-  const { account, source, records, fetch, clock, now, onSent = () => {}, closed } = needs
+  const { account, source, isLost, records, fetch, clock, now, onSent = () => {}, closed } = needs
   const { bot, team } = move
   const scope = { bot: bot.id, label: move.label ?? 'you', name: move.name ?? bot.name }
   /** What this run looked up. */
@@ -135,8 +137,17 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     return carrier
   }
 
+  const onMyCloud = heldBot(move, source)
+  const unlessLost = (ask: () => Promise<unknown>) => async () => (isLost() ? undefined : ask())
   const held = leavesBoth(
-    { here: sharedCopy(move, copyHere, needs.shared), onMyCloud: heldBot(move, source) },
+    {
+      here: sharedCopy(move, copyHere, needs.shared),
+      onMyCloud: {
+        ...onMyCloud,
+        letGo: unlessLost(onMyCloud.letGo),
+        leaveLine: unlessLost(onMyCloud.leaveLine),
+      },
+    },
     needs.shared,
   )
 

@@ -245,6 +245,31 @@ test('somebody who left the team during the switch keeps the bot where it was', 
   assert.equal(routines[0].enabled, true)
 })
 
+test('once My Cloud has ended, a bot that was leaving it lives in the team if that has it, and no move waits', async (t) => {
+  for (const [last, stands] of [
+    ['POST /api/bot-moves/atlas', { phase: 'copy', stopped: true, thaw: undefined }],
+    ['POST /api/team-move-in/atlas/done', { phase: 'done' }],
+  ] as const) {
+    const there = await both(t)
+    const { world, mine, connected, say, start, clock, moves, team, leftMyCloud } = there
+    const engine = start({
+      async fetch(url, init) {
+        const answer = await world.fetch(url, init)
+        if (last === `${init.method} ${new URL(url).pathname}`) mine.wish({ wishes: [{ answer: { status: 503 } }] })
+        return answer
+      },
+    })
+    engine.start(atlas, team)
+    await clock.pass(MINUTE)
+    assert.notEqual(moves()[0]?.phase, 'done')
+    say({ ...connected, machine: { status: 'stopped', origin: mine.origin, hold: { until: 1 } } })
+    void engine.kick()
+    await clock.pass(3 * MINUTE)
+    assert.partialDeepStrictEqual({ thaw: undefined, ...moves()[0] }, stands)
+    assert.equal(leftMyCloud.has('atlas'), stands.phase === 'done', 'comes back here, too')
+  }
+})
+
 test('a bot that can’t go stops its move, and one that My Cloud didn’t tell of is tried again', async (t) => {
   const there = await both(t)
   const { atHome, mine, start, clock, moves, team } = there

@@ -12,7 +12,7 @@ import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-eng
 import type { BotMove } from './move-record.ts'
 import { goOn } from './move-table.ts'
 import { hasLeftTeam, type MoveTeam } from './move-teams.ts'
-import { isForCloud, type WhoseCloud } from './whose-cloud.ts'
+import { createLostMoves, isForCloud, type WhoseCloud } from './whose-cloud.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
 
@@ -24,6 +24,8 @@ export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onC
   /** Nothing while there is none. */
   readonly myCloud: () => CloudTarget | undefined
   readonly shared: () => Promise<SharedHere>
+  /** The Cloud that a bot leaves is gone for good. */
+  readonly isGone: (move: object) => Promise<boolean>
   /** Without the window's cookies. */
   readonly fetch: Fetch
   readonly clock?: Clock
@@ -56,6 +58,7 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
         ...needs,
         account,
         records,
+        isLost: () => lost.has(move),
         async source() {
           const target = isOthers(move) ? undefined : myCloud()
           if (!target) throw new Error('This app has no My Cloud to move from.')
@@ -73,6 +76,8 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
       onChange?.(line)
     },
   })
+
+  const lost = createLostMoves(engine.moves, needs.isGone)
 
   /** Somebody else has signed in while it runs: My Cloud is theirs now. */
   function isOthers(move: BotMove): boolean {
@@ -96,6 +101,8 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
   /** Only the service's own word that the person has left the team stops a move; until it says anything, it waits. */
   function verdict(move: BotMove): Verdict {
     const state = account()?.state()
+    // A bot that the team has by then is all that is left of it.
+    if (lost.has(move)) return move.phase === 'switch' ? 'go' : { stop: 'My Cloud is gone.' }
     if (!state || !isForAccount(move)) return { wait: HOUR }
     if (hasLeftTeam(state, move.team.id)) return { stop: left(move.team.name) }
     const team = state.teams?.find(({ id }) => id === move.team.id)
@@ -106,6 +113,10 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
 
   return {
     ...engine,
+    async kick() {
+      await lost.look()
+      await engine.kick()
+    },
     /** Fails at once when the bot can't go. Its way there isn't waited for. */
     start(bot: BotMove['bot'], { id, name, origin }: MoveTeam) {
       const state = account()?.state()

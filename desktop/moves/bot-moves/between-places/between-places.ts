@@ -19,7 +19,7 @@ import { createBothEnds, type End, isNobody, orderOf, refused, type Said } from 
 import { calledOff, type Gate } from './gate.ts'
 import { createMayMove } from './may-move.ts'
 import { type MovePlace, unreachable } from './move-place.ts'
-import { comesHere, type FarEnd, farEnd, isDecided, type PlaceMove } from './place-move.ts'
+import { comesHere, isDecided, type PlaceMove } from './place-move.ts'
 import { MoveRefused, refusalOf } from './refusals.ts'
 
 /** Well within the half hour after which a place lets go by itself. */
@@ -33,8 +33,8 @@ const scoped = cleaner(v.object({ scope: v.string() }))
 interface BetweenNeeds {
   /** Nothing while a place can't be named, or isn't proved. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
-  /** The person took the place off this app. */
-  readonly removed: (far: FarEnd) => boolean
+  /** The person took the other place off this app, or it is a Cloud that has ended. */
+  readonly isGone: () => boolean
   /** What sends from the first place to the second remember. */
   readonly records: (from: string, to: string) => SendRecords
   /** The move as it is on disk now. */
@@ -53,13 +53,12 @@ interface BetweenNeeds {
 
 /** One run of a bot's move between this computer and another place of the person's. */
 export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
-  const { place, removed, read, note, decide, gate, clock, now, log, t } = needs
+  const { place, isGone, read, note, decide, gate, clock, now, log, t } = needs
   const { bot, team, from, to } = move
   const here = comesHere(move)
   const refuse = refusalOf(move, t)
   const order = orderOf(move)
   const about = { from, to }
-  const isGone = () => removed(farEnd(move))
 
   function placeAt(end: End): MovePlace {
     const { key, environmentId } = about[end]
@@ -252,7 +251,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
 
     async switchOn() {
       if (isGone()) {
-        log(`place move: ${bot.id} lives on here, since the other place was removed during the switch`)
+        log(`place move: ${bot.id} lives on here, since the other place went away during the switch`)
         // It came whole, and nobody can ask that place whether it has let go.
         if (here && decide()) return
         note({ switching: undefined, cancelled: true })

@@ -289,3 +289,31 @@ test('a bot lives on here when its switch loses the server at the other end', as
     })
   assert.equal(await go(back, deleted), 'lives')
 })
+
+test('a bot on its way home from a Cloud that ends has either come whole, or waits for nothing', async (t) => {
+  const house = await household(t)
+  const { here, cloud, atCloud, unnamed, start } = house
+  await fillWithRover(atCloud)
+  const team = { id: 'my-cloud', name: 'My Cloud' }
+  for (const state of ['moving', 'moved']) await here.call('POST', '/api/bot-moves/rover', { v: 1, state, team })
+  let isGone = false
+  const comeHome = async (when: Parameters<typeof before>[0]) => {
+    const blade = before(when, () => {
+      cloud.wish({ wishes: [{ fate: 'never' }] })
+      unnamed.add('cloud')
+      isGone = true
+    })
+    const app = start({ blade, isGone: async () => isGone })
+    void app.start(rover, { to: 'computer', from: 'cloud' })
+    await until(house, () => isGone)
+    void app.kick()
+    await until(house, () => app.moving().length === 0)
+    app.close()
+    cloud.wish({})
+    unnamed.clear()
+    isGone = false
+    return lineAt(here)
+  }
+  for (const at of [3, 20, 30]) assert.equal(await comeHome((_, nth) => nth === at), 'moved my-cloud', `request ${at}`)
+  assert.equal(await comeHome((name) => name.includes(' moved ')), 'lives')
+})

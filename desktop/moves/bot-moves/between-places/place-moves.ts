@@ -11,6 +11,7 @@ import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-en
 import { type BotMove, ID, readMoves } from '../move-record.ts'
 import { goOn } from '../move-table.ts'
 import { leavesBoth, type Sharing, sharedCopy } from '../shared-bot.ts'
+import { createLostMoves, type WhoseCloud } from '../whose-cloud.ts'
 import { betweenPlaces } from './between-places.ts'
 import { createGate, type Gate } from './gate.ts'
 import type { MovePlace } from './move-place.ts'
@@ -28,6 +29,10 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   readonly place: (key: PlaceKey) => MovePlace | undefined
   /** The person took it off this app: it takes and gives no bot. */
   readonly removed: (far: FarEnd) => boolean
+  /** My Cloud, and whose it is. */
+  readonly whose?: () => WhoseCloud | undefined
+  /** The Cloud that a bot comes from is gone for good. */
+  readonly isGone?: (move: object) => Promise<boolean>
   /** All bots are on their way to one home, or there: none goes alone until its switch is over. */
   readonly blocked: () => boolean
   /** This computer shares its bots with My Cloud, which is signed in there as the person; nothing while there is none. */
@@ -48,6 +53,8 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   const {
     place,
     removed,
+    whose = () => undefined,
+    isGone = async () => false,
     blocked,
     journal,
     records,
@@ -81,6 +88,8 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     clock,
     log,
   })
+  const lost = createLostMoves(engine.moves, isGone)
+  const isFarGone = (move: PlaceMove) => removed(farEnd(move)) || lost.has(move)
   const all = () => engine.moves().flatMap((move) => readPlaceMove(move) ?? [])
   const find = (botId: string) => all().find(({ bot }) => bot.id === botId)
 
@@ -91,7 +100,8 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const gate = createGate({ clock, cancelled: () => isCalledOff(read()) })
     gates.set(id, gate)
     const sides = betweenPlaces(move, {
-      ...{ place, removed, records, read, gate, clock, now, log, t },
+      ...{ place, records, read, gate, clock, now, log, t },
+      isGone: () => isFarGone(move),
       note: (fields) => void engine.note(id, () => fields),
       decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
       onSent({ running }) {
@@ -110,9 +120,13 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     return { ...sides, ...leavesBoth({ here: sides, onMyCloud: { ...onMyCloud, letGo } }, shared) }
   }
 
-  /** By the person's own word, or since all of their bots go another way. From the switch on, nothing counts any more. */
+  /**
+   * By the person's own word, or since all of their bots go another way. From the switch on, nothing counts any more. A
+   * Cloud that is gone gives back its bots by itself, but one that has come whole is better off as it came.
+   */
   function isCalledOff(move: BotMove | undefined) {
-    return move !== undefined && !move.switching && !move.teamDone && (move.cancelled === true || blocked())
+    if (!move || move.switching || move.teamDone) return false
+    return move.cancelled === true || blocked() || (lost.has(move) && move.phase !== 'switch')
   }
 
   /** Whether all places answer to their names that the rest of a move needs. */
@@ -124,7 +138,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   function verdict(engineMove: BotMove): Verdict {
     const move = engineMove as PlaceMove
     if (isCalledOff(move) || isInReach(move)) return 'go'
-    if (!place('computer') || !removed(farEnd(move))) return { wait: PLACE_WAIT_MS }
+    if (!place('computer') || !isFarGone(move)) return { wait: PLACE_WAIT_MS }
     return move.phase === 'switch' ? 'go' : { stop: t('native.placeMove.notAPlace') }
   }
 
@@ -184,7 +198,10 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   }
 
   return {
-    kick: engine.kick,
+    async kick() {
+      await lost.look()
+      await engine.kick()
+    },
     close() {
       closed = true
       unwatch?.()
@@ -204,6 +221,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
         team: { id: to.id, name: to.name },
         to: endOf(to),
         from: { id: from.id, name: from.name, ...endOf(from) },
+        ...(fromKey === 'cloud' && whose()),
       })
     },
     /** Whether the person's word still counts: not once the switch is decided. */
