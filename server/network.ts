@@ -21,9 +21,12 @@ export const fetchFrom =
     const body = request.body ?? Readable.from([])
     const gone = new AbortController()
     const called = Promise.withResolvers<never>()
-    request.signal.addEventListener('abort', () => {
+    // The caller's own: a Request that waits for an answer which never comes is forgotten, and hears nothing more.
+    const signal = init?.signal ?? request.signal
+    signal.throwIfAborted()
+    signal.addEventListener('abort', () => {
       gone.abort()
-      called.reject(request.signal.reason)
+      called.reject(signal.reason)
     })
     const asked = { method: request.method, url: pathname + search, headers, body, gone: gone.signal }
     const answer = await Promise.race([handle(asked), called.promise])
