@@ -93,6 +93,7 @@ export function wirePlacesTogether({
       createOwnServers({
         ...list,
         environments: () => places.current().environments,
+        isWhole: places.isWhole,
         fetch: profiles.get().fetch,
         cookieFetch: cookieRequests.fetch,
         local: localServer.request,

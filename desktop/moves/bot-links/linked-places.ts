@@ -50,6 +50,8 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
     unreadable: false,
     off: [] as string[],
     environments: [entry] as EnvironmentEntry[],
+    /** Whether that is all that was saved. */
+    whole: true,
     tunnel: undefined as TunnelState | undefined,
     /** The server that runs on this computer. */
     here: places.computer as RunningPlace,
@@ -78,6 +80,7 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
     const own = createOwnServers({
       ...net,
       environments: () => facts.environments,
+      isWhole: () => facts.whole,
       local,
       tunnel: () => facts.tunnel,
       mine: () => facts.origin,

@@ -40,7 +40,7 @@ test('a server links My Cloud with an invitation, and nothing else of the person
 })
 
 test('a link outlives restarts, silence and whatever else isn’t the person’s word', async (t) => {
-  const { places, facts, links, launch, clock, dials, guests, kept, sent, id } = await createOffice(t)
+  const { places, facts, links, launch, look, clock, dials, guests, kept, sent, id } = await createOffice(t)
   links.close()
   sent()
   // The app starts hidden: nothing reads the list, and for a while nobody knows who is signed in.
@@ -54,6 +54,12 @@ test('a link outlives restarts, silence and whatever else isn’t the person’s
   await clock.pass(10 * MINUTE)
   await next.links.lookAnew()
   places.office.wish({})
+  next.links.close()
+  // The list of places can't be read.
+  const { environments } = facts
+  Object.assign(facts, { environments: [], whole: false })
+  await look(launch())
+  Object.assign(facts, { environments, whole: true })
   assert.deepEqual(
     sent().filter((one) => /PUT|DELETE/.test(one)),
     [],

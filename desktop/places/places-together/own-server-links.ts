@@ -86,7 +86,7 @@ export function createOwnServerLinks({
 }: {
   /** Asks this computer's server, as its owner, by a route. */
   local: Fetch
-  own: Pick<OwnServers, 'places' | 'place' | 'isRead'>
+  own: Pick<OwnServers, 'places' | 'place' | 'isRead' | 'isDropped'>
   /** The person's one switch for all links. */
   switchedOff: () => boolean
   environments: () => readonly EnvironmentEntry[]
@@ -144,8 +144,8 @@ export function createOwnServerLinks({
         const key = serverOf(link)
         const place = places?.find((one) => one.key === key)
         const entry = entryOf(place)
-        const isUnlisted =
-          places !== null && !place && ((listed.has(key) && own.isRead()) || entryAt(link) === undefined)
+        const isForgotten = entryAt(link) === undefined && own.isDropped(link.environmentId)
+        const isUnlisted = places !== null && !place && ((listed.has(key) && own.isRead()) || isForgotten)
         const standing = { off, offered, link, place, isUnlisted, entry, lentAs: entry && lentAs(entry.id) }
         const end = ENDS.find(({ when }) => when(standing))
         return end ? endLink(link, end) : place && keepUp(link, place, entry)

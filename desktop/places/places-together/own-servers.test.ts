@@ -44,6 +44,7 @@ async function household(t: TestContext, names: readonly string[] = ['Office']) 
   const launch = () =>
     createOwnServers({
       environments: () => facts.environments,
+      isWhole: () => true,
       fetch: world.fetch,
       cookieFetch: window.fetch,
       local: async (route) => Response.json(here[route]?.()),

@@ -28,6 +28,8 @@ const ownIdentity = cleaner(v.object({ environmentId: v.pipe(v.string(), v.nonEm
 interface Needs extends Omit<LookNeeds, 'clock' | 'date'>, Partial<Pick<LookNeeds, 'clock' | 'date'>> {
   /** The saved places, in their order. */
   readonly environments: () => readonly EnvironmentEntry[]
+  /** Whether one that isn't among them was taken off by the person, and not lost with a broken file. */
+  readonly isWhole: () => boolean
   /** Asks this computer's server, as its owner, by a route. */
   readonly local: Fetch
   /** My Cloud's address. It is never asked here. */
@@ -52,6 +54,7 @@ interface Needs extends Omit<LookNeeds, 'clock' | 'date'>, Partial<Pick<LookNeed
  */
 export function createOwnServers({
   environments,
+  isWhole,
   local,
   mine,
   home,
@@ -273,7 +276,8 @@ export function createOwnServers({
     pin: seen.pin,
     knows: (key) => offer.on && seen.pins().some((pin) => serverKey(pin) === key),
     isDropped: (environmentId) =>
-      placeOff(serverKey(environmentId)) || !candidates().some(({ id }) => seen.pin(id) === environmentId),
+      placeOff(serverKey(environmentId)) ||
+      (isWhole() && !candidates().some(({ id }) => seen.pin(id) === environmentId)),
     switchedOff() {
       forget()
       if (offer.on) seen.forget(memory.account)
