@@ -32,12 +32,13 @@ test('only the window’s session, and in it only the server’s own pages, act 
   const [own, other] = [profile(), profile()]
   let token: string | undefined
   let ready = true
+  let port = 8799
   installServerSessions({
     profiles: {
       get: () => own,
       onMade: (run: (made: Profile) => void) => [own, other].forEach(run),
     } as unknown as Profiles,
-    serverPort: () => 8799,
+    serverPort: () => port,
     isServing: () => ready,
     ownerToken: () => token,
   })
@@ -68,6 +69,10 @@ test('only the window’s session, and in it only the server’s own pages, act 
   ready = false
   assert.equal(ask(own, 'http://localhost:8799/', local), 'refuse', 'whoever answers there now is not the server')
   assert.equal(ask(own, 'http://127.0.0.1:9000/', local), undefined)
+
+  ;[ready, port] = [true, 18799]
+  assert.equal(ask(own, 'http://127.0.0.1:8799/', local), 'refuse', 'the server left this port to somebody else')
+  assert.deepEqual(ask(own, 'http://127.0.0.1:18799/', { 'sec-fetch-site': 'none' }), header)
 })
 
 test('the server hears of every port that this app opens', async () => {

@@ -31,10 +31,15 @@ export function installServerSessions({
   ownerToken: () => string | undefined
 }) {
   const own = profiles.get()
+  /** Where the server was in this launch. A page from there may still be open when somebody else has that port. */
+  const ports = new Set<number>()
   own.localRequests((request) => {
-    if (!isServing()) return targetsServer(request.url, serverPort()) ? 'refuse' : undefined
+    const port = serverPort()
+    const serving = isServing()
+    for (const one of ports.add(port))
+      if ((one !== port || !serving) && targetsServer(request.url, one)) return 'refuse'
     const token = ownerToken()
-    if (!token || !isForServer(request.url, serverPort()) || !isOwnPage(request, serverPort())) return undefined
+    if (!serving || !token || !isForServer(request.url, port) || !isOwnPage(request, port)) return undefined
     return { [DESKTOP_MUTATION_HEADER]: token }
   })
   profiles.onMade((profile) => {
