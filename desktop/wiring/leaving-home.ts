@@ -43,6 +43,15 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
     needs: {
       local: createHomeHere({ request, holding: clean.holding }),
       ownCopy: clean.ownCopy,
+      async ownCopyBack() {
+        const { busy, home } = placeSwitch
+        if (await busy().catch(() => null)) return
+        // The copy whose bots live elsewhere is never shown.
+        const isShown = showsThisComputer(mainWindow.current())
+        if (isShown) await home.leave()
+        await clean.leave({ background: true })
+        if (isShown) void home.show('cloud')
+      },
       lastInput: createLastInput({ page: () => mainWindow.current()?.page }),
       idle() {
         const seconds = power.idle()

@@ -113,6 +113,8 @@ export interface OneHomeNeeds {
   readonly local: HomeHere
   /** Whether this computer's own copy is what answers. */
   ownCopy(): boolean
+  /** Another workspace gives way to it, unless its bots are at work. */
+  readonly ownCopyBack?: () => Promise<unknown>
   /** The target's owner session, kept from one step to the next. */
   session(): Promise<OwnerSession>
   /** It is needed no longer. */

@@ -142,15 +142,21 @@ test('whatever stops the way home, My Cloud works on meanwhile, and each cause w
   }
 })
 
-test('while another workspace runs here the way home waits, and My Cloud works on', async () => {
-  const { start, did, state, ends, clock } = movedAway()
+test('while the person is in another workspace here the way home waits, and My Cloud works on', async () => {
+  const { start, did, state, ends, clock, now } = movedAway()
   state.brings = [{ later: 5_000 }]
-  await start().keep(true)
+  await start({
+    async ownCopyBack() {
+      ends.ownCopy = true
+    },
+  }).keep(true)
   did()
   ends.ownCopy = false
+  state.typedAt = now()
   await clock.pass(5_000)
   assert.deepEqual([did(), clock.waits()], [FAILED, [MINUTE]])
-  ends.ownCopy = true
+  await clock.pass(4 * MINUTE)
+  assert.deepEqual(did(), [])
   await clock.pass(MINUTE)
   assert.equal(did().at(-1), 'restart')
 })
