@@ -19,7 +19,7 @@ export function serverChildLaunch({
   env?: NodeJS.ProcessEnv
   exists?: (path: string) => boolean
 }): ServerChildLaunch {
-  const bootstrap = join(resourcesPath, 'server', 'desktop-entry.ts')
+  const bootstrap = join(resourcesPath, 'server', 'desktop-entry.js')
   if (!exists(bootstrap)) return { entry: join(resourcesPath, 'server', 'index.ts'), compileCacheDir: null }
   const cache = pathChangesEachLaunch(resourcesPath, env) ? null : join(userData, 'server-compile-cache')
   return { entry: bootstrap, compileCacheDir: cache }

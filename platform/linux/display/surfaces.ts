@@ -84,7 +84,7 @@ export async function createSurfaces({
     const [title, kind] = await Promise.all(
       [atoms._NET_WM_NAME, X.atoms.WM_CLASS].map((name) => display.property(id, name)),
     )
-    const names = [title?.toString(), /^text_html,_title_(.+)__title\0/.exec(kind?.toString() ?? '')?.[1]]
+    const names = [title?.toString(), /^127\.0\.0\.1__(.+?)\0/.exec(kind?.toString() ?? '')?.[1]]
     const name = names.find((one) => one !== undefined && claims.has(one))
     const surface = caught.get(id)
     if (!name || !surface) return

@@ -5,8 +5,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import { createBlankPages } from './blank-pages.ts'
 
-test('an engine whose pages all end is ended too, and whoever waits hears that it stays off', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] })
+test('an engine whose pages all end is ended too, and whoever waits hears that it stays off', async () => {
   const turn = () => new Promise(setImmediate)
   const sent: string[] = []
   const off = new Error('off')
@@ -18,26 +17,26 @@ test('an engine whose pages all end is ended too, and whoever waits hears that i
     openPage: async (flags: string[]) => {
       url = flags.at(-1)?.replace('--app=', '') ?? ''
     },
+    onUp() {},
     root: async () => ({ send: (method: string) => sent.push(method) }),
     onDown(run: () => void) {
       down = run
     },
   } as unknown as Engine
-  const gone = Promise.reject(off)
-  gone.catch(() => {})
-  const session = { on() {}, onEnd: (run: () => void) => run(), send: () => gone } as unknown as Session
+  const session = { ended: () => true } as Session
   const blanks = createBlankPages({ engine, flags: async () => [], log() {} })
 
-  const page = blanks.take(undefined)
-  await turn()
   for (const targetId of ['first', 'second', 'third']) {
     assert.deepEqual(sent, [])
+    const page = blanks.take(undefined)
+    await turn()
     assert.ok(blanks.meet({ targetId, url } as Protocol.Target.TargetInfo, session))
-    await turn()
-    t.mock.timers.tick(100)
-    await turn()
+    assert.equal((await page).target, targetId)
+    blanks.came(false)
   }
+  await turn()
   assert.deepEqual(sent, ['Browser.close'])
+  const page = blanks.take(undefined)
   start = () => Promise.reject(off)
   down()
   await assert.rejects(page, off)

@@ -3,12 +3,13 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { ProfileFlags } from '../profiles/flags.ts'
 
-/** A page of the engine's that shows nothing yet. No other page has its title. */
+/** A page of the engine's that waits for its first document. No other page has its name. */
 export interface BlankPage {
   readonly target: string
   readonly context: string
   readonly session: Session
-  readonly title: string
+  readonly name: string
+  readonly since: number
 }
 
 /** Somebody waits for a page. */
@@ -18,8 +19,18 @@ interface Order extends PromiseWithResolvers<BlankPage> {
 
 type TargetInfo = Protocol.Target.TargetInfo
 
+/**
+ * Where blank pages wait for a document that never comes, so that the app's first one has nothing to replace. Most of
+ * those come from this computer too, and find their process ready.
+ */
+const waitingRoom = 'http://127.0.0.1/'
+
+/** Whether a page that asks for this document is to go on waiting. */
+export const isBlank = (url: string) => /^http:\/\/127\.0\.0\.1\/blank-page-\d+$/.test(url)
+
 /** How long a page may take to appear before it is asked for again. */
 const patience = 20_000
+const justMade = 1000
 /** So many pages in a row that end before they are ready are no accident. */
 const mostStillborn = 3
 
@@ -33,23 +44,25 @@ export function createBlankPages({
   flags: ProfileFlags
   log: (line: string) => void
 }) {
-  /** By the titles that their pages will come with. */
+  /** By the names that their pages will come with. */
   const orders = new Map<string, Order>()
   const spares = new Map<string | undefined, Promise<BlankPage | undefined>[]>()
-  let lastTitle = 0
+  let lastNumber = 0
   /** How many pages in a row ended before they were ready. */
   let stillborn = 0
 
+  // Nobody lets these requests go on.
+  engine.onUp((root) => root.send('Fetch.enable', { patterns: [{ urlPattern: `${waitingRoom}blank-page-*` }] }))
   engine.onDown(() => {
     stillborn = 0
-    for (const title of [...orders.keys()]) askAgain(title)
+    for (const name of [...orders.keys()]) askAgain(name)
   })
 
   return {
     /** Fails when the engine stays off. */
     async take(partition: string | undefined): Promise<BlankPage> {
       const page = await spares.get(partition)?.shift()
-      return page && !page.session.ended() ? page : order(partition)
+      return page && (await isThere(page)) ? page : order(partition)
     },
     /** Sees to it that the next pages are there at once. */
     keepSpare(partition: string | undefined, count = 1) {
@@ -59,24 +72,24 @@ export function createBlankPages({
     },
     /** Takes in a page that the engine opened, if it is one of these. */
     meet(info: TargetInfo, session: Session): boolean {
-      const title = /^data:text\/html,<title>(.+)<\/title>$/.exec(info.url)?.[1] ?? ''
-      const order = orders.get(title)
+      const name = info.url.slice(waitingRoom.length)
+      const order = orders.get(name)
       if (!order) return false
-      ready(info, session, title).then(
-        (page) => {
-          stillborn = 0
-          orders.delete(title)
-          order.resolve(page)
-        },
-        () => {
-          stillborn += 1
-          // An engine without pages is of no use: it starts anew, and stays off when that doesn't help.
-          if (stillborn === mostStillborn) engine.root().then(closeEngine, () => {})
-          // Perhaps with the engine, which is told of in a moment.
-          else setTimeout(() => askAgain(title), 100).unref()
-        },
-      )
+      orders.delete(name)
+      order.resolve({
+        target: info.targetId,
+        context: info.browserContextId ?? '',
+        session,
+        name,
+        since: performance.now(),
+      })
       return true
+    },
+    /** A page got as far as its window, or ended before. */
+    came(well: boolean) {
+      stillborn = well ? 0 : stillborn + 1
+      // An engine without pages is of no use: it starts anew, and stays off when that doesn't help.
+      if (stillborn === mostStillborn) engine.root().then(closeEngine, () => {})
     },
   }
 
@@ -87,52 +100,41 @@ export function createBlankPages({
   }
 
   async function ask(order: Order) {
-    // Numbers, since the engine keeps a note for each title that it ever saw.
-    lastTitle += 1
-    const title = `page-${lastTitle}`
-    orders.set(title, order)
+    // Numbers, since the engine keeps a note for each name that it ever saw.
+    lastNumber += 1
+    const name = `blank-page-${lastNumber}`
+    orders.set(name, order)
     try {
       const profile = await flags(order.partition)
       await engine.start(() => flags(order.partition))
-      if (!orders.has(title)) return
-      await engine.openPage([...profile, `--app=data:text/html,<title>${title}</title>`])
+      if (!orders.has(name)) return
+      await engine.openPage([...profile, `--app=${waitingRoom}${name}`])
     } catch (error) {
-      if (!orders.delete(title)) return
+      if (!orders.delete(name)) return
       log(`no page could be opened: ${(error as Error).message}`)
       return order.reject(error)
     }
     setTimeout(() => {
-      if (!orders.has(title)) return
+      if (!orders.has(name)) return
       log('the engine opened no page: asking once more')
-      askAgain(title)
+      askAgain(name)
     }, patience).unref()
   }
 
-  function askAgain(title: string) {
-    const order = orders.get(title)
-    orders.delete(title)
+  function askAgain(name: string) {
+    const order = orders.get(name)
+    orders.delete(name)
     if (order) void ask(order)
   }
 }
 
-/** The page comes by its own address. */
-const isThrough = `location.protocol === 'data:' && performance.getEntriesByType('navigation')[0]?.loadEventEnd > 0`
-
-/** A page must have done with its first document: what it is told to load before that is lost. */
-async function ready(info: TargetInfo, session: Session, title: string): Promise<BlankPage> {
-  const stopped = new Promise<void>((done, fail) => {
-    session.on('Page.frameStoppedLoading', () => done())
-    session.onEnd(() => fail(new Error('The page ended.')))
-  })
-  stopped.catch(() => {}) // The page can end before anybody waits.
-  session.send('Page.enable')
-  session.send('Runtime.runIfWaitingForDebugger')
-  // On a busy machine the page can be through before anybody hears of it, and nothing more is told.
-  const { result } = await session
-    .send('Runtime.evaluate', { expression: isThrough })
-    .catch(() => ({ result: undefined }))
-  if (!result?.value) await stopped
-  return { target: info.targetId, context: info.browserContextId ?? '', session, title }
+/** The process of a page that has long waited may have ended a moment ago. A new page's is only being started. */
+async function isThere({ session, since }: BlankPage): Promise<boolean> {
+  if (session.ended() || performance.now() - since < justMade) return !session.ended()
+  return session.send('Page.getFrameTree').then(
+    () => true,
+    () => false,
+  )
 }
 
 const closeEngine = (root: Session) => void root.send('Browser.close')

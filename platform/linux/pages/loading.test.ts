@@ -12,7 +12,8 @@ test('a load that meets an engine on its way out waits for the next one', async 
   const body = (name: string, ended: boolean) =>
     ({
       ended: () => ended,
-      async send() {
+      async send(method: string) {
+        if (method !== 'Page.navigate') return
         sent.push(name)
         if (sent.length > 5) return new Promise(() => {})
         if (ended) throw new Error('the page is gone')

@@ -1,6 +1,7 @@
 import type { Emitter } from '../../emitter.ts'
 import type { PageEvents } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
+import { isBlank } from './blank-pages.ts'
 import type { createFrames } from './frames.ts'
 import { LoadError } from './load-error.ts'
 
@@ -47,12 +48,14 @@ export function createLoading({
     load,
     follow(from: Session, kind: 'page' | 'frame') {
       from.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+        if (isBlank(url)) return
         const frame = frames.get(frameId)
         const inPlace = navigationType === 'sameDocument' || navigationType === 'historySameDocument'
         if (frame) tell('started', { url, frame, inPlace })
       })
       const begun = new Set<string>()
       from.on('Page.frameStartedLoading', ({ frameId }) => {
+        if (!asked && frames.isMain(frameId) && !frames.main.url()) return // still blank
         if (kind === 'frame') begun.add(frameId)
         busy.add(frameId)
         loading = true
@@ -101,7 +104,10 @@ export function createLoading({
     try {
       body = await session(free)
       if (!isLatest()) return
-      const { loaderId, errorText } = await body.send('Page.navigate', { url: load.url })
+      const answer = body.send('Page.navigate', { url: load.url })
+      // A new page stands still until it knows where to.
+      body.send('Runtime.runIfWaitingForDebugger')
+      const { loaderId, errorText } = await answer
       if (isLatest()) answered(load, loaderId, errorText)
     } catch {
       // Where the engine has ended, `lost` goes on with it.

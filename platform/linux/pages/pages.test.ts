@@ -217,7 +217,7 @@ test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
   await back
   const texts = await Promise.all(shown.map((page) => page.run('document.title')))
   assert.deepEqual(texts.slice(0, 2), ['/page0', '/page1'])
-  assert.match(String(texts[2]), /^page-/, 'whatever it was to show went with its opener')
+  assert.equal(texts[2], '', 'whatever it was to show went with its opener')
   for (const page of shown) page.close()
 })
 

@@ -32,6 +32,8 @@ export function createPages({
 }): EnginePages {
   const kept = new Map<number, KeptPage>()
   const byTarget = new Map<string, KeptPage>()
+  /** Blank pages on their way into a window of the app's. */
+  const coming = new Set<string>()
   const preparers: Prepare[] = []
   const openings = createOpenings({
     make,
@@ -61,16 +63,19 @@ export function createPages({
     })
     root.on('Target.targetDestroyed', ({ targetId }) => {
       met.delete(targetId)
-      byTarget.get(targetId)?.end()
+      const page = byTarget.get(targetId)
       byTarget.delete(targetId)
+      if (page && coming.delete(targetId)) embodyAgain(page)
+      else page?.end()
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const page = byTarget.get(targetId)
       if (page?.hasBody()) return page.crashed(status, errorCode)
       // It shows nothing yet, so another one does as well.
+      coming.delete(targetId)
       byTarget.delete(targetId)
       closeTarget(targetId)
-      if (page) embody(page)
+      if (page) embodyAgain(page)
     })
     const filter = [{ type: 'page' }]
     root.send('Target.setDiscoverTargets', { discover: true, filter })
@@ -137,13 +142,20 @@ export function createPages({
     } catch (error) {
       return page.fail(error as Error)
     }
-    const { target, context, session, title } = blank
+    const { target, context, session, name } = blank
     if (!page.page.alive()) return closeTarget(target)
     begin(page, target, session)
-    // The first document may only come once the page has taken in all that it was readied with.
-    const readied = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
-    const [surface] = await Promise.all([surfaces.claim(title), readied])
+    coming.add(target)
+    const surface = await surfaces.claim(name)
+    coming.delete(target)
+    blanks.came(true)
     give(page, { target, context, session, surface })
+  }
+
+  function embodyAgain(page: KeptPage) {
+    if (!page.page.alive()) return
+    blanks.came(false)
+    embody(page)
   }
 
   function give(page: KeptPage, body: Body) {

@@ -38,7 +38,7 @@ export async function openLocalProxy({
   rule(user: string, request: LocalRequest): LocalAnswer
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
-  /** Somebody came without the password. */
+  /** Somebody came without the password, and not to load a document, with which the engine signs in. */
   refused(): void
 }) {
   const password = randomBytes(32).toString('base64url')
@@ -75,9 +75,7 @@ export async function openLocalProxy({
     if (tunnel) return tunnel
     const [, sent = ''] = /^basic (.+)$/i.exec(headers['proxy-authorization'] ?? '') ?? []
     const [user, given] = Buffer.from(sent, 'base64').toString().split(':')
-    if (user && given && same(given, password)) return { user }
-    refused()
-    return
+    return user && given && same(given, password) ? { user } : undefined
   }
 
   /** The way on for a request; undefined when it may not go. */
@@ -108,7 +106,9 @@ export async function openLocalProxy({
     if (!caller) {
       // The engine can sign in while it loads a document. Anything else would wait for a password box nobody sees.
       const canSignIn = incoming.url === ownAddress || incoming.headers.accept?.includes('text/html')
-      return void (canSignIn ? response.writeHead(407, signInFirst).end() : incoming.socket.destroy())
+      if (canSignIn) return void response.writeHead(407, signInFirst).end()
+      incoming.socket.destroy()
+      return refused()
     }
     if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
     const way = wayOf(incoming, caller)
@@ -193,6 +193,11 @@ export async function openLocalProxy({
     })
   }
 
+  function refuse(socket: Duplex) {
+    socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines(Object.entries(signInFirst).flat())}\r\n`)
+    refused()
+  }
+
   /** Nothing can be added inside an encrypted connection; it can still be refused. */
   function passSealed(incoming: IncomingMessage, socket: Duplex, { user }: Caller, url: URL) {
     const allowed = () => !isLoopback(url.hostname) || rule(user, asked(url.href, incoming)) !== 'refuse'
@@ -209,10 +214,6 @@ export async function openLocalProxy({
       () => socket.destroy(),
     )
   }
-}
-
-function refuse(socket: Duplex) {
-  socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines(Object.entries(signInFirst).flat())}\r\n`)
 }
 
 function join(one: Duplex, other: Duplex) {

@@ -82,7 +82,7 @@ export function createProfiles({
     later().openPage(partition === undefined ? {} : { partition })
   const screen = createDisplayCapture({ openPage: inPartition(screenPartition) })
   let ofSystem: SystemProxy | undefined
-  let signedInAt = 0
+  let signedInAt = Number.NEGATIVE_INFINITY
   let lostAt = Number.NEGATIVE_INFINITY
   let earlierGone: Promise<void> | undefined
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
@@ -193,16 +193,8 @@ export function createProfiles({
 
   /**
    * The engine answers the road's question for a password while it loads a document, but not for a WebSocket or a
-   * script's request. So a session signs in before its first page loads anything.
+   * script's request. It also forgets the password when its network process ends, and tells nobody but the road.
    */
-  async function signIn(session: Session) {
-    signedInAt = performance.now()
-    await session.send('Page.enable') // once this is answered, the page's requests are being listened to
-    const expression = `void fetch('${roadAddress()}/', { mode: 'no-cors', keepalive: true }).catch(() => {})`
-    await session.send('Runtime.evaluate', { expression })
-  }
-
-  /** The engine forgets the password when its network process ends, and tells nobody but the road. */
   function signInAgain() {
     if (performance.now() - signedInAt < settling) return
     signedInAt = performance.now()
@@ -244,7 +236,6 @@ export function createProfiles({
           homes.set(page, home)
           if (context && !byContext.has(context)) {
             byContext.set(context, home)
-            signIn(session).catch(() => {})
             home.cookies?.give()
           }
           home.prepare(page, session, kind)

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../../engine/engine.ts'
 import type { Session } from '../../engine/session.ts'
+import { isBlank } from '../blank-pages.ts'
 import type { FeatureHost } from '../feature.ts'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
@@ -23,6 +24,7 @@ export function createLastGate({ engine }: { engine: Engine }) {
   engine.onUp((root) => {
     judged.clear()
     root.on('Fetch.requestPaused', async (paused) => {
+      if (isBlank(paused.request.url)) return
       const { requestId } = paused
       const passes = judged.delete(keyOf(paused)) || (await allows(paused).catch(() => false))
       if (passes) root.send('Fetch.continueRequest', { requestId })
