@@ -38,6 +38,19 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     }),
   )
 
+  /** On this computer's page, once the server has said that it can. */
+  async function makeBotThere({ run }: Awaited<ReturnType<typeof start>>['page']) {
+    const places = `fwb.placesTogether.state().then(({ places }) => places)`
+    await until('the server', () =>
+      run(`${places}.then((all) => all.some(({ key, newBot }) => key === '${key}' && newBot))`),
+    )
+    await run(`[...document.querySelectorAll('button')].find((button) => button.innerText === 'New bot').click()`)
+    const form = `document.querySelector('dialog form')`
+    await until('its question', () => run(`Boolean(${form})`))
+    await run(`${form}.elements.name.value = 'Ada'; ${form}.elements.place.value = '${key}'; ${form}.requestSubmit()`)
+    await until('the new bot', () => run(`document.querySelector('main header')?.innerText.includes('Ada')`))
+  }
+
   const sessions = []
   for (const words of ['Before the end', 'After it']) {
     const { app, page } = await start()
@@ -54,6 +67,7 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     const devices = `fetch('/api/in-place/${key}/api/auth/sessions').then((answer) => answer.json())`
     const listed = (await page.run(devices)) as { sessions: { id: string; label: string }[] }
     sessions.push(listed.sessions.filter(({ label }) => label === "This computer's window").map(({ id }) => id))
+    if (sessions.length === 2) await makeBotThere(page)
     app.kill('SIGKILL')
     await app.ended
   }

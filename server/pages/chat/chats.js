@@ -17,7 +17,7 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   const list = h('nav', { 'aria-label': 'Bots' })
   const make = async () => {
     const { newBot } = await import('./new-bot.js')
-    newBot({ made: ({ id }) => refresh().then(() => go(`/chats/${id}`)) })
+    newBot({ made: ({ id }, place) => refresh().then(() => go(place ? `/there/${place}/${id}` : `/chats/${id}`)) })
   }
   const { accountSheet, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')

@@ -2,7 +2,8 @@ import { h, own, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
 
-const NAMES = { computer: 'This computer', cloud: 'My Cloud' }
+/** Of the places that have no name of the person's own. */
+export const NAMES = { computer: 'This computer', cloud: 'My Cloud' }
 /** Why a place can't be used now. */
 const TROUBLES = {
   loading: 'Being reached…',
@@ -68,7 +69,7 @@ export function elsewhere({ placesTogether: together, app }, { drawn }) {
       ? 'Waits for you'
       : bot.working
         ? 'Writing…'
-        : (bot.preview ?? bot.title ?? bot.chat ?? '')
+        : (bot.preview ?? bot.title ?? (bot.chat === bot.name ? 'New here' : bot.chat) ?? '')
     return h(
       'li',
       {},
@@ -101,5 +102,5 @@ export function elsewhere({ placesTogether: together, app }, { drawn }) {
 }
 
 /** All but the place whose page this is. An older desktop tells of one other place alone. */
-const placesIn = ({ places, other }) =>
+export const placesIn = ({ places, other }) =>
   places ? places.filter(({ here }) => !here) : other ? [{ ...other, key: other.home }] : []

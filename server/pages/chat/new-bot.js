@@ -1,9 +1,25 @@
+import { attempt } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
+import { NAMES, placesIn } from './elsewhere.js'
 
-/** Asks for a name, and goes to the bot once it is there. */
-export function newBot({ made }) {
+/** Asks for a name, and for a place where there is more than this one. Goes to the bot once it is there. */
+export async function newBot({ made }) {
+  const others = await placesThatMake()
   const trouble = h('p', { class: 'trouble', role: 'alert' })
+  const name = h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' })
+  const place = h(
+    'select',
+    {
+      name: 'place',
+      onchange() {
+        name.disabled = asksItself(place.value)
+        name.placeholder = name.disabled ? 'You are asked there' : ''
+      },
+    },
+    h('option', { value: '' }, 'Here'),
+    others.map((other) => h('option', { value: other.key }, other.name ?? NAMES[other.key])),
+  )
   const dialog = h(
     'dialog',
     { 'aria-labelledby': 'new-bot', onclose: () => dialog.remove() },
@@ -12,22 +28,15 @@ export function newBot({ made }) {
       {
         async onsubmit(event) {
           event.preventDefault()
-          try {
-            const { bot } = await ask('POST /api/bots', { name: new FormData(event.target).get('name') })
-            dialog.close()
-            made(bot)
-          } catch (error) {
-            trouble.textContent = error.message
-          }
+          const { value: bot, trouble: why } = await attempt(() => make(place.value, name.value))
+          if (why) return trouble.replaceChildren(why)
+          dialog.close()
+          if (bot) made(bot, place.value)
         },
       },
       h('h2', { id: 'new-bot' }, 'New bot'),
-      h(
-        'label',
-        {},
-        'Name',
-        h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' }),
-      ),
+      h('label', {}, 'Name', name),
+      others.length > 0 && h('label', {}, 'Where it lives', place),
       trouble,
       h(
         'p',
@@ -37,6 +46,32 @@ export function newBot({ made }) {
       ),
     ),
   )
+  // A double click asks once.
+  if (document.querySelector('dialog')) return
   document.body.append(dialog)
   dialog.showModal()
+}
+
+/** This page makes bots on the person's own servers too. To My Cloud, or to this computer, the desktop takes the window. */
+const asksItself = (place) => place in NAMES
+
+async function placesThatMake() {
+  const { value = {} } = await attempt(() => globalThis.fwb.placesTogether.state())
+  return placesIn(value).filter(
+    ({ key, newBot, off, state }) => !off && (asksItself(key) || (newBot && state === 'ready')),
+  )
+}
+
+/** Nothing for a bot that the page of its own place makes. */
+async function make(place, name) {
+  if (!place) return (await ask('POST /api/bots', { name })).bot
+  const { placesTogether } = globalThis.fwb
+  // At once, while this still counts as the person's click.
+  const answer = await placesTogether.newBot(place)
+  if (!answer) throw new Error('No bot can be made there now.')
+  if (!answer.place) return undefined
+  const { bot } = await ask(`POST /api/in-place/${place}/api/bots`, { name })
+  // Listed from now on.
+  await placesTogether.openInPlace(bot.id, false, place)
+  return bot
 }
