@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { ControlState } from '../../../server/control.ts'
 import { linkedAddress } from '../../ground/place-key.ts'
-import { createLinkedPlaces, HOUR, MINUTE } from './linked-places.ts'
+import { createLinkedPlaces, HOUR, MINUTE } from './made-up-linked-places.ts'
 
 const PAIR = 'POST /api/bot-link/pair'
 const SIGNED_PAIR = `${PAIR} signed in`

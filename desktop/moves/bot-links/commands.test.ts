@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { serverKey } from '../../places/places-together/listed-bots.ts'
-import { createLinkedPlaces, MINUTE } from './linked-places.ts'
+import { createLinkedPlaces, MINUTE } from './made-up-linked-places.ts'
 
 const COMMANDS = 'GET /api/bot-link/commands'
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ControlState } from '../../../server/control.ts'
 import { serverKey } from '../../places/places-together/listed-bots.ts'
-import { createLinkedPlaces, HOUR, MINUTE } from './linked-places.ts'
+import { createLinkedPlaces, HOUR, MINUTE } from './made-up-linked-places.ts'
 
 type Places = Awaited<ReturnType<typeof createLinkedPlaces>>
 const WHO = 'GET /.well-known/marlzelk/environment'

@@ -6,7 +6,7 @@ import { createBotClicks } from './bot-clicks.ts'
 import type { ShownPlace } from './clicks.ts'
 import type { ChatSessions, OwnServer, OwnServers, ServerBehind, ServerKey } from './listed-bots.ts'
 import { createMadeUpList } from './made-up-list.ts'
-import { noServers } from './no-neighbours.ts'
+import { noServers } from './made-up-neighbours.ts'
 
 const CLOUD_PAGE = 'https://cloud.example/'
 const pages: Readonly<Record<string, ShownPlace>> = {

@@ -9,7 +9,7 @@ import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.t
 import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { type Sending, send } from '../../ground/requests.ts'
 import type { ShownPlace } from './clicks.ts'
-import { noClicks, noServers, noSessions } from './no-neighbours.ts'
+import { noClicks, noServers, noSessions } from './made-up-neighbours.ts'
 import { createPlacesTogether } from './places-together.ts'
 import type { TogetherFacts } from './together-facts.ts'
 import { togetherPrefFile } from './together-file.ts'

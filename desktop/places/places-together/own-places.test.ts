@@ -4,7 +4,7 @@ import type { Circle } from '../rail/circle.ts'
 import type { CommandSwitch } from './command-switches.ts'
 import type { OwnServer, OwnServers } from './listed-bots.ts'
 import { createMadeUpList } from './made-up-list.ts'
-import { noServers, noSessions } from './no-neighbours.ts'
+import { noServers, noSessions } from './made-up-neighbours.ts'
 
 const KEY = 's0a1b2c3d'
 const studio: OwnServer = {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpList } from './made-up-list.ts'
-import { noClicks } from './no-neighbours.ts'
+import { noClicks } from './made-up-neighbours.ts'
 import { installPlacesTogether } from './together-channels.ts'
 
 test('only this computer’s page and My Cloud’s may ask, and what they send is read strictly', async (t) => {

@@ -45,7 +45,7 @@ afterEach(() => {
 
 /** A process that is ready to contend for a folder. */
 async function contender(folder = dir, { args = [] as string[], env = {} } = {}) {
-  const child = fork(fileURLToPath(new URL('contender.ts', import.meta.url)), [folder, ...args], {
+  const child = fork(fileURLToPath(new URL('made-up-contender.ts', import.meta.url)), [folder, ...args], {
     env: { ...process.env, ...env },
   })
   started.add(child)

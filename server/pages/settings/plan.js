@@ -40,7 +40,7 @@ export default async ({ fwb }) => {
           operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
           operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
             name: 'Name',
-            color: { label: 'Colour', options: colors },
+            color: { label: 'Color', options: colors },
           }),
         ]
       : []),
