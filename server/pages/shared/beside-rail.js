@@ -1,12 +1,13 @@
 import { go } from './route.js'
 
-const SECTIONS = { plan: 'account', about: 'about' }
+/** Where each leads; of news and shortcuts these pages have none. */
+const SECTIONS = { 'team-map': 'teams', plan: 'plan' }
 
 /** Tells the desktop what the rail beside this page should know, and does what its foot asks for. */
 export function standBesideRail({ rail }) {
   rail.drawsFrame()
   rail.setUnread(false)
-  rail.onAct((action) => go(`/settings/${SECTIONS[action] ?? 'appearance'}`))
+  rail.onAct((action) => go(`/settings/${SECTIONS[action] ?? 'about'}`))
 }
 
 /** The colours that the page wears now. */
