@@ -6,19 +6,21 @@ export default ({ fwb }) => [
     undefined,
     facts(async () => ({
       Version: fwb.app.version,
-      'Belongs to': (await fwb.desktopProfile.systemName()) ?? 'nobody by name',
+      ...(fwb.desktopProfile && { 'Belongs to': (await fwb.desktopProfile.systemName()) ?? 'nobody by name' }),
     })),
-    toggle('Open Marlzelk when you sign in to this computer', {
-      read: async () => (await fwb.openAtLogin.state()).on,
-      change: (on) => fwb.openAtLogin.set(on),
-    }),
+    fwb.openAtLogin &&
+      toggle('Open Marlzelk when you sign in to this computer', {
+        read: async () => (await fwb.openAtLogin.state()).on,
+        change: async (on) => (await fwb.openAtLogin.set(on)).on,
+      }),
   ),
-  group(
-    'When something is wrong',
-    undefined,
-    operation('Open the logs', () => fwb.openLogsFolder()),
-    operation('Save a report…', () => fwb.exportDiagnostics()),
-  ),
+  fwb.openLogsFolder &&
+    group(
+      'When something is wrong',
+      undefined,
+      operation('Open the logs', () => fwb.openLogsFolder()),
+      operation('Save a report…', () => fwb.exportDiagnostics()),
+    ),
   group(
     'What this desktop can do',
     undefined,

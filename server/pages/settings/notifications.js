@@ -15,16 +15,17 @@ export default ({ fwb }) => [
     operation('Count as unread', ({ count }) => fwb.setUnreadCount(Number(count)), {
       count: { label: 'Conversations', type: 'number', value: 3 },
     }),
-    operation('Somebody waits for you', () =>
-      fwb.needsYou.show({
-        count: 1,
-        id: 'sample',
-        title: 'May I send it?',
-        from: 'Zelk',
-        summary: 'Zelk waits. This shows while you are in another program.',
-        actions: [],
-      }),
-    ),
+    fwb.needsYou &&
+      operation('Somebody waits for you', () =>
+        fwb.needsYou.show({
+          count: 1,
+          id: 'sample',
+          title: 'May I send it?',
+          from: 'Zelk',
+          summary: 'Zelk waits. This shows while you are in another program.',
+          actions: [],
+        }),
+      ),
   ),
   group(
     'Permissions',
@@ -37,17 +38,18 @@ export default ({ fwb }) => [
         'Microphone, for this page': pageMic,
       }
     }),
-    operation('Ask for the microphone', () => fwb.permRequestMic()),
+    fwb.permRequestMic && operation('Ask for the microphone', () => fwb.permRequestMic()),
     operation('Listen for a moment', async () => {
       const sound = await navigator.mediaDevices.getUserMedia({ audio: true })
       for (const track of sound.getTracks()) track.stop()
       return 'The page can hear you.'
     }),
-    operation('Open the system’s settings', ({ pane }) => fwb.permOpenSettings(pane), {
-      pane: {
-        label: 'Permission',
-        options: { mic: 'Microphone', screen: 'Screen', speech: 'Speech', accessibility: 'Accessibility' },
-      },
-    }),
+    fwb.permOpenSettings &&
+      operation('Open the system’s settings', ({ pane }) => fwb.permOpenSettings(pane), {
+        pane: {
+          label: 'Permission',
+          options: { mic: 'Microphone', screen: 'Screen', speech: 'Speech', accessibility: 'Accessibility' },
+        },
+      }),
   ),
 ]

@@ -39,6 +39,7 @@ export const needs = {
   account: 'cloudAccount',
   clouds: 'cloudAccount',
   keys: 'credentialStore',
+  files: 'pickFolder',
   teams: 'cloudSendPage',
 }
 

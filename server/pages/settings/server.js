@@ -19,7 +19,7 @@ export default ({ fwb, place }) => [
         Process: pid,
       }
     }),
-    fwb && operation('Start the app again', () => fwb.relaunch()),
+    fwb?.relaunch && operation('Start the app again', () => fwb.relaunch()),
     h('a', { class: 'quiet', href: `${location.origin}/old` }, 'A page of an older release'),
   ),
   place.owner &&
