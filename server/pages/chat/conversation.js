@@ -2,7 +2,7 @@ import { back, h, own } from '../shared/elements.js'
 import { avatar } from './avatar.js'
 import { createPictures } from './pictures.js'
 import { createTalk } from './talk.js'
-import { deliver, draft, keepDraft, unsent, write } from './unsent.js'
+import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsent.js'
 
 /**
  * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
@@ -14,6 +14,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
   const said = h('p', { class: 'unseen', role: 'status' })
   const trouble = h('p', { class: 'trouble', role: 'alert' })
   const pictures = createPictures({
+    thread,
     at,
     trouble: (text) => trouble.replaceChildren(text),
     goOn: () => input.focus(),
@@ -77,15 +78,19 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     pictures.element,
     bot.movedTo?.state === 'moved' ? livesElsewhere(bot, trouble) : composer,
   )
-  input.value = draft(thread)
+  showDraft()
+
+  function showDraft() {
+    input.value = draft(thread)
+    pictures.draw()
+  }
 
   async function send(given) {
-    const attachments = pictures.handOver()
     // A message has words.
-    const text = given.trim() || (attachments.length ? 'A picture' : '')
+    const text = given.trim() || (draftPictures(thread).length ? 'A picture' : '')
     if (!text) return
-    write({ bot: bot.id, thread, at, text, attachments })
-    input.value = draft(thread)
+    write({ bot: bot.id, thread, at, text })
+    showDraft()
     input.focus()
     talk.drawComing()
     talk.toEnd()
@@ -105,7 +110,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
         const again = h('button', { type: 'button', class: 'quiet', onclick: sendAll }, 'Try again')
         trouble.replaceChildren(`Not sent: ${error.message}. `, unsent().length ? again : '')
       }
-      input.value = draft(thread)
+      showDraft()
       talk.drawComing()
     }
   }

@@ -1,11 +1,11 @@
 import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
+import { draftPictures, keepPictures } from './unsent.js'
 
 const TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
 /** Pictures for the next message: chosen, pasted or dropped. The server has each at once, and the message names it. */
-export function createPictures({ at, trouble, goOn }) {
-  let added = []
+export function createPictures({ thread, at, trouble, goOn }) {
   const element = h('div', { class: 'pictures' })
   const field = h('input', { type: 'file', accept: TYPES.join(), multiple: true, hidden: true })
   field.addEventListener('change', () => {
@@ -21,9 +21,12 @@ export function createPictures({ at, trouble, goOn }) {
 
   const draw = () =>
     element.replaceChildren(
-      ...added.map((name) => {
+      ...draftPictures(thread).map((name) => {
         const leaveOut = () => {
-          added = added.filter((one) => one !== name)
+          keepPictures(
+            thread,
+            draftPictures(thread).filter((one) => one !== name),
+          )
           draw()
         }
         return h(
@@ -41,7 +44,7 @@ export function createPictures({ at, trouble, goOn }) {
       try {
         const { path } = await ask(`POST ${at}/api/attachments`, file)
         // Messages know it by its name alone.
-        added.push(path.split('/').at(-1))
+        keepPictures(thread, [...draftPictures(thread), path.split('/').at(-1)])
       } catch (error) {
         trouble(`The picture wasn’t added: ${error.message}`)
       }
@@ -58,12 +61,6 @@ export function createPictures({ at, trouble, goOn }) {
       if (found) add([...files])
       return found
     },
-    /** Those for the message that is sent now. */
-    handOver() {
-      const sent = added
-      added = []
-      draw()
-      return sent
-    },
+    draw,
   }
 }

@@ -5,6 +5,7 @@ import { ask, oneAtATime } from '../shared/server.js'
  * ends loses a word. A message sent twice under its own id is one message.
  */
 const DRAFT = 'kiv-draft:'
+const PICTURES = 'kiv-draft-pictures:'
 const UNSENT = 'kiv-unsent:'
 
 export const draft = (thread) => localStorage.getItem(DRAFT + thread) ?? ''
@@ -13,11 +14,21 @@ export function keepDraft(thread, text) {
   else localStorage.removeItem(DRAFT + thread)
 }
 
-/** Keeps a message for the next `deliver`. */
-export function write({ bot, thread, at, text, attachments }) {
+/** The pictures that go with the draft, by their names on the server. */
+export const draftPictures = (thread) => JSON.parse(localStorage.getItem(PICTURES + thread) ?? '[]')
+export function keepPictures(thread, names) {
+  if (names.length) localStorage.setItem(PICTURES + thread, JSON.stringify(names))
+  else localStorage.removeItem(PICTURES + thread)
+}
+
+/** Keeps a message for the next `deliver`, with the draft's pictures. */
+export function write({ bot, thread, at, text }) {
+  const names = draftPictures(thread)
+  const attachments = names.length > 0 ? names : undefined
   const id = Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('')
   localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, attachments, at: Date.now() }))
   keepDraft(thread, '')
+  keepPictures(thread, [])
 }
 
 /** The messages that the server doesn't have yet, oldest first. */
@@ -44,6 +55,7 @@ async function deliverTo(at) {
       const isAtTheDoor = at && [401, 409].includes(error.status)
       if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
       keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
+      keepPictures(thread, [...(attachments ?? []), ...draftPictures(thread)])
       localStorage.removeItem(UNSENT + id)
       throw error
     }
