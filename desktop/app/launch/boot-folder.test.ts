@@ -25,6 +25,7 @@ function boot({
     legacyDir: '/home/me/.former',
     acquire(dir, { legacyDataDir }) {
       if (broken.includes(`take ${dir}`)) throw new Error(`${dir} is in use`)
+      if (broken.includes('disk')) throw new Error('no lease', { cause: { code: 'ENOSPC' } })
       if (clock.now() < free) throw new ServerEndingError('a server still ends')
       did.push(`lease ${dir}${legacyDataDir ? ` or ${legacyDataDir}` : ''}`)
       return {
@@ -54,8 +55,8 @@ function boot({
     },
     hasStuckServer: () => broken.includes('stop'),
     isQuitting: () => false,
-    errorBox(title) {
-      boxes.push(title)
+    errorBox(title, body) {
+      boxes.push(broken.includes('disk') ? body : title)
       return closeBox.promise
     },
     quit: () => did.push('quit'),
@@ -117,6 +118,13 @@ test('a launch waits for the server of a killed one to end, though not for ever'
   assert.deepEqual(never.boxes, [t('native.boot.unsafe.title')])
   never.closeBox()
   assert.equal(await refused, false)
+})
+
+test('where the disk is full, the person reads that', async () => {
+  const app = boot({ broken: ['disk'] })
+  app.closeBox()
+  assert.equal(await app.lease(), false)
+  assert.deepEqual(app.boxes, [t('native.boot.diskFull')])
 })
 
 test('when that fails too, or a server won’t stop, the app says so and then quits', async () => {

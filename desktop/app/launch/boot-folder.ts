@@ -105,7 +105,9 @@ export function createBootFolder(needs: Needs) {
     } catch (error) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
-      await errorBox(t('native.boot.unsafe.title'), message || t('native.boot.unsafe.fallback'))
+      const isFull = (cause as NodeJS.ErrnoException).code === 'ENOSPC'
+      const why = isFull ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
+      await errorBox(t('native.boot.unsafe.title'), why)
       needs.quit()
       return false
     }
