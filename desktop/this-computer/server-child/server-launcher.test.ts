@@ -5,11 +5,11 @@ import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { createLocalServer, isServing } from './local-server.ts'
 import { createServerLauncher, type ServerLauncherNeeds, UTILITY_SERVER_STOP_TIMEOUT_MS } from './server-launcher.ts'
 
-function launch(probe: ServerLauncherNeeds['probe']) {
+function launch(probe: ServerLauncherNeeds['probe'], { free = 8799 } = {}) {
   const { shell, seen } = createMemoryShell()
   const clock = createMadeUpClock()
   const server = createLocalServer({ packaged: true })
-  const { startServerOn, stopUtilityServer } = createServerLauncher({
+  const { startServerAgain, stopUtilityServer } = createServerLauncher({
     server,
     startChild: shell.startChild,
     watch() {},
@@ -29,9 +29,10 @@ function launch(probe: ServerLauncherNeeds['probe']) {
     log() {},
     clock,
     probe,
+    findPort: async () => free,
   })
-  const start = startServerOn(8799)
-  return { start, clock, child: seen.children[0], server, stop: stopUtilityServer }
+  const start = startServerAgain()
+  return { start, clock, child: seen.children[0], children: seen.children, server, stop: stopUtilityServer }
 }
 
 test('a port that somebody holds and never answers on costs a second, not the whole budget', async () => {
@@ -52,6 +53,19 @@ test('who answers in the name of a child that never listened is not taken for th
   const own = launch(inItsName)
   own.child?.write('marlzelk server on http://127.0.0.1:8799')
   assert.ok((await own.start).proc)
+})
+
+test('a server whose port was taken comes back where there is one, and one that fails by itself is not tried twice', async () => {
+  for (const [outcome, free, starts] of [
+    ['foreign-owner', 18799, 2],
+    ['foreign-owner', 8799, 2],
+    ['exited', 18799, 2],
+    ['exited', 8799, 1],
+  ] as const) {
+    const again = launch(async () => ({ outcome }), { free })
+    await again.start
+    assert.deepEqual([again.children.length, again.server.port], [starts, free], `${outcome} ${free}`)
+  }
 })
 
 test('nobody asks a server anything once it is told to end, unless it won’t', async () => {

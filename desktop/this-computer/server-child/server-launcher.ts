@@ -149,11 +149,12 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
    * somebody else has taken that since and may keep it.
    */
   async function startServerAgain(dataDir?: string): Promise<ServerStartResult> {
-    const { port } = server
-    const result = await startServerOn(port, dataDir)
+    const result = await startServerOn(server.port, dataDir)
     if (result.proc || result.abort) return result
-    server.port = await findPort([port, ...DESKTOP_PORTS])
-    return server.port === port ? result : startServerOn(server.port, dataDir)
+    const port = await findPort([server.port, ...DESKTOP_PORTS])
+    const wasTaken = port !== server.port || result.reason === 'foreign-owner'
+    server.port = port
+    return wasTaken ? startServerOn(port, dataDir) : result
   }
 
   /** The start of a launch: each port in turn, twice over. */
