@@ -15,7 +15,7 @@ const journalForm = v.object({
 /** Where this computer's bots moved; nothing while they are here. */
 export function createMovedBots({
   journal,
-  toServer,
+  toServer: serverJournal,
   marker,
 }: {
   journal: Pick<JsonFile, 'read'>
@@ -31,17 +31,22 @@ export function createMovedBots({
       return undefined
     }
   }
+  const cloudIn = (move: unknown) => {
+    const { success, output } = v.safeParse(journalForm, move)
+    return success ? (withoutMissing(output.cloud) as KeptCloud) : undefined
+  }
   return (): Moved | undefined => {
-    const kept = read(journal)
+    const [toCloud, toServer] = [read(journal), read(serverJournal)]
     // This computer stands still for the last part of a move, and goes on if that fails.
-    if ([kept, read(toServer)].some((move) => STILL_HERE.includes(Object(move).phase))) return undefined
-    try {
-      return withoutMissing(v.parse(journalForm, kept).cloud) as KeptCloud
-    } catch {
-      // No move is under way, or it went no further than its marker.
-    }
+    if ([toCloud, toServer].some((move) => STILL_HERE.includes(Object(move).phase))) return undefined
+    const kept = cloudIn(toCloud)
+    if (kept) return kept
+    // No move is under way, or it went no further than its marker.
     const { frozen, cloud, place } = marker()
     if (!frozen) return undefined
-    return place ? { server: { origin: cloud, name: place } } : { origin: cloud, account: undefined }
+    // The server can have another address since.
+    return place
+      ? { server: { origin: cloudIn(toServer)?.origin ?? cloud, name: place } }
+      : { origin: cloud, account: undefined }
   }
 }
