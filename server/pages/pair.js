@@ -27,6 +27,13 @@ const form = h(
   trouble,
   button,
 )
+const { workspaces } = globalThis.fwb ?? {}
+/** Whoever has no code goes elsewhere. */
+const elsewhere = h(
+  'p',
+  { class: 'buttons' },
+  workspaces && h('button', { class: 'quiet', onclick: () => workspaces.menu() }, 'Places'),
+)
 const name = h('h1')
 const line = h('p', { class: 'soft', role: 'status' })
 
@@ -55,7 +62,7 @@ async function signIn(given) {
 
 function askForCode() {
   line.textContent = 'You are signed out here. Ask somebody who is signed in for a code: Settings, Server, Make a code.'
-  door.append(form)
+  door.append(form, elsewhere)
   button.disabled = false
   input.focus()
 }

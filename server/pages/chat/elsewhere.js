@@ -4,6 +4,7 @@ import { avatar } from './avatar.js'
 
 /** Of the places that have no name of the person's own. */
 export const NAMES = { computer: 'This computer', cloud: 'My Cloud' }
+const SIGNED_OUT = 'You are signed out there.'
 /** Why a place can't be used now. */
 const TROUBLES = {
   loading: 'Being reached…',
@@ -11,8 +12,8 @@ const TROUBLES = {
   waking: 'Waking up…',
   asleep: 'Asleep. It wakes when you open it.',
   offline: 'Can’t be reached',
-  signin: 'Open it to sign in there',
-  'signed-out': 'Open it to sign in there',
+  signin: SIGNED_OUT,
+  'signed-out': SIGNED_OUT,
   outdated: 'Its version is too old for this list',
 }
 
@@ -20,7 +21,7 @@ const TROUBLES = {
  * Shows the bots of the person's other places, as the desktop knows them. This computer's own page talks to them itself;
  * any other has the window go to where the bot lives.
  */
-export function elsewhere({ placesTogether: together, app }, { drawn }) {
+export function elsewhere({ placesTogether: together, cloudAccount, app }, { drawn }) {
   const element = h('div')
   const refresh = oneAtATime(async () => {
     const state = await together.state()
@@ -56,12 +57,18 @@ export function elsewhere({ placesTogether: together, app }, { drawn }) {
       { 'aria-label': title },
       heading,
       trouble && h('p', { class: 'soft' }, trouble),
+      trouble === SIGNED_OUT && h('button', { class: 'quiet', onclick: () => signIn(key) }, 'Sign in'),
       h(
         'ul',
         {},
         bots.map((bot) => entry(key, bot)),
       ),
     )
+  }
+
+  /** On the place's own page. The desktop opens My Cloud signed in. */
+  function signIn(key) {
+    return key === 'cloud' ? cloudAccount.connectHome() : together.open('', key)
   }
 
   function entry(place, bot) {
