@@ -110,7 +110,9 @@ export async function settlesByItself(life: Life) {
     const sharing = lives.includes(cloud) ? [...computers, cloud].filter((one) => lives.includes(one as never)) : []
     const homes = lives.filter((place) => !sharing.slice(1).includes(place as never))
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
-    assert.equal(homes.length, 1, `${bot} lives in ${homes.length} places: ${where}`)
+    // What came home to one of two computers may still be looked at on the other.
+    const mostHomes = life.desk && !life.hasCloud() ? 2 : 1
+    assert.ok(homes.length > 0 && homes.length <= mostHomes, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
     const known = (isShared ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
     const wrong = life.said.filter((said) => {

@@ -6,8 +6,7 @@ import { EVERYDAY } from './everyday.ts'
 import { type Happening, isOff, isOn } from './happening.ts'
 import { MY_CLOUD } from './my-cloud.ts'
 
-/** With two computers, what comes home to one may live on at the other. */
-const mayEnd = (life: Life) => life.hasCloud() && !life.desk
+const hasCloud = (life: Life) => life.hasCloud()
 
 /** What the bots did there comes home, if that was their home and no other one is named for it. */
 function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) {
@@ -19,11 +18,11 @@ function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) 
 
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */
 export const HOMES: readonly Happening[] = [
-  { name: 'My Cloud ends', weight: 1, can: mayEnd, run: (life) => endMyCloud(life, { comesHome: true }) },
+  { name: 'My Cloud ends', weight: 1, can: hasCloud, run: (life) => endMyCloud(life, { comesHome: true }) },
   {
     name: 'My Cloud ends, and its things go to another computer',
     weight: 0.5,
-    can: mayEnd,
+    can: hasCloud,
     run(life) {
       const accounts = life.hosted.accounts()
       const { id } = accounts.of('ana@example.com')
@@ -34,7 +33,7 @@ export const HOMES: readonly Happening[] = [
   {
     name: 'My Cloud is deleted',
     weight: 0.5,
-    can: mayEnd,
+    can: hasCloud,
     run(life) {
       endMyCloud(life, { comesHome: false })
       life.hosted.clouds().change(life.cloud.identity(), { status: 'deleted' })
