@@ -79,6 +79,7 @@ test('a Cloud that refuses is left alone, unless the person turns the switch on 
   const refusals: [number, NonNullable<ControlState['wishes']>[number]][] = [
     [6 * HOUR, { at: PAIR, answer: { status: 409 } }],
     [24 * HOUR, { at: PAIR, answer: { status: 404 } }],
+    [5 * MINUTE, { at: PAIR, answer: { status: 401 } }],
   ]
   for (const [waits, wish] of refusals) {
     const { places, links, clock, turn, asked, linked } = await two(t)

@@ -6,13 +6,19 @@ import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { askSignedInBehind } from '../../places/places-together/ask-signed-in.ts'
 import type { CloudOfLinks } from '../../places/places-together/server-cloud-links.ts'
-import { PAIR_ROUTE } from '../../places/places-together/server-pairing.ts'
+import { OUTDATED_MS, PAIR_ROUTE, REFUSED_MS, UNREACHED_MS } from '../../places/places-together/server-pairing.ts'
 import { type LinkState, shortName, type ThisServer } from '../../places/places-together/this-server.ts'
 import type { CloudWord } from './cloud-word.ts'
 
 const PAIR_MS = 30_000
-const RETRY_MS = 6 * 60 * 60_000
-const OUTDATED_RETRY_MS = 24 * 60 * 60_000
+/** What some answers mean. Any other that isn't a link is a refusal. */
+const REFUSALS: Readonly<Record<number, string>> = { 401: 'cloud-signed-out', 404: 'cloud-outdated' }
+/** How long My Cloud is left alone then, if not for as long as after a refusal. */
+const WAITS: Readonly<Record<string, number>> = {
+  // The window signs in there once it shows its page.
+  'cloud-signed-out': UNREACHED_MS,
+  'cloud-outdated': OUTDATED_MS,
+}
 
 const readPaired = cleaner(v.object({ token: v.string(), place: v.optional(v.unknown()) }))
 
@@ -80,7 +86,7 @@ export function createCloudLink({
     if (!paired) {
       // It is just falling asleep, and refuses nothing.
       if (cloud().asleep) return 'later'
-      return answer.status === 404 ? 'cloud-outdated' : 'cloud-refused'
+      return REFUSALS[answer.status] ?? 'cloud-refused'
     }
 
     const now = cloud()
@@ -109,7 +115,7 @@ export function createCloudLink({
     if (outcome === 'later') return
     retryAt = Number.NEGATIVE_INFINITY
     if (outcome === 'linked') return
-    retryAt = clock.now() + (outcome === 'cloud-outdated' ? OUTDATED_RETRY_MS : RETRY_MS)
+    retryAt = clock.now() + (WAITS[outcome] ?? REFUSED_MS)
     log(`bot link: not linked to My Cloud (${outcome})`)
   }
 

@@ -123,6 +123,7 @@ test('whoever doesn’t take part is left alone for as long, and no half of a li
     ['unreached', 5 * MINUTE, 'office', { at: dial, fate: 'lost' }],
     ['cloud-refused', 6 * HOUR, 'cloud', { at: pair, answer: { status: 403 } }],
     ['cloud-outdated', DAY, 'cloud', { at: pair, answer: { status: 404 } }],
+    ['cloud-unreached', 5 * MINUTE, 'cloud', { at: pair, answer: { status: 401 } }],
     ['cloud-unreached', 5 * MINUTE, 'cloud', { at: WHO, answer: { proxy: 502 } }],
   ]
   for (const [word, waits, name, wish] of refusals) {

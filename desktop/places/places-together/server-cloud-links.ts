@@ -30,6 +30,13 @@ const REASONS = {
   'cloud-refused': REFUSED_MS,
 } as const
 type Reason = keyof typeof REASONS
+/** What My Cloud's answer to an invitation means. Any other is a refusal. */
+const NOT_INVITED: Readonly<Record<number, Reason>> = {
+  400: 'cloud-outdated',
+  404: 'cloud-outdated',
+  // The window signs in there once it shows its page.
+  401: 'cloud-unreached',
+}
 
 /** My Cloud and the person's sign-in, as the links go by them. */
 export interface CloudOfLinks extends CloudNow {
@@ -226,7 +233,7 @@ export function createServerCloudLinks({
     const answer = await askSignedInBehind(origin, PAIR_ROUTE, sending)
     if (answer.outcome === 'nothing') return unlessAsleep('cloud-unreached')
     const invited = answer.outcome === 'answer' && answer.ok ? readInvited(answer.json) : undefined
-    if (!invited) return unlessAsleep([400, 404].includes(answer.status) ? 'cloud-outdated' : 'cloud-refused')
+    if (!invited) return unlessAsleep(NOT_INVITED[answer.status] ?? 'cloud-refused')
     const { invite, place } = invited
     if (place.id !== there.environmentId) return 'cloud-refused'
 
