@@ -64,6 +64,8 @@ export function createCloudLink({
   log: Log
 }) {
   let retryAt = Number.NEGATIVE_INFINITY
+  /** Whose Cloud that is about. */
+  let tried: string | undefined
   const isDue = () => clock.now() >= retryAt
 
   /** Ends the link's sign-in at My Cloud. It is told only what concerns this computer. */
@@ -155,6 +157,8 @@ export function createCloudLink({
     /** Answers whether nothing is left to look for. */
     async reconcile(look: Look): Promise<boolean> {
       const { state, here, cloud: mine, off } = look
+      if (mine.origin !== undefined && mine.origin !== tried) retryAt = Number.NEGATIVE_INFINITY
+      tried = mine.origin ?? tried
       if (state.on && state.role !== 'dialer') return false
       if (!state.on || state.origin === undefined) return begin(look)
       const isOtherCloud = mine.origin !== undefined && mine.origin !== state.origin

@@ -181,6 +181,22 @@ test('a server that links another Cloud leaves it first', async (t) => {
   assert.deepEqual([await dials(), (await ask('office', '/api/bot-link/dial')).origin], [true, other.origin])
 })
 
+test('what one Cloud refuses, another account’s doesn’t wait for', async (t) => {
+  const { world, places, facts, window, links, clock, turn, ask, dials, status } = await withOffice(t)
+  turn(false)
+  await links.lookAnew()
+  places.cloud.wish({ wishes: [{ at: 'POST /api/bot-link/pair', answer: { status: 404 } }] })
+  turn(true)
+  await links.lookAnew()
+  await clock.pass(2 * MINUTE)
+  assert.equal(status(), 'cloud-outdated')
+  const other = await world.cloud({ name: 'Other', wakesMs: 0 })
+  await window.signIn(other)
+  Object.assign(facts, { origin: other.origin, account: 'ben' })
+  await clock.pass(3 * MINUTE)
+  assert.deepEqual([await dials(), (await ask('computer', '/api/bot-link')).origin], [true, other.origin])
+})
+
 /** Office links My Cloud. */
 async function createOffice(t: Parameters<typeof createLinkedPlaces>[0]) {
   const all = await withOffice(t)

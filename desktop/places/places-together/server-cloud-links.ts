@@ -126,6 +126,8 @@ export function createServerCloudLinks({
   const brokered = createBrokeredLinks({ file, log })
   const statuses = new Map<string, ServerCloudStatus>()
   const retryAt = new Map<string, number>()
+  /** The Cloud that those servers were to link. */
+  let tried: string | undefined
 
   /** Why nothing of the person's may go to a server now, if so. Asks without any sign-in. */
   async function unproven({ origin, environmentId }: LinkedServer): Promise<Reason | undefined> {
@@ -268,9 +270,10 @@ export function createServerCloudLinks({
     /** Settles once every server was looked at that is ready. No request's failure gets out. */
     async reconcile(look: Look) {
       const { isOn, servers, linkedBefore, unlinked, justOn } = look
-      if (justOn) retryAt.clear()
       const on = isOn()
       const mine = cloud()
+      if (justOn || (mine.origin !== undefined && mine.origin !== tried)) retryAt.clear()
+      tried = mine.origin ?? tried
       const ready = new Map(servers.map((server) => [server.environmentId, server]))
       for (const id of statuses.keys()) if (on === false || mine.signedOut || !ready.has(id)) statuses.delete(id)
 
