@@ -3,6 +3,7 @@ import { realClock, startWatch, wait } from '../ground/clock.ts'
 import type { JsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { reasonOf } from '../ground/steps.ts'
+import { readPlaceMove } from '../moves/bot-moves/between-places/place-move.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
@@ -63,7 +64,7 @@ export function wireHomeMirror({
   readonly power: Power
   readonly log: Log
 }) {
-  const chosen = file('bot-moves.json')
+  const [chosen, single] = [file('bot-moves.json'), file('place-moves.json')]
   const mirror = createHomeMirror({
     active: ({ on, known }) =>
       mirrorsHere({
@@ -98,6 +99,11 @@ export function wireHomeMirror({
     send,
     state: openMirrorState({ file: file('home-mirror.json') }),
     inTeam: (id) => moveTeams(account.client()?.state()).some((team) => team.id === id),
+    moving() {
+      const moves = readMoves(single.read()).flatMap((move) => readPlaceMove(move) ?? [])
+      // My Cloud hears last that one has arrived.
+      return new Set(moves.filter(({ phase, reported }) => phase !== 'done' || !reported).map(({ bot }) => bot.id))
+    },
     comingHome: () => home.journal()?.phase === 'keeping',
     everything: () => home.journal()?.sole === true,
     rejoin: home.rejoin,

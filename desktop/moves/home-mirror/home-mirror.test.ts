@@ -81,6 +81,7 @@ async function twoSides(t: TestContext) {
       send,
       state: openMirrorState({ file: stateFile, clock }),
       inTeam: (id) => id === 'acme',
+      moving: () => new Set(['mine']),
       comingHome: () => false,
       everything: () => facts.everything,
       rejoin: () => 'no',
@@ -375,7 +376,7 @@ for (const everything of [true, false]) {
   })
 }
 
-test('a bot that another computer took from My Cloud into a team leaves this computer, too', async (t) => {
+test('a bot that another computer took from My Cloud elsewhere leaves this computer, and comes back with it', async (t) => {
   const { open, pass, here, there, runs, clock } = await twoSides(t)
   const leave = async (bot: string, team: { id: string; name: string }) => {
     await there.call('POST', '/api/bots', { id: bot, name: bot })
@@ -385,14 +386,18 @@ test('a bot that another computer took from My Cloud into a team leaves this com
   await open()
   await pass(15 * SECOND)
   await leave('scout', { id: 'acme', name: 'Acme' })
-  // From a server it may come back.
-  await leave('rover', { id: 'place-garage', name: 'Garage' })
-  await pass(5 * MINUTE)
-  const lines = await Promise.all(['scout', 'rover'].map((bot) => here.call('GET', `/api/bot-moves/${bot}`)))
-  assert.deepEqual(
-    lines.map(({ body }) => Object(body).movedTo?.state),
-    ['moved', undefined],
-  )
+  const garage = { id: 'place-s0a1b2c3d', name: 'Garage' }
+  for (const bot of ['rover', 'mine']) await leave(bot, garage)
+  const lines = async () => {
+    await pass(5 * MINUTE)
+    const answers = await Promise.all(
+      ['scout', 'rover', 'mine'].map((bot) => here.call('GET', `/api/bot-moves/${bot}`)),
+    )
+    return answers.map(({ body }) => Object(body).movedTo?.state)
+  }
+  assert.deepEqual(await lines(), ['moved', 'moved', undefined])
+  await there.call('POST', '/api/bot-moves/rover', { v: 1, state: 'back', team: garage })
+  assert.deepEqual(await lines(), ['moved', undefined, undefined])
   const leftAt = clock.now()
   await pass(MINUTE)
   assert.deepEqual(runs(leftAt), [])

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { cleaner, isRecord } from '../../ground/forms.ts'
+import { cleaner, fittingItems, isRecord } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 
 /**
@@ -14,6 +14,8 @@ interface Mirrored {
   /** This computer mirrors into it, and hasn't let go since. */
   on: boolean
   pulled: Map<string, PullCursor>
+  /** Bots of it that went to a server of the person's. */
+  readonly away: Set<string>
 }
 
 /** A lost cursor costs one page that comes again; a file for each of thousands would stop the windows. */
@@ -22,6 +24,7 @@ const ORIGIN = /^https?:\/\/[^/\s]+$/
 const THREAD = /^[\w-]{1,200}$/
 
 const cursor = v.union([v.literal('removed'), v.object({ after: v.pipe(v.number(), v.safeInteger()), id: v.string() })])
+const bots = v.parser(fittingItems(v.string()))
 const document = cleaner(v.object({ v: v.literal(1), clouds: v.custom<object>(isRecord) }))
 
 /** How far this computer and each Cloud that it ever mirrored into are in step. */
@@ -55,6 +58,13 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
         return pulled
       },
     }),
+    isAway: (origin: string, bot: string) => clouds.get(origin)?.away.has(bot) ?? false,
+    setAway(origin: string, bot: string, isAway: boolean) {
+      if (state.isAway(origin, bot) === isAway) return
+      entry(origin).away[isAway ? 'add' : 'delete'](bot)
+      isOwed = true
+      state.save()
+    },
     /** The Cloud answers elsewhere now. */
     follow(former: readonly string[], origin: string) {
       const from = former.find((one) => one !== origin && clouds.has(one))
@@ -69,7 +79,10 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       callOff()
       if (!isOwed) return
       isOwed = false
-      const all = [...clouds].map(([origin, { on, pulled }]) => [origin, { on, pulled: Object.fromEntries(pulled) }])
+      const all = [...clouds].map(([origin, { on, pulled, away }]) => [
+        origin,
+        { on, pulled: Object.fromEntries(pulled), ...(away.size && { away: [...away] }) },
+      ])
       try {
         file.write({ v: 1, clouds: Object.fromEntries(all) })
       } catch {
@@ -80,7 +93,7 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
   return state
 
   function entry(origin: string): Mirrored {
-    const known = clouds.get(origin) ?? { on: false, pulled: new Map() }
+    const known = clouds.get(origin) ?? { on: false, pulled: new Map(), away: new Set<string>() }
     clouds.set(origin, known)
     return known
   }
@@ -90,11 +103,11 @@ export type MirrorState = ReturnType<typeof openMirrorState>
 function readClouds(file: JsonFile): Map<string, Mirrored> {
   const kept = Object.entries(readFile(file) ?? {}).filter(([origin, one]) => ORIGIN.test(origin) && isRecord(one))
   return new Map(
-    kept.map(([origin, { on, pulled }]) => {
+    kept.map(([origin, { on, pulled, away }]) => {
       const cursors = Object.entries(isRecord(pulled) ? pulled : {}).filter(
         (one): one is [string, PullCursor] => THREAD.test(one[0]) && v.is(cursor, one[1]),
       )
-      return [origin, { on: on === true, pulled: new Map(cursors) }]
+      return [origin, { on: on === true, pulled: new Map(cursors), away: new Set(bots(away)) }]
     }),
   )
 }

@@ -38,6 +38,8 @@ export interface HomeMirrorNeeds {
   readonly state: MirrorState
   /** The person is in that team. */
   inTeam(id: string): boolean
+  /** The bots that this computer takes to another place, or from there. */
+  moving(): ReadonlySet<string>
   /** The way home holds the lease. */
   comingHome(): boolean
   /** This computer took on all that My Cloud ran. */

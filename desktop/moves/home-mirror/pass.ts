@@ -1,7 +1,7 @@
 import { anotherComputer } from './another-computer.ts'
 import { words } from './answers.ts'
-import { followIntoTeams } from './into-teams.ts'
 import { type Lease, othersTurn, whyNot } from './lease.ts'
+import { followOthers } from './moved-on.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
 import type { Routines, Turn } from './turn.ts'
@@ -66,7 +66,7 @@ export const PASS: readonly PassStep[] = [
   { name: 'what My Cloud made', ends: comesFirst },
   { name: 'the bots wait here', before: true, ends: notWaiting },
   { name: 'rows come', ends: notPulled },
-  { name: 'bots that went into a team', ends: followed },
+  { name: 'bots that another computer moved', ends: followed },
   { name: 'the lease', before: true, ends: notLeased },
   { name: 'what changed goes', ends: pushed },
 ]
@@ -171,10 +171,18 @@ async function notPulled({ needs, turn, note, homeless }: Mirror, { cloud, recor
   }
 }
 
-async function followed({ needs, turn }: Mirror, { records }: Look) {
+async function followed({ needs, turn, homeless, soon }: Mirror, { cloud, records }: Look) {
   if (turn.mode() === 'running' && !records) return false
-  await followIntoTeams(needs).catch((error) => needs.log(`home mirror: a bot is still here (${words(error)})`))
-  return false
+  try {
+    if (!(await followOthers(needs, cloud))) return false
+    // What was said to them meanwhile comes before they begin.
+    homeless.clear()
+    soon()
+    return true
+  } catch (error) {
+    needs.log(`home mirror: a bot is still where it was (${words(error)})`)
+    return false
+  }
 }
 
 async function notLeased(mirror: Mirror) {
