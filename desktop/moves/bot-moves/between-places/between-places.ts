@@ -224,7 +224,9 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
         if (answer.ok) return { name: bot.name }
         if (answer.status === 400) throw refuse('update')
         if (answer.shared) throw refuse(here ? 'sharedHere' : 'shared')
-        throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
+        // Only that is the place's word on the bot: one that is busy or full may take it later.
+        if (answer.status === 409) throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
+        throw refused(answer)
       }),
     carry: ({ final }) =>
       step(async () => {

@@ -290,6 +290,21 @@ test('a bot lives on here when its switch loses the server at the other end', as
   assert.equal(await go(back, deleted), 'lives')
 })
 
+test('a disk that is full for a while only puts off a bot’s way home', async (t) => {
+  const house = await household(t)
+  const { key, pc, here, start } = house
+  const app = start()
+  void app.start(rover, { to: key })
+  await until(house, () => app.moving().length === 0)
+  pc.wish({ fullDisk: true })
+  void app.start(rover, { to: 'computer', from: key })
+  await until(house, () => app.views()[0]?.state === 'failed', 1_000)
+  pc.wish({})
+  await until(house, () => app.moving().length === 0)
+  app.close()
+  assert.equal(await lineAt(here), 'lives')
+})
+
 test('a bot on its way home from a Cloud that ends has either come whole, or waits for nothing', async (t) => {
   const house = await household(t)
   const { here, cloud, atCloud, unnamed, start } = house
