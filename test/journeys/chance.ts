@@ -12,6 +12,8 @@ export function createChance(seed: number) {
     draw,
     upTo,
     between: (from: number, to: number) => from + upTo(to - from + 1),
+    /** For how long something lasts: most things are soon over, and some go on and on. */
+    lasting: (from: number, to: number) => Math.round(from * (to / from) ** draw()),
     one: <Thing>(things: readonly Thing[]): Thing => things[upTo(things.length)] as Thing,
     /** Each thing comes as often as it weighs. */
     weighed<Thing extends { readonly weight: number }>(things: readonly Thing[]): Thing {

@@ -3,7 +3,6 @@ import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
-import { contentOf } from '../../server/workspace/content.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import type { Computer } from './computer.ts'
 import { BENS, HOUR, type Life, MINUTE } from './life.ts'
@@ -128,6 +127,8 @@ export async function settlesByItself(life: Life) {
 }
 const SECRET = new RegExp(`(${Object.values(TOKEN_PREFIXES).join('|')})[\\w-]{20}`)
 
+/** Routines are due every twenty minutes. */
+const LOOK = 40 * MINUTE
 /**
  * Each due time once, in one place. What My Cloud alone knows waits while a computer runs the bots that it shares, and
  * goes on as soon as that is off.
@@ -139,18 +140,20 @@ async function routinesRun({ world, routines, laptop, computers }: Life) {
     if (!left.length) return
     if (off) await off.quit()
     const since = Date.now()
-    await pass(HOUR + MINUTE)
-    const ran = world.runs().filter(({ what, due = 0 }) => what === 'started' && due > since && due <= since + HOUR)
+    await pass(LOOK + MINUTE)
+    const ran = world.runs().filter(({ what, due = 0 }) => what === 'started' && due > since && due <= since + LOOK)
     const times = (routine: string) => ran.filter(({ automation }) => automation.endsWith(routine)).length
-    left = left.filter((routine) => times(routine) !== 3)
+    left = left.filter((routine) => times(routine) !== 2)
     const isAlone = computers().length === 1 && laptop.isOn()
     for (const routine of left)
-      assert.ok(!isAlone || !automationAt(laptop, routine), `${routine} ran ${times(routine)} times in the last hour`)
+      assert.ok(
+        !isAlone || !automationAt(laptop, routine),
+        `${routine} ran ${times(routine)} times when it was due twice`,
+      )
   }
   assert.deepEqual(left, [], 'they run nowhere')
 }
-const automationAt = ({ dataDir }: Place, id: string) =>
-  existsSync(join(dataDir, STORE_FILE)) ? contentOf(dataDir).records[`automation routine:${id}`] : undefined
+const automationAt = ({ dataDir }: Place, id: string) => recordIn(dataDir, 'automation', `routine:${id}`)
 
 const places = ({ computers, cloud, garage, acme }: Life) => [
   ...computers(),
@@ -196,21 +199,27 @@ interface Move {
 
 /** Whether a bot answers at a place, or only its copy or line is there. */
 export function standsAt({ dataDir }: Place, bot: string) {
-  if (!existsSync(join(dataDir, STORE_FILE))) return 'unknown'
-  const { records } = contentOf(dataDir)
-  const about = records[`bot ${bot}`]
+  const about = recordIn(dataDir, 'bot', bot)
   if (!about) return 'unknown'
   if (existsSync(join(dataDir, 'moved.json'))) return 'stopped'
   return about.movedTo ?? 'lives'
 }
 type Place = Pick<ReturnType<typeof places>[number], 'dataDir'>
 
-function rowsIn(dataDir: string): { readonly id: string }[] {
+const recordIn = (dataDir: string, kind: string, id: string) =>
+  lookIn(dataDir, 'select value from records where kind = ? and id = ?', kind, id).map(({ value }) =>
+    JSON.parse(String(value)),
+  )[0]
+
+const rowsIn = (dataDir: string) =>
+  lookIn(dataDir, `select id from lines where line like 'chat:%'`) as { readonly id: string }[]
+
+function lookIn(dataDir: string, question: string, ...values: string[]) {
   const file = join(dataDir, STORE_FILE)
   if (!existsSync(file)) return []
   const db = new DatabaseSync(file, { readOnly: true })
   try {
-    return db.prepare(`select id from lines where line like 'chat:%'`).all() as { id: string }[]
+    return db.prepare(question).all(...values)
   } finally {
     db.close()
   }

@@ -38,10 +38,10 @@ export const ACCOUNTS: readonly Happening[] = [
     name: 'the service ends the sign-in in use',
     weight: 1,
     can: isOn,
-    async run({ laptop, hosted }, { between }) {
+    async run({ laptop, hosted }, { lasting }) {
       const { deviceId } = Object(await perhaps(laptop.ask('cloud-account:state')))
       if (deviceId) hosted.accounts().endDevice(deviceId)
-      await pass(between(1, 90) * MINUTE)
+      await pass(lasting(1, 90) * MINUTE)
     },
   },
 ]

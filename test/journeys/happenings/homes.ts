@@ -42,9 +42,9 @@ export const HOMES: readonly Happening[] = [
   {
     name: 'the disk is full for a while',
     weight: 2,
-    async run({ laptop }, { between }) {
+    async run({ laptop }, { lasting }) {
       laptop.setDiskFull(true)
-      await pass(between(1, 90) * MINUTE)
+      await pass(lasting(1, 90) * MINUTE)
       laptop.setDiskFull(false)
       // An app that couldn't open its data says so, and waits for the person.
       if (laptop.isOn() && laptop.shown().startsWith('data:')) {
@@ -77,9 +77,9 @@ export const HOMES: readonly Happening[] = [
     name: 'the app goes by a wrong clock for a while',
     weight: 1,
     can: isOn,
-    async run({ laptop }, { one, between }) {
+    async run({ laptop }, { one, between, lasting }) {
       laptop.setClockOff(one([-1, 1]) * between(1, 30) * HOUR)
-      await pass(between(1, 600) * MINUTE)
+      await pass(lasting(1, 600) * MINUTE)
       laptop.setClockOff(0)
     },
   },

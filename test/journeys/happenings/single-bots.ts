@@ -114,18 +114,18 @@ export const SINGLE_BOTS: readonly Happening[] = [
   {
     name: 'Garage starts again',
     weight: 2,
-    async run({ garage }, { between }) {
+    async run({ garage }, { lasting }) {
       await garage.stop()
-      await pass(between(0, 90) * MINUTE)
+      await pass(lasting(1, 90) * MINUTE)
       await garage.start()
     },
   },
   {
     name: 'Garage takes things and its answers are lost',
     weight: 3,
-    async run(life, { upTo, between }) {
+    async run(life, { upTo, between, lasting }) {
       life.trouble('garage', { at: 'P', nth: upTo(40) + 1, times: between(1, 3), fate: 'lost' })
-      await pass(between(1, 60) * MINUTE)
+      await pass(lasting(1, 60) * MINUTE)
       life.trouble('garage')
     },
   },

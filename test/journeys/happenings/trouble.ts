@@ -16,36 +16,36 @@ export const TROUBLE: readonly Happening[] = [
   {
     name: 'My Cloud takes things and its answers are lost',
     weight: 3,
-    async run(life, { upTo, between }) {
+    async run(life, { upTo, between, lasting }) {
       life.trouble('cloud', { at: 'P', nth: upTo(60) + 1, times: between(1, 3), fate: 'lost' })
-      await pass(between(1, 60) * MINUTE)
+      await pass(lasting(1, 60) * MINUTE)
       life.trouble('cloud')
     },
   },
   {
     name: 'My Cloud never answers for a while',
     weight: 2,
-    async run(life, { between }) {
+    async run(life, { lasting }) {
       life.trouble('cloud', { fate: 'never' })
-      await pass(between(1, 30) * MINUTE)
+      await pass(lasting(1, 30) * MINUTE)
       life.trouble('cloud')
     },
   },
   {
     name: 'somebody in between answers for My Cloud',
     weight: 2,
-    async run(life, { one, between }) {
+    async run(life, { one, lasting }) {
       life.trouble('cloud', { answer: { proxy: one([200, 404, 502]) } })
-      await pass(between(1, 60) * MINUTE)
+      await pass(lasting(1, 60) * MINUTE)
       life.trouble('cloud')
     },
   },
   {
     name: 'the service is away',
     weight: 2,
-    async run(life, { between }) {
+    async run(life, { lasting }) {
       life.trouble('hosted', { answer: { proxy: 503 } })
-      await pass(between(1, 120) * MINUTE)
+      await pass(lasting(1, 120) * MINUTE)
       life.trouble('hosted')
     },
   },
