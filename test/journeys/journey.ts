@@ -80,9 +80,11 @@ export async function live(
 /** What happens next depends on how things stand by then. */
 function* madeUp(seed: number, life: Life): Generator<Step> {
   const chance = createChance(seed)
+  const step = (name: string): Step => ({ name, seed: chance.upTo(2 ** 32) })
+  // Whoever has a bot and an account has more to lose.
+  if (chance.upTo(5) > 0) yield* ['opens the app', 'makes a bot', 'signs in', 'writes to a bot'].map(step)
   for (let left = chance.between(5, 40); left > 0; left -= 1) {
-    const { name } = chance.weighed(HAPPENINGS.filter(({ can }) => can?.(life) ?? true))
-    yield { name, seed: chance.upTo(2 ** 32) }
+    yield step(chance.weighed(HAPPENINGS.filter(({ can }) => can?.(life) ?? true)).name)
   }
 }
 
