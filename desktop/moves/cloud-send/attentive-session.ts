@@ -1,16 +1,18 @@
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { refusedError } from './outcome.ts'
 import { unanswered } from './patience.ts'
 import { askWhoAnswers } from './takes-move.ts'
 
 /**
- * A session that notices when its Cloud has gone silent, and then fails at once, whatever is asked. Otherwise each of a
- * thousand things would wait out its own time limit, with the person's bots standing still meanwhile.
+ * A session that notices when its Cloud has gone silent or has no room left, and then fails at once, whatever is asked.
+ * Otherwise each of a thousand things would wait out its own time limit, with the person's bots standing still
+ * meanwhile, or would count as something that can't go.
  */
 export function attentiveSession(session: OwnerSession): OwnerSession {
   let doubt = false
-  let silence: unknown
+  let ended: unknown
   const ask = async <Answer extends { readonly status: number }>(request: () => Promise<Answer>): Promise<Answer> => {
-    if (silence) throw silence
+    if (ended) throw ended
     if (doubt) await look()
     try {
       const answer = await request()
@@ -23,7 +25,12 @@ export function attentiveSession(session: OwnerSession): OwnerSession {
   }
   return {
     ...session,
-    call: (...asked) => ask(() => session.call(...asked)),
+    async call(...asked) {
+      const answer = await ask(() => session.call(...asked))
+      if (answer.status !== 507 || !answer.own) return answer
+      ended = refusedError('refused', answer, 'My Cloud has no room left.', { full: true })
+      throw ended
+    },
     upload: (...asked) => ask(() => session.upload(...asked)),
     fetch: (...asked) => ask(() => session.fetch(...asked)),
   }
@@ -32,7 +39,7 @@ export function attentiveSession(session: OwnerSession): OwnerSession {
     try {
       await askWhoAnswers(session)
     } catch (error) {
-      silence = error
+      ended = error
       throw error
     }
   }

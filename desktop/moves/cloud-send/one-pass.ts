@@ -3,7 +3,7 @@ import { listOf } from '../../cloud/clouds/forms.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { itemKey, type PlanRow, type SendSummary } from './kinds.ts'
 import { oncePerPass } from './once-per-pass.ts'
-import { failureOf, type SendFailure } from './outcome.ts'
+import { CloudSendError, failureOf, type SendFailure } from './outcome.ts'
 import type { Carriers, Pass, SourceBot } from './pass.ts'
 import { createRecording } from './recording.ts'
 import { noAnswerHere, scopedTo, withQuery } from './source.ts'
@@ -96,6 +96,8 @@ export function createPass({
   }
 
   function fail(what: Omit<SendFailure, 'error'>, error: unknown, fallback: string) {
+    // Nothing else would go either, and none of it is to blame.
+    if (error instanceof CloudSendError && error.full) throw error
     result.failed.push(failureOf(what, error, fallback))
   }
 }

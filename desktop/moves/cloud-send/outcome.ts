@@ -74,6 +74,8 @@ interface ErrorFacts extends ErrorOptions {
   readonly status?: number
   /** False when somebody in between spoke, and not the Cloud. */
   readonly own?: boolean
+  /** The Cloud has no room for anything more. */
+  readonly full?: boolean
   /** Some of a check's work got done before nothing answered. */
   readonly progressed?: boolean
   /** The Cloud's own text, which a page may say in the person's language. */
@@ -87,6 +89,7 @@ export class CloudSendError extends Error {
   declare readonly final?: boolean
   declare readonly status?: number
   declare readonly own?: boolean
+  declare readonly full?: boolean
   declare readonly progressed?: boolean
   declare readonly errorKey?: string
   declare readonly errorParams?: Readonly<Record<string, string | number>>

@@ -3,6 +3,7 @@ import { MoveError } from './failure.ts'
 import { leftFor } from './following.ts'
 import { awayIn, type OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
+import { ownCopyRuns } from './own-copy.ts'
 import { aboutPhase } from './phases.ts'
 
 const MINUTE = 60_000
@@ -45,11 +46,13 @@ function waitFor(later: Move['later'], ms: number) {
 }
 
 /** All that a move asks of this computer would fail, and letting it go on would take the person's window away. */
-function ownCopyWaits(move: Move, look: Look) {
+async function ownCopyWaits(move: Move, look: Look) {
   const journal = move.journal.read()
   if (!journal || move.needs.ownCopy()) return false
-  const { moving, frozen } = aboutPhase(journal.phase)
+  const { moving, frozen, away } = aboutPhase(journal.phase)
   if (!journal.thaw && !frozen && (!moving || isOthers(journal, look))) return false
+  // Until the last step is done, nothing runs by itself in either place.
+  if (away && (await ownCopyRuns(move, look))) return false
   return waitForOwnCopy(move)
 }
 

@@ -98,6 +98,21 @@ test('each kind of failure waits its own time', async () => {
   }
 })
 
+test('the last step waits for another workspace here only while somebody uses it', async () => {
+  const { start, journal, ends, clock, now } = madeUpMove({ phase: 'switch' })
+  ends.ownCopy = false
+  ends.typedAt = now()
+  await start({
+    async ownCopyBack() {
+      ends.ownCopy = true
+    },
+  }).kick()
+  await clock.pass(4 * MINUTE)
+  assert.equal(journal()?.phase, 'switch')
+  await clock.pass(MINUTE)
+  assert.equal(journal()?.phase, 'done')
+})
+
 test('a copy that failed goes at once when My Cloud comes back', async () => {
   const { start, did, ends } = madeUpMove({ phase: 'copy', retryAt: NOON + HOUR })
   const home = start()

@@ -1,7 +1,8 @@
 import { gapsForLog, holdsAll } from '../missing.ts'
 import type { Move } from '../move.ts'
+import { sinceInput } from '../own-copy.ts'
 import { notJoined } from '../rejoin.ts'
-import { QUIET_MS, sinceInput } from './questions.ts'
+import { QUIET_MS } from './questions.ts'
 import { waitHere } from './rest.ts'
 import type { Stop } from './try.ts'
 

@@ -1,8 +1,9 @@
 import { reasonOf } from '../../../ground/steps.ts'
 import { underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
+import { ownCopyRuns } from '../own-copy.ts'
 import { checkAgain } from './check-again.ts'
-import { quietHereIn, quietIn, sinceInput } from './questions.ts'
+import { quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
@@ -12,8 +13,6 @@ const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 /** My Cloud rests no longer than this only because something here has to be waited for. */
 const REST_WAIT_MS = 5 * MINUTE
-/** Whoever hasn't used this computer for so long isn't in another workspace either. */
-const ABSENT_MS = 5 * MINUTE
 const RETRY_MAX_MS = 6 * HOUR
 const DOUBLINGS_MAX = 8
 
@@ -42,14 +41,14 @@ const STEPS: readonly Step[] = [
 ]
 
 /** One try, or what a wait left of it. */
-export async function comeHome(move: Move, { cloud }: Look) {
+export async function comeHome(move: Move, look: Look) {
   const { needs, journal, clock, later } = move
   if (journal.read()?.phase !== 'keeping') enter(move)
-  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= ABSENT_MS) await needs.ownCopyBack?.()
-  if (!needs.keepHome || !cloud?.ready || !needs.ownCopy()) {
+  const isHere = await ownCopyRuns(move, look)
+  if (!needs.keepHome || !look.cloud?.ready || !isHere) {
     // Meanwhile My Cloud must not rest for nothing. Whoever tells that it is ready looks at the move again.
     if (move.rest) await resume(move)
-    if (!needs.ownCopy()) later(MINUTE)
+    if (!isHere) later(MINUTE)
     return
   }
   const { retryAt = 0 } = journal.read() ?? {}

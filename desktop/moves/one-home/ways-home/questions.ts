@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { cleaner, fittingItems, lenient } from '../../../ground/forms.ts'
 import { anotherComputer } from '../../home-mirror/another-computer.ts'
 import type { Move } from '../move.ts'
+import { sinceInput } from '../own-copy.ts'
 import { readThere } from './rest.ts'
 
 export const QUIET_MS = 30_000
@@ -26,11 +27,6 @@ const summary = cleaner(
   v.object({ items: fittingItems(v.object({ kind: v.literal('bot'), id: v.string(), label: lenient(v.string()) })) }),
 )
 
-/** How long ago somebody typed or clicked, in the window or anywhere. One that lies ahead comes from a wrong clock. */
-export function sinceInput({ needs, clock }: Move): number {
-  const inWindow = clock.now() - needs.lastInput()
-  return Math.min(inWindow < 0 ? Number.POSITIVE_INFINITY : inWindow, needs.idle() ?? Number.POSITIVE_INFINITY)
-}
 export const quietHereIn = (move: Move) => Math.max(0, QUIET_MS - sinceInput(move))
 
 /** How long until the bots may come home: nobody types, and none of them answers, here or there. */

@@ -1,0 +1,17 @@
+import type { Look, Move } from './move.ts'
+
+/** Whoever hasn't used this computer for so long isn't in another workspace either. */
+const ABSENT_MS = 300_000
+
+/** How long ago somebody typed or clicked, in the window or anywhere. One that lies ahead comes from a wrong clock. */
+export function sinceInput({ needs, clock }: Pick<Move, 'needs' | 'clock'>): number {
+  const inWindow = clock.now() - needs.lastInput()
+  return Math.min(inWindow < 0 ? Number.POSITIVE_INFINITY : inWindow, needs.idle() ?? Number.POSITIVE_INFINITY)
+}
+
+/** Whether this computer's own copy runs. Another workspace gives way to it once nobody uses that. */
+export async function ownCopyRuns(move: Move, { cloud }: Look): Promise<boolean> {
+  const { needs } = move
+  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= ABSENT_MS) await needs.ownCopyBack?.()
+  return needs.ownCopy()
+}
