@@ -10,7 +10,7 @@ const RETRY_MS = 60_000
 export const cameFromServer =
   ({ goesOn }: { readonly goesOn: () => boolean }): WaysHome['ended'] =>
   async ({ journal, needs, clock, later, log }) => {
-    const { offHere = goesOn(), phone } = journal.read() ?? {}
+    const { offHere = goesOn(), phone, cloud } = journal.read() ?? {}
     // Kept first: after a restart nobody knows any more what the server said last.
     journal.change({ offHere })
     try {
@@ -20,7 +20,9 @@ export const cameFromServer =
       return later(RETRY_MS)
     }
     if (offHere) log('own home: the server that was home may still run its automations, so they are off here')
-    journal.change({ phase: 'back', lost: true, endedAt: clock.now(), told: undefined, retryAt: undefined })
+    // The person is told that the bots go on there, and so do nothing by themselves here.
+    const elsewhere = offHere && cloud?.name !== undefined ? { name: cloud.name } : undefined
+    journal.change({ phase: 'back', lost: true, elsewhere, endedAt: clock.now(), told: undefined, retryAt: undefined })
     if (phone) await needs.phone?.start().catch(() => {})
     needs.openLocal()
   }

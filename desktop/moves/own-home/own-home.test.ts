@@ -188,7 +188,8 @@ test('a home that is taken off the list gives this computer back, and no automat
     const before = to.asked().length
     own.look()
     await app.goOn(() => !own.active())
-    assert.equal(app.journal()?.phase, 'back')
+    const { phase, elsewhere } = app.journal() ?? {}
+    assert.deepEqual([phase, elsewhere?.name], ['back', goesOn ? 'Garage server' : undefined])
     assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
     assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, !goesOn)
     assert.equal(to.asked().length, before, 'nothing is asked of the server')
