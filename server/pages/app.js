@@ -44,7 +44,7 @@ if (asked) openSettings(asked)
 fwb?.onOpenAppSettings(openSettings)
 fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
 fwb?.onChatLink?.(chats.openThread)
-fwb?.placesTogether?.onNewBot(chats.newBot)
+fwb?.placesTogether?.onNewBot(() => chats.newBot({ here: true }))
 // This page stays on screen while a Cloud wakes.
 fwb?.home?.onState(({ screen, name = 'My Cloud' }) => {
   opening.replaceChildren(...(screen === 'waking' ? ['Waking ', own(name), '…'] : []))

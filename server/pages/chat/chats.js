@@ -15,9 +15,11 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
   let open
   let allTasks = false
   const list = h('nav', { 'aria-label': 'Bots' })
-  const make = async () => {
+  /** `here`: the person has chosen this place already. */
+  const make = async ({ here = false } = {}) => {
     const { newBot } = await import('./new-bot.js')
-    newBot({ made: ({ id }, place) => refresh().then(() => go(place ? `/there/${place}/${id}` : `/chats/${id}`)) })
+    const made = ({ id }, place) => refresh().then(() => go(place ? `/there/${place}/${id}` : `/chats/${id}`))
+    newBot({ made, here })
   }
   const { accountSheet, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')

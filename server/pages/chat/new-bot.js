@@ -3,9 +3,9 @@ import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { NAMES, placesIn } from './elsewhere.js'
 
-/** Asks for a name, and for a place where there is more than this one. Goes to the bot once it is there. */
-export async function newBot({ made }) {
-  const others = await placesThatMake()
+/** Asks for a name and, unless the bot is to live here, for its place. Goes to the bot once it is there. */
+export async function newBot({ made, here }) {
+  const others = here ? [] : await placesThatMake()
   const trouble = h('p', { class: 'trouble', role: 'alert' })
   const name = h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' })
   const place = h(
