@@ -75,6 +75,7 @@ try {
     await vouchForServers({ path: join(userData, cloudTarget(env).environments), switches: begun.life.switches })
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
+    if (packaged) begun.ahead.begin('marlzelk-server')
     const { startApp } = await import('./main.ts')
     const { completeShell } = await import('../platform/linux/shell.ts')
     startApp(await completeShell(begun), launching)

@@ -8,6 +8,8 @@ export interface PageOptions {
   readonly bridge?: Bridge
   /** False for a page that may run no script of its own. */
   readonly scripts?: boolean
+  /** Leaves the engine to other pages that are about to show, for a moment at most. */
+  readonly givesWay?: boolean
   /** A page that another page opened, to be shown here as it is. */
   readonly adopt?: Page
 }

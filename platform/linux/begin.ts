@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Facts, Folder } from '../life.ts'
 import { createSchemes } from './bus/scheme.ts'
+import { createChildAhead } from './children/child-ahead.ts'
 import { createEngine } from './engine/start-engine.ts'
 import { createLife } from './life/life.ts'
 import { createBlankPages } from './pages/blank-pages.ts'
@@ -60,7 +61,9 @@ export function beginLinuxShell(options: LinuxShellOptions) {
     void sayWhy(reason).finally(life.quit)
   })
 
-  return { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine }
+  const ahead = createChildAhead()
+
+  return { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine, ahead }
 
   /**
    * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails where
@@ -69,8 +72,7 @@ export function beginLinuxShell(options: LinuxShellOptions) {
   async function startEngine() {
     await profiles.opened()
     await profiles.flags(undefined)
-    // One for the startup screen, one for the window behind it.
-    blanks.keepSpare(undefined, 2)
+    blanks.keepSpare(undefined)
     await new Promise((done) => setImmediate(done))
   }
 }

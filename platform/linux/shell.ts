@@ -154,7 +154,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     power: createPower({ system, session, idle, app: facts.name, env }),
     secrets,
     pictures,
-    startChild: createStartChild({ log }),
+    startChild: createStartChild({ ahead: begun.ahead, log }),
     updates: () => Promise.reject(new Error('updater unavailable')),
   }
 }

@@ -58,6 +58,8 @@ export function createStartupScreen({
     frameless: true,
     transparent: true,
     fixedSize: true,
+    // Where the main window comes at once, nobody needs to see this one.
+    givesWay: true,
     bridge: { script: bridge },
   })
   const { page } = window

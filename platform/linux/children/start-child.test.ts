@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import type { Child } from '../../children.ts'
+import { createChildAhead } from './child-ahead.ts'
 import { createStartChild } from './start-child.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'children-'))
@@ -40,6 +41,27 @@ test('a child has its own environment, arguments and port', async () => {
   assert.deepEqual(await output, ['out\n', 'err\n'])
   assert.equal(child.stop(), false)
   assert.throws(() => child.post('anyone?'), /gone/)
+})
+
+test('a child that was started ahead is like any other, and is passed over where it would not be', async () => {
+  const entry = write('told.ts', `process.on('message', (told) => process.send?.({ told, ...process.env }))`)
+  const ahead = createChildAhead()
+  const start = createStartChild({ ahead, log() {} })
+  const { HOME, ...inherited } = process.env as Record<string, string>
+  for (const [zone, fits] of [
+    [inherited.TZ, true],
+    ['Asia/Tokyo', false],
+  ] as const) {
+    const pid = ahead.begin('told')
+    const env = { ...inherited, ONE: '1', ...(zone && { TZ: zone }) }
+    const child = start(entry, { name: 'told', env })
+    await next(child, 'spawn')
+    child.post('early')
+    assert.deepEqual(await next(child, 'message'), { told: 'early', ...env })
+    assert.equal(child.pid === pid, fits)
+    child.stop()
+    await next(child, 'exit')
+  }
 })
 
 test('a child is stopped politely or at once', async () => {

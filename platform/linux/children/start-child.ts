@@ -1,8 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { constants } from 'node:os'
 import { Readable } from 'node:stream'
 import type { StartChild } from '../../children.ts'
 import { createEmitter } from '../../emitter.ts'
+import { type ChildAhead, spawnChild } from './child-ahead.ts'
 import { watchListeningSocket } from './listening-socket.ts'
 
 interface Events {
@@ -20,13 +21,22 @@ interface Events {
  *     process.on('disconnect', () => process.exit())
  *     process.on('message', (message) => …)
  */
-export function createStartChild({ log }: { log: (line: string) => void }): StartChild {
+export function createStartChild({
+  ahead,
+  log,
+}: {
+  /** For the first child. */
+  ahead?: ChildAhead
+  log: (line: string) => void
+}): StartChild {
   return (entry, { name, env, args = [] }) => {
     const { on, emit } = createEmitter<Events>()
-    const child = start()
+    const begun = ahead?.take(name, { entry, args, env })
+    const child = begun ?? start()
     const listening = new Map<number, () => boolean>()
 
-    child?.on('spawn', () => emit('spawn', undefined))
+    if (begun) setImmediate(emit, 'spawn', undefined)
+    else child?.on('spawn', () => emit('spawn', undefined))
     child?.on('message', (message) => emit('message', message))
     child?.on('exit', (code, signal) => emit('exit', code ?? 128 + (signal ? constants.signals[signal] : 0)))
     child?.on('error', (error) => {
@@ -56,14 +66,7 @@ export function createStartChild({ log }: { log: (line: string) => void }): Star
 
     function start(): ChildProcess | undefined {
       try {
-        return spawn(process.execPath, [entry, ...args], {
-          argv0: name,
-          // Ctrl+C in a terminal is the app's to answer.
-          detached: true,
-          env,
-          stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-          serialization: 'advanced',
-        })
+        return spawnChild(entry, args, { name, env })
       } catch (error) {
         setImmediate(failed, error)
       }

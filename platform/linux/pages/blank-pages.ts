@@ -30,7 +30,6 @@ export const isBlank = (url: string) => /^http:\/\/127\.0\.0\.1\/blank-page-\d+$
 
 /** How long a page may take to appear before it is asked for again. */
 const patience = 20_000
-const justMade = 1000
 /** So many pages in a row that end before they are ready are no accident. */
 const mostStillborn = 3
 
@@ -61,8 +60,9 @@ export function createBlankPages({
   return {
     /** Fails when the engine stays off. */
     async take(partition: string | undefined): Promise<BlankPage> {
+      const asked = performance.now()
       const page = await spares.get(partition)?.shift()
-      return page && (await isThere(page)) ? page : order(partition)
+      return page && (await isThere(page, asked)) ? page : order(partition)
     },
     /** Sees to it that the next pages are there at once. */
     keepSpare(partition: string | undefined, count = 1) {
@@ -128,9 +128,9 @@ export function createBlankPages({
   }
 }
 
-/** The process of a page that has long waited may have ended a moment ago. A new page's is only being started. */
-async function isThere({ session, since }: BlankPage): Promise<boolean> {
-  if (session.ended() || performance.now() - since < justMade) return !session.ended()
+/** One that has waited can have lost its process a moment ago. That of a new page is only being started. */
+async function isThere({ session, since }: BlankPage, asked: number): Promise<boolean> {
+  if (session.ended() || since > asked) return !session.ended()
   return session.send('Page.getFrameTree').then(
     () => true,
     () => false,

@@ -64,6 +64,17 @@ test('a page that hangs can be left, also for one of the same site', { timeout: 
   page.close()
 })
 
+test('a page that gives way comes after one that loads, but not much later', { timeout: 60_000 }, async () => {
+  const polite = pages.open({ givesWay: true })
+  const came = polite.load(`${site}/polite`)
+  const page = pages.open({})
+  await page.load(`${site}/first`)
+  assert.ok(polite.loading())
+  page.load(`${site}/never`).catch(() => {})
+  await came
+  for (const one of [polite, page]) one.close()
+})
+
 test('a page that loads over and over doesn’t put off the spare one', { timeout: 10_000 }, async ({ mock }) => {
   const page = pages.open({})
   const readied = new Promise<void>((done) => void mock.method(blanks, 'keepSpare', done))

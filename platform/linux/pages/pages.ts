@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { PageOptions } from '../../pages.ts'
 import type { Surfaces } from '../display/surface.ts'
@@ -13,6 +14,8 @@ import { createPage, type KeptPage, type MakeFeature } from './page.ts'
 const quiet = 1000
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
+/** How often a page that gives way looks whether others load. What they have loaded takes a moment to show. */
+const makingWay = 100
 
 type TargetInfo = Protocol.Target.TargetInfo
 
@@ -138,6 +141,8 @@ export function createPages({
   async function embody(page: KeptPage) {
     let blank: BlankPage
     try {
+      if (page.page.options.givesWay) await giveWay(page)
+      if (!page.page.alive()) return
       blank = await blanks.take(page.page.options.partition)
     } catch (error) {
       return page.fail(error as Error)
@@ -150,6 +155,17 @@ export function createPages({
     coming.delete(target)
     blanks.came(true)
     give(page, { target, context, session, surface })
+  }
+
+  async function giveWay(page: KeptPage) {
+    await engine.root()
+    // On a slow computer all of them take longer: as long again as it has needed until now.
+    const end = performance.now() * 2
+    const othersLoad = () => [...kept.values()].some((other) => other !== page && other.page.loading())
+    for (let calm = 0; calm < 3 && performance.now() < end && page.page.alive(); calm = othersLoad() ? 0 : calm + 1)
+      await sleep(makingWay, undefined, { ref: false })
+    // Whoever comes next is to find one too.
+    if (page.page.alive()) blanks.keepSpare(page.page.options.partition, 2)
   }
 
   function embodyAgain(page: KeptPage) {

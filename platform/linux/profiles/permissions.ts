@@ -26,6 +26,9 @@ const standard: Readonly<Record<string, Wish>> = {
   'keyboard-lock': { name: 'keyboardLock' },
 }
 
+/** Milliseconds in which a page that has loaded may still be drawing itself for the first time. */
+const drawing = 1000
+
 /** A partition's permissions. The engine's gates are closed to every site; one opens when the rules say yes to it. */
 export function createPermissions({
   extension,
@@ -93,7 +96,9 @@ export function createPermissions({
       // A redirect may have led elsewhere.
       session.on('Page.frameNavigated', ({ frame }) => void (frame.parentId || check(page, frame.url, 'leaving')))
       // Opening them takes a page of our own, which would keep this one waiting. What it asks for earlier opens at once.
-      session.on('Page.loadEventFired', () => void check(page, page.url(), 'loaded'))
+      session.on('Page.loadEventFired', () => {
+        setTimeout(() => page.alive() && check(page, page.url(), 'loaded'), drawing).unref()
+      })
     },
     async answer(question: Question, { page, frame }: Asker): Promise<boolean> {
       const url = frame.url()
