@@ -7,7 +7,11 @@ import type { Page } from '../../pages.ts'
 import type { Download } from '../../profiles.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { runInOwnWorld } from '../pages/features/own-world.ts'
 import type { Extension } from './extension.ts'
+
+/** So many files may pages save between two acts of the person's. They could fill the disk, and the screen with folders. */
+const most = 20
 
 type Ended = Awaited<Download['ended']>
 type Progress = Protocol.Page.DownloadProgressEvent
@@ -40,18 +44,28 @@ export function createDownloads({
     mkdir(folder, { recursive: true, mode: 0o700 }),
   )
   emptied.catch((error) => log(`folder for downloads not ready: ${error.message}`))
+  let left = most
+
+  /** Holds for all pages of the partition. */
+  function allow(session: Session) {
+    left = most
+    // Named by the engine's own id, as no two downloads share one. The protocol's types don't know of it here.
+    session.send('Page.setDownloadBehavior', { behavior: 'allowAndName' as 'allow', downloadPath: folder })
+  }
 
   return {
     on: (run: (download: Download) => void) => events.on('download', run),
 
     prepare(page: EnginePage, session: Session) {
       const running = new Map<string, (progress: Progress | undefined) => void>()
-      session.send('Page.setDownloadBehavior', {
-        // Named by the engine's own id, as no two downloads share one. The protocol's types don't know of it here.
-        behavior: 'allowAndName' as 'allow',
-        downloadPath: folder,
+      allow(session)
+      runInOwnWorld(session, 'acts', acts, () => {
+        if (left > 0) left = most
+        else allow(session)
       })
       session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
+        left -= 1
+        if (left === 0) session.send('Page.setDownloadBehavior', { behavior: 'deny' })
         const { download, progress, decided } = begin({
           ...sourceOf(frameId, url),
           page,
@@ -143,6 +157,16 @@ export function createDownloads({
     }
   }
 }
+
+/** Tells that the person presses something on the page, at most once a second. */
+const acts = /* js */ `
+let told = -1000
+for (const kind of ['mousedown', 'touchstart', 'keydown'])
+  addEventListener(kind, ({ isTrusted, timeStamp }) => {
+    if (!isTrusted || timeStamp - told < 1000) return
+    told = timeStamp
+    tell(0)
+  }, { capture: true, passive: true })`
 
 /** A server's proposal as a name for a file, and nothing but a name. */
 export function fileName(proposed: string): string {
