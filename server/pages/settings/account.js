@@ -3,7 +3,8 @@ import { h, own } from '../shared/elements.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
-  'signin-failed': 'That didn’t work. Please try again.',
+  'signin-failed':
+    'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.',
   'enrollment-expired': 'Nobody approved this computer in time.',
   'enrollment-ended': 'This computer wasn’t approved.',
   'signout-local-only':
@@ -59,11 +60,15 @@ export default ({ fwb }) => {
     group(
       'Zelk Cloud',
       undefined,
-      live(cloudAccount, ofAccount, (account) => [
-        ...states[account.status](account),
-        account.reason && h('p', { class: 'soft' }, account.reason),
-        account.reset && operation('Clear the saved sign-in', () => cloudAccount.resetSaved()),
-      ]),
+      live(cloudAccount, ofAccount, (account) => {
+        const [how, ...offered] = states[account.status](account)
+        return [
+          how,
+          account.reason && h('p', { class: 'soft', role: 'alert' }, account.reason),
+          ...offered,
+          account.reset && operation('Clear the saved sign-in', () => cloudAccount.resetSaved()),
+        ]
+      }),
     ),
   ]
 }
