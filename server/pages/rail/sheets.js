@@ -1,6 +1,7 @@
 import { group, operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { newCloud, newOrganization } from '../shared/new-cloud.js'
+import { byMail, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
 import { chosen, color } from '../shared/swatches.js'
 import { line } from './circles.js'
 
@@ -26,14 +27,10 @@ const signIn = (title, about, email) =>
     about,
     operation('Sign in with the browser', async () => {
       const { outcome, code } = await fwb.accounts.addBrowser()
-      return outcome === 'browser'
-        ? `Approve this computer in your browser. The page there shows ${code}.`
-        : ADDED.failed
+      if (outcome !== 'browser') throw new Error(REFUSED.failed)
+      return `Approve this computer in your browser. The page there shows ${code}.`
     }),
-    operation('Send a code', (to) => fwb.accounts.addStart(to.email), {
-      email: { label: 'Or by e-mail', type: 'email', value: email },
-    }),
-    operation('Sign in', ({ code }) => fwb.accounts.addVerify(code), { code: 'The code from the e-mail' }),
+    ...byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),
   )
 
 /** Drawn again when accounts or places come and go. */
@@ -48,14 +45,6 @@ function placeList(state, open) {
   return list
 }
 
-/** How a sign-in in the browser ended. */
-const ADDED = {
-  switched: 'Signed in.',
-  added: 'Signed in. It can be used once your bots have moved.',
-  already: 'That account is in use already.',
-  failed: 'That account could not be signed in. Please try again.',
-}
-
 /** The account in use, drawn again when another takes its place, and signing in to one more. */
 function accounts(email) {
   const now = h('div')
@@ -66,7 +55,7 @@ function accounts(email) {
     const [{ active }, ended] = await Promise.all([fwb.accounts.list(), fwb.accounts.addResult()])
     added = ended ?? added
     now.replaceChildren(
-      ...(added ? [h('p', { role: 'status' }, ADDED[added.outcome])] : []),
+      ...(added ? [h('p', { role: 'status' }, SIGNED_IN[added.outcome] ?? REFUSED[added.outcome])] : []),
       ...(active
         ? [
             group(

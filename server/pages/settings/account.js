@@ -1,10 +1,10 @@
 import { group, live, operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { byMail, REFUSED } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
-  'signin-failed':
-    'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.',
+  'signin-failed': REFUSED.failed,
   'enrollment-expired': 'Nobody approved this computer in time.',
   'enrollment-ended': 'This computer wasn’t approved.',
   'signout-local-only':
@@ -33,10 +33,7 @@ export default ({ fwb }) => {
     'signed-out': () => [
       h('p', {}, 'Nobody is signed in.'),
       operation('Sign in with the browser', () => cloudAccount.begin()),
-      operation('Send a code', ({ email }) => cloudAccount.signInStart(email), {
-        email: { label: 'Or by e-mail', type: 'email' },
-      }),
-      operation('Sign in', ({ code }) => cloudAccount.signInVerify(code), { code: 'The code from the e-mail' }),
+      ...byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify }),
       h('p', { class: 'soft' }, 'In a development world, codes are in world/hosted/mail.log of its home folder.'),
     ],
     connecting: ({ code }) => [
