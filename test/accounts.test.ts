@@ -16,7 +16,7 @@ interface Place {
 test('a click on another account’s place puts that account in use, and finds nothing of the one before', async (t) => {
   const { world, hosted, home, file, start, mailedCode } = await startWorld(t)
   await world.cloud({ name: 'Studio', of: [one] })
-  await world.cloud({ name: 'My Cloud', of: [two] })
+  const myCloud = await world.cloud({ name: 'My Cloud', of: [two] })
   await world.cloud({ name: 'Acme', kind: 'team' })
 
   const first = await start()
@@ -74,11 +74,15 @@ test('a click on another account’s place puts that account in use, and finds n
   open('My Cloud').catch(() => {})
   await first.app.ended
   hosted.wish({})
+  // Nobody knows whose the bots on this computer are, so none may go there by itself.
+  hosted.clouds().change(myCloud.identity(), { moves: true })
   const second = await start()
   await second.becomes('connected')
   const after = await sheet(second)
   await until('both accounts', async () => (await after.shown()).length === 4)
   assert.deepEqual(await after.shown(), ['This computer', `Studio ${one}`, `My Cloud ${two}`, `Acme ${two}`])
+
+  assert.equal(existsSync(file('one-home.json')), false)
 
   await hosted.stop()
   const { active } = Object(await after.run('fwb.accounts.list()'))

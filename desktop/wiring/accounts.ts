@@ -36,7 +36,7 @@ export function wireAccounts({
   account: Account
   rail: ReturnType<typeof wireRail>
   /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
-  moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'leaving'>
+  moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'leaving' | 'accountChanged'>
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = placeSwitch
@@ -107,7 +107,7 @@ export function wireAccounts({
       log,
     })
     // Whatever is asked of them waits for its turn.
-    void accounts.start()
+    void accounts.start().then(moves.accountChanged)
     opened.resolve(accounts)
   }
 
@@ -136,6 +136,8 @@ export function wireAccounts({
       const others = accounts?.others() ?? []
       return others.flatMap((other) => (stash ? { ...other, ...stash.of(other.id) } : []))
     },
+    /** Whether it can't be told whose this computer's bots are. Until the accounts were read, there may be several. */
+    several: () => packaged && (accounts?.count() ?? 2) > 1,
     listed: () => accounts?.listed(),
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
     /** Signs in another account in the browser, while the one in use stays. */

@@ -15,8 +15,8 @@ export function wireMoves(
   needs: LeavingHomeNeeds & {
     readonly senders: ReturnType<typeof wireSenders>
     readonly account: Account
-    /** The accounts that are signed in here. */
-    readonly accounts: () => { waiting(): readonly unknown[] }
+    /** Who is signed in here. */
+    readonly accounts: () => { several(): boolean }
     readonly together: () => PlacesTogether
     readonly railChanged: () => void
   },
@@ -42,7 +42,7 @@ export function wireMoves(
   })
   const toCloud = wireOneHome({
     ...needs,
-    waitingAccounts: () => accounts().waiting(),
+    severalAccounts: () => accounts().several(),
     ownHome,
     teamMove: intoTeams.line,
     botsMoving: () => intoTeams.underWay() || single.underWay(),

@@ -32,8 +32,8 @@ import type { wireSenders } from './senders.ts'
 export interface MovesNeeds extends LeavingHomeNeeds {
   readonly senders: ReturnType<typeof wireSenders>
   readonly account: Account
-  /** Those that are signed in here beside the one in use. */
-  readonly waitingAccounts: () => readonly unknown[]
+  /** Nobody knows whose this computer's bots are. */
+  readonly severalAccounts: () => boolean
   /** All bots go to a server of the person's own instead, or live there. */
   readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line'>
   /** The line of a bot on its way into a team. */
@@ -45,7 +45,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
 export function openMoves(given: MovesNeeds) {
-  const { shell, cookieRequests, mainWindow, account, waitingAccounts, ownHome, teamMove, t, log } = given
+  const { shell, cookieRequests, mainWindow, account, severalAccounts, ownHome, teamMove, t, log } = given
   const { profiles } = shell
   const page = () => mainWindow.current()?.page
   const { path, file, request, source, needs } = openLeavingHome(given)
@@ -137,7 +137,7 @@ export function openMoves(given: MovesNeeds) {
     const mine = cloudNow()
     const phase = home.journal()?.phase
     const begins = phase === undefined || phase === 'back'
-    return mine && (ownHome.active() || (begins && waitingAccounts().length > 0)) ? { ...mine, moves: false } : mine
+    return mine && (ownHome.active() || (begins && severalAccounts())) ? { ...mine, moves: false } : mine
   }
   const { ended, ...homecoming } = wireHomecoming({
     shell,
@@ -172,7 +172,7 @@ export function openMoves(given: MovesNeeds) {
       release: session.release,
       lease: turnWith(async () => session.open(target())),
       choosing: firstChoice.isOpen,
-      auto: () => shell.life.facts.packaged && waitingAccounts().length === 0 && !ownHome.active(),
+      auto: () => shell.life.facts.packaged && !severalAccounts() && !ownHome.active(),
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
@@ -222,7 +222,7 @@ export function openMoves(given: MovesNeeds) {
     account,
     cloud: cloudNow,
     target: myCloud,
-    shared: () => waitingAccounts().length > 0,
+    shared: () => severalAccounts(),
     toServer: ownHome.active,
     ownCopy: needs.ownCopy,
     ...thisComputer,

@@ -31,7 +31,8 @@ export function freshHome(wishes: object = {}) {
         .split('\n')
         .filter(Boolean)
         .map((line) => JSON.parse(line)),
-    remove: () => rmSync(folder, { recursive: true, force: true }),
+    // An engine that was just ended may still be writing to its cache.
+    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 9 }),
   }
 }
 export type Home = ReturnType<typeof freshHome>
