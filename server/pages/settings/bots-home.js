@@ -1,5 +1,8 @@
 import { group, operation, toggle } from '../shared/controls.js'
 
+/** No page knows whether several accounts are signed in. */
+const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
+
 /** Where this computer's bots live, and the way to My Cloud and back. */
 export async function botsHome(moves) {
   const { shown, moved } = await moves.keepHere()
@@ -14,7 +17,7 @@ export async function botsHome(moves) {
         read: () => moves.keepHere().then(({ on }) => on),
         change: (on) => moves.setKeepHere(on).then((state) => state.on),
       }),
-      !moved && operation('Move all to My Cloud', () => moves.moveEverything().then(() => 'They are on their way.')),
+      !moved && operation('Move all to My Cloud', () => moves.moveEverything().then(() => ALL_GO)),
       bots.length > 0 &&
         operation(
           'Move these',
