@@ -61,7 +61,7 @@ async function evaluate(address: string, expression: string): Promise<unknown> {
   })
   const answered = new Promise<string>((done, fail) => {
     socket.onmessage = ({ data }) => done(String(data))
-    socket.onclose = () => fail(new Error('the page is gone'))
+    socket.onclose = () => fail(new Error('the page is gone, or said nothing for 20 s'))
   })
   // A page that moves on at this very moment may never answer.
   const limit = setTimeout(() => socket.close(), 20_000)
