@@ -115,6 +115,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       await settled()
     },
     idle: (seconds: number) => its().desktop.system.setIdle(seconds),
+    /** Nobody sits there any more, and the app has less to look after. */
+    leave() {
+      computer.idle(3_600)
+      for (const window of its().desktop.shell.windows.all()) window.set('minimised')
+    },
     /** The person types. */
     touch() {
       if (!running) return

@@ -77,7 +77,7 @@ export async function settlesByItself(life: Life) {
     computer.setOnline(true)
     computer.dieAt(Number.POSITIVE_INFINITY)
     if (!computer.isOn()) await computer.start()
-    computer.idle(3_600)
+    computer.leave()
     // Ana's bots wait for her.
     await life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
     // My Cloud's page may not ask, and is only there for whoever is signed in.
