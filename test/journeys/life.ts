@@ -152,6 +152,15 @@ export async function openLife(seed: number) {
       if (chosen) await computer.askOnSheet('workspaces:open', chosen.id).catch(() => {})
     },
 
+    /** By a code that comes by mail, beside the account in use. */
+    async signInBeside(email: string) {
+      const { laptop } = life
+      const sent = Object(await laptop.askOnSheet('accounts:add-start', email).catch(() => undefined))
+      if (sent.outcome !== 'sent') return
+      const mails = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n')
+      await laptop.askOnSheet('accounts:add-verify', JSON.parse(String(mails.at(-1))).code).catch(() => {})
+    },
+
     async signIn(email: string) {
       const { laptop } = life
       const { status } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))

@@ -79,13 +79,23 @@ export async function settlesByItself(life: Life) {
     if (!computer.isOn()) await computer.start()
     computer.leave()
     // Ana's bots wait for her.
-    await life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
+    const turnToAna = () => life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
+    await turnToAna()
     // My Cloud's page may not ask, and is only there for whoever is signed in.
     const account = () => computer.ask('cloud-account:state').catch(() => ({ status: 'connected' }))
     // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
     const isAway = Object(await account()).status === 'reauth-required'
-    if (isAway || life.journal(computer).phase === 'home-again' || movesIn(computer, 'bot-moves.json').length)
-      await life.signIn('ana@example.com')
+    const { phase = '' } = life.journal(computer)
+    const isLeft = phase === 'home-again' || (!life.hasCloud() && ['switch', 'done', 'keeping'].includes(phase))
+    if (isAway || isLeft || movesIn(computer, 'bot-moves.json').length) {
+      const signIn = async () => {
+        await life.signIn('ana@example.com')
+        // That does nothing while Ben's account is in use.
+        await life.signInBeside('ana@example.com')
+        await turnToAna()
+      }
+      await (computer === life.laptop ? signIn() : life.atDesk(signIn))
+    }
     // What waits for a sign-in or a choice waits for the person.
     const { status } = Object(await account())
     restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])])

@@ -1,5 +1,3 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { type Happening, isOn } from './happening.ts'
@@ -12,12 +10,7 @@ export const ACCOUNTS: readonly Happening[] = [
     name: 'Ben signs in beside Ana',
     weight: 2,
     can: isOn,
-    async run({ laptop, hosted }) {
-      const sent = Object(await perhaps(laptop.askOnSheet('accounts:add-start', 'ben@example.com')))
-      if (sent.outcome !== 'sent') return
-      const mails = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n')
-      await perhaps(laptop.askOnSheet('accounts:add-verify', JSON.parse(String(mails.at(-1))).code))
-    },
+    run: (life) => life.signInBeside('ben@example.com'),
   },
   {
     name: 'a click on a place of the other account puts that one in use',
