@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { reasonOf } from '../ground/steps.ts'
+import { nothingSent } from '../moves/cloud-send/notice.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
@@ -10,19 +11,24 @@ const SIGN_OUT_MS = 3_000
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
   const { shell, senders, account, log } = needs
-  const hasMoved = () =>
-    ['one-home.json', 'bot-moves.json'].some((name) => existsSync(join(shell.life.folder('data'), name)))
+  const has = (name: string) => existsSync(join(shell.life.folder('data'), name))
+  const hasMoved = () => has('one-home.json') || has('bot-moves.json')
+  const hasLine = () => Boolean(needs.ownHome.line() ?? needs.teamMove())
   const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>
   let opening: Promise<Moves> | undefined
   let opened: Moves | undefined
   let closed = false
+  /** A page was told that there is nothing to say, and hears when there is. */
+  let told = false
 
   /** The launch doesn't wait for all this to load: it comes when it is first needed. */
   async function open(): Promise<Moves> {
     opening ??= import('./open-moves.ts').then(({ openMoves }) => openMoves(needs))
     opened = await opening
     if (closed) opened.close()
+    if (told && !closed) opened.pages.tell()
+    told = false
     return opened
   }
 
@@ -45,7 +51,6 @@ export function wireOneHome(needs: MovesNeeds) {
   const { cloudPageSender: eitherPage, computerPageSender: thisPage } = senders
   /** What pages ask: by whom it may be asked, and who answers. */
   const channels: readonly [name: string, guard: Guard, answer: (moves: Moves, ...given: unknown[]) => unknown][] = [
-    ['cloud-send:notice', eitherPage, ({ pages }) => pages.notice()],
     ['cloud-send:dismiss', eitherPage, ({ pages }, signature) => pages.dismiss(String(signature))],
     ['cloud-send:move-retry', eitherPage, ({ pages }) => pages.retryMove()],
     ['one-home:keep', eitherPage, ({ keepSwitch }) => keepSwitch.state()],
@@ -65,11 +70,25 @@ export function wireOneHome(needs: MovesNeeds) {
     )
   }
 
+  // Each page asks this as it comes, and most people have no move to hear of.
+  shell.hub.answer(
+    'cloud-send:notice',
+    eitherPage('cloud-send:notice', async () => {
+      if (opening || hasAccount() || hasMoved() || has('cloud-send.json') || hasLine())
+        return (await open()).pages.notice()
+      told = true
+      return nothingSent()
+    }),
+  )
+
   return {
     open,
     look: lookSoon,
     /** Tells the page on screen how the moves stand, once it has asked. */
-    tell: () => void opened?.pages.tell(),
+    tell() {
+      if (opened) opened.pages.tell()
+      else if (told && hasLine()) void open().catch((error) => log(`one home: ${reasonOf(error)}`))
+    },
     /** This computer and My Cloud still share the bots' work, for all that is known. */
     isSharing: () => (opened ? opened.mirror.isSharing() : !account.isRestored() || hasAccount()),
     /** Why the account in use can't be left now. */

@@ -1,7 +1,7 @@
 import type { SendFailure, SendOutcome } from './outcome.ts'
 import { waitingRows } from './plan.ts'
 import { type SendCounts, type SentCounts, sentCounts } from './send-counts.ts'
-import type { CloudSendSnapshot, Progress } from './snapshot.ts'
+import { type CloudSendSnapshot, type Progress, snapshotOf } from './snapshot.ts'
 
 /** What failed with one sentence. Only bots have names on a page. */
 interface Failed {
@@ -111,3 +111,7 @@ function countFailed(failures: readonly SendFailure[]): Failed {
     ...(secrets && { secrets }),
   }
 }
+
+/** What pages are told where nothing was ever sent. */
+export const nothingSent = () =>
+  sendNotice(snapshotOf({ place: 'none' }, { record: null, running: null, checking: null }))
