@@ -2,6 +2,9 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { Readable } from 'node:stream'
 import type { Handler } from './http.ts'
 
+/** A Request that nobody holds is forgotten, however long its answer takes, and no longer hears its caller give up. */
+const waiting = new Set<Request>()
+
 /**
  * Asks a server without a socket, for a world whose time is made up. Answers as `fetch` does, and fails as it does; only
  * redirects are given and never followed.
@@ -21,15 +24,14 @@ export const fetchFrom =
     const body = request.body ?? Readable.from([])
     const gone = new AbortController()
     const called = Promise.withResolvers<never>()
-    // The caller's own: a Request that waits for an answer which never comes is forgotten, and hears nothing more.
-    const signal = init?.signal ?? request.signal
-    signal.throwIfAborted()
-    signal.addEventListener('abort', () => {
+    request.signal.throwIfAborted()
+    request.signal.addEventListener('abort', () => {
       gone.abort()
-      called.reject(signal.reason)
+      called.reject(request.signal.reason)
     })
     const asked = { method: request.method, url: pathname + search, headers, body, gone: gone.signal }
-    const answer = await Promise.race([handle(asked), called.promise])
+    waiting.add(request)
+    const answer = await Promise.race([handle(asked), called.promise]).finally(() => waiting.delete(request))
     const { status, fate } = answer
     const unwanted = request.redirect === 'error' && status >= 300 && status < 400
     if (unwanted || fate === 'lost') throw new TypeError('fetch failed', { cause: { code: 'ECONNRESET' } })
