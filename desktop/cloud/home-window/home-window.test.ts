@@ -35,6 +35,8 @@ function made(state = connected()) {
     moved: { origin: cloud, account: 'ana' } as Moved | undefined,
     /** What the Clouds' health answers; nothing for none, and "late" for one that lets everybody wait. */
     health: 200 as number | 'late' | undefined,
+    /** The service answers once this has settled. */
+    service: Promise.resolve() as Promise<unknown>,
     /** What the service says when it is asked anew. */
     news: undefined as CloudAccountState | undefined,
     /** The window's session there, and when it ends. */
@@ -68,6 +70,7 @@ function made(state = connected()) {
   }
   const pair = (origin: string) => async () => {
     asked.push(`code ${origin}`)
+    await now.service
     if (now.code) throw now.code
     return { origin, code: 'AAAA-BBBB-CCCC', expiresAt: clock.now() + 60_000 }
   }
@@ -78,6 +81,7 @@ function made(state = connected()) {
         power: () => now.state.machine?.power,
         async wakeHome() {
           asked.push('wake')
+          await now.service
         },
         setWaking() {},
         pairHome: (id?: string) => pair(id ? lab : cloud)(),
@@ -255,6 +259,22 @@ test('a Cloud that fell asleep since the service last spoke of it is woken, and 
   void window.show()
   await clock.pass(3_000)
   assert.deepEqual([went, views.map(({ screen }) => screen).includes('waking')], [[`${cloud}/pair`], true])
+})
+
+test('a click that takes a while is answered by this computer’s screen, unless the page on screen says so itself', async () => {
+  const power = { state: 'asleep', since: 1, sleeps: true }
+  const cases: [string, object, boolean, string[]][] = [
+    ['https://office.example/', {}, false, ['/home']],
+    ['http://127.0.0.1:8799/', {}, true, ['/home']],
+    ['http://127.0.0.1:8799/', { machine: { status: 'ready', origin: cloud, power } }, true, []],
+  ]
+  for (const [page, state, here, expected] of cases) {
+    const { window, clock, now, went } = made(connected(state))
+    Object.assign(now, { page, here, service: new Promise(() => {}) })
+    void window.show('cloud')
+    await clock.pass(3_500)
+    assert.deepEqual(went, expected, page)
+  }
 })
 
 test('only the service’s own word takes a Cloud away; a silent one just gives no code', async () => {

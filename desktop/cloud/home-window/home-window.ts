@@ -20,6 +20,8 @@ import { createSignInCodes, nameOf } from './sign-in-codes.ts'
 
 /** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
 const HANDOFF_MS = 6_000
+/** Whoever clicked on another page sees by then that it counts. */
+const CLICKED_MS = 3_000
 
 interface Needs
   extends Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
@@ -259,8 +261,10 @@ export function createHomeWindow(needs: Needs) {
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
     const address = window.address()
     const back = refused?.origin === place.origin ? refused : undefined
-    const handOver = clock.after(HANDOFF_MS, () => {
-      if (!address && status && !signal.aborted) window.toScreen()
+    // A page that is signed in anew stays as it is, and this computer's own says by itself that My Cloud wakes.
+    const isTold = () => URL.parse(address)?.origin === place.origin || (window.here() && status?.screen === 'waking')
+    const handOver = clock.after(address ? CLICKED_MS : HANDOFF_MS, () => {
+      if (status && !signal.aborted && !isTold()) window.toScreen()
     })
     try {
       await naming.lookAnew()
