@@ -17,22 +17,22 @@ function usedKeys(): string[] {
   return [...new Set(keys)].sort()
 }
 
-test('every text that the code asks for is there in English and in Portuguese', () => {
-  const missing = (texts: Pack) => {
-    const keys = Object.keys(texts)
-    return usedKeys().filter((used) => !keys.some((key) => (used.endsWith('.') ? key.startsWith(used) : key === used)))
-  }
-  assert.deepEqual(missing(english), [], 'in src/locales/en.json')
-  assert.deepEqual(missing(pack('pt-br')), [], 'in src/locales/pt-br.json')
+test('every text that the code asks for is there in English', () => {
+  const keys = Object.keys(english)
+  const missing = usedKeys().filter(
+    (used) => !keys.some((key) => (used.endsWith('.') ? key.startsWith(used) : key === used)),
+  )
+  assert.deepEqual(missing, [])
 })
 
-test('no language has a text that English lacks, or other parameters than English', () => {
+test('every language has the texts that English has, with the same parameters', () => {
   const parameters = (text = '') => [...new Set(text.match(/\{\w+\}/g))].sort().join()
   for (const file of readdirSync(LOCALES_DIR)) {
-    const code = file.replace('.json', '')
-    const wrong = Object.entries(pack(code)).filter(
-      ([key, text]) => !(key in english) || parameters(text) !== parameters(english[key]),
+    const texts = pack(file.replace('.json', ''))
+    const keys = new Set([...Object.keys(english), ...Object.keys(texts)])
+    const wrong = [...keys].filter(
+      (key) => !(key in texts && key in english) || parameters(texts[key]) !== parameters(english[key]),
     )
-    assert.deepEqual(wrong, [], code)
+    assert.deepEqual(wrong, [], file)
   }
 })
