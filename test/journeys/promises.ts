@@ -86,7 +86,7 @@ export async function settlesByItself(life: Life) {
     // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
     const isAway = Object(await account()).status === 'reauth-required'
     const { phase = '' } = life.journal(computer)
-    const isLeft = phase === 'home-again' || (!life.hasCloud() && ['switch', 'done', 'keeping'].includes(phase))
+    const isLeft = ['keeping', 'home-again'].includes(phase) || (!life.hasCloud() && ['switch', 'done'].includes(phase))
     if (isAway || isLeft || movesIn(computer, 'bot-moves.json').length) {
       const signIn = async () => {
         await life.signIn('ana@example.com')
