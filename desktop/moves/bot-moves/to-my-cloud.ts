@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
+import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
@@ -99,8 +100,7 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
     },
     carry: async ({ final }) => send.send({ reason: 'move', final, ...(await pass()) }),
     async arrived() {
-      const { ok } = await send.check(await pass())
-      return ok && (await areThere())
+      return isWholeThere(await send.check(await pass())) && (await areThere())
     },
 
     async hold() {
@@ -182,6 +182,12 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
     return [...new Set(listed.flatMap(({ id, cwd }) => (cwd && mine.has(id) ? cwd : [])))]
   }
 }
+
+/** Where the person wrote on both sides, My Cloud may go on showing what they wrote there: the rest is there as well. */
+const isWholeThere = ({ ok, gaps, chats, attachments, secrets }: MoveCheck) =>
+  ok ||
+  ([...Object.values(gaps), attachments, secrets.differs, secrets.missing].every((missing) => missing.length === 0) &&
+    chats.every(({ missing, unstamped }) => missing + unstamped === 0))
 
 const noAnswer = ({ status }: CloudAnswer) =>
   Object.assign(new Error('Marlzelk on this computer did not answer.'), { status })
