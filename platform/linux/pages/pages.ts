@@ -15,7 +15,9 @@ const quiet = 1000
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
 /** How often a page that gives way looks whether others load. What they have loaded takes a moment to show. */
-const makingWay = 100
+const makingWay = 50
+/** How long it lets them go first at most. */
+const longestWay = 2000
 
 type TargetInfo = Protocol.Target.TargetInfo
 
@@ -159,11 +161,16 @@ export function createPages({
 
   async function giveWay(page: KeptPage) {
     await engine.root()
-    // On a slow computer all of them take longer: as long again as it has needed until now.
-    const end = performance.now() * 2
+    // On a slow computer everybody takes longer, as this start did until now.
+    const up = performance.now()
+    const pace = Math.min(up, longestWay)
     const othersLoad = () => [...kept.values()].some((other) => other !== page && other.page.loading())
-    for (let calm = 0; calm < 3 && performance.now() < end && page.page.alive(); calm = othersLoad() ? 0 : calm + 1)
+    for (let calmSince = up; page.page.alive(); ) {
       await sleep(makingWay, undefined, { ref: false })
+      const now = performance.now()
+      if (othersLoad()) calmSince = now
+      if (now - calmSince > pace / 2 || now - up > pace) break
+    }
     // Whoever comes next is to find one too.
     if (page.page.alive()) blanks.keepSpare(page.page.options.partition, 2)
   }
