@@ -2,10 +2,10 @@ import { appendFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
-import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
+import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
-import { finishRestore } from '../workspace/backup.ts'
+import { finishRestore, isReplacedNext } from '../workspace/backup.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
@@ -78,7 +78,9 @@ export async function openPlace(needs: PlaceNeeds) {
     },
   }
 
-  function identify({ headers }: Incoming): Caller {
+  function identify({ method, url, headers }: Incoming): Caller | Answer {
+    const keeps = method === 'GET' || url.startsWith('/api/workspace-backup/')
+    if (!keeps && isReplacedNext(needs.dataDir)) return refused(503, 'this server is about to start again')
     const { port, host } = new URL(needs.origin())
     // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
     const ownPage = !headers.origin || URL.parse(headers.origin)?.host === headers.host

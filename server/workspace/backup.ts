@@ -46,11 +46,14 @@ export function createBackups({ dataDir, newId }: { readonly dataDir: string; ne
   }
 }
 
-const nextIn = (dataDir: string) => jsonFile(join(dataDir, 'backups', 'restore.json'))
+const nextFile = (dataDir: string) => join(dataDir, 'backups', 'restore.json')
+const nextIn = (dataDir: string) => jsonFile(nextFile(dataDir))
+/** Whatever changes in this workspace from now on is gone with it at the next start. */
+export const isReplacedNext = (dataDir: string) => existsSync(nextFile(dataDir))
 
 /** Puts a backup in place before anything opens the workspace. Broken off at any point, it is done again as a whole. */
 export function finishRestore(dataDir: string) {
-  if (!existsSync(join(dataDir, 'backups', 'restore.json'))) return
+  if (!isReplacedNext(dataDir)) return
   const { id } = nextIn(dataDir).read() as { id: string }
   const aside = join(dataDir, 'replaced', id)
   if (!existsSync(aside)) {

@@ -113,6 +113,8 @@ test('all that was done on an ended Cloud comes home, however long it takes, and
   assert.deepEqual(readdirSync(data), [])
   assert.equal(it.asked(cloud, '/auth/logout').length, 1)
   assert.deepEqual(await it.routines(), [])
+  const late = await request('/api/bots', { method: 'POST', json: { name: 'Late' } })
+  assert.equal(late.status, 503, 'nothing is taken any more that would be gone then')
 
   await here.stop()
   await here.start()
