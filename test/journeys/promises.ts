@@ -85,9 +85,12 @@ export async function settlesByItself(life: Life) {
     const account = () => computer.ask('cloud-account:state').catch(() => ({ status: 'connected' }))
     // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
     const isAway = Object(await account()).status === 'reauth-required'
+    // While Ben alone is signed in, her move waits.
+    const { email } = Object(await computer.ask('accounts:who').catch(() => undefined))
+    const isBens = email === 'ben@example.com'
     const { phase = '' } = life.journal(computer)
     const isLeft = ['keeping', 'home-again'].includes(phase) || (!life.hasCloud() && ['switch', 'done'].includes(phase))
-    if (isAway || isLeft || movesIn(computer, 'bot-moves.json').length) {
+    if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length) {
       const signIn = async () => {
         await life.signIn('ana@example.com')
         // That does nothing while Ben's account is in use.
