@@ -10,8 +10,8 @@ import type { wirePlacesTogether } from './places-together.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
 
-/** This computer's server has 9.5 s of its own, and My Cloud hears of its end afterwards. */
-const SERVER_AND_CLOUD_MS = 14_000
+/** This computer's server has 9.5 s of its own. Before it ends all is kept that is only there, and My Cloud hears of its end. */
+const SERVER_AND_CLOUD_MS = 17_000
 
 /** Everything that ends the app, a request to quit, a signal, and the last window that closes; and what ends with it. */
 export function wireQuit({

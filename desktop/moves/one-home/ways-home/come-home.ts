@@ -147,11 +147,11 @@ async function open(move: Move) {
 async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
   const { needs, journal } = move
   await needs.settled?.().catch(() => {})
-  const on = await keepWritten(move)
+  await keepWritten(move)
   const brought = await home.bring()
   if ('later' in brought && brought.later <= MINUTE) return { soon: brought.later }
   if (!('restored' in brought)) return notYet(brought)
-  const switchBack = { ...journal.read()?.switchBack, ...Object.fromEntries(on.map((key) => [key, true])) }
+  const { switchBack = {} } = journal.read() ?? {}
   journal.change({ ...LANDED, phase: 'back', kept: true, restoreId: brought.restored, switchBack })
   move.restarting = true
   // My Cloud rests on until this computer has opened again.

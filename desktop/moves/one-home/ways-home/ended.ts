@@ -66,7 +66,7 @@ async function bringBack(move: Move) {
     const staged = await again.stage()
     const busyFor = 'switches' in staged ? await busyHereFor(move) : 0
     if (busyFor > 0) return waitFor(busyFor)
-    const on = 'switches' in staged ? await keepWritten(move) : []
+    if ('switches' in staged) await keepWritten(move)
     const brought = 'switches' in staged ? await again.bring() : staged
     if ('later' in brought) return waitFor(brought.later)
     if ('deleted' in brought) {
@@ -74,8 +74,7 @@ async function bringBack(move: Move) {
       return forgetWritten(move)
     }
     const { restored: restoreId, switches } = brought
-    const switchBack = Object.fromEntries([...switches, ...on.map((key) => [key, true] as const)])
-    journal.change({ phase: 'back', restoreId, switchBack, retryAt: undefined })
+    journal.change({ phase: 'back', restoreId, switchBack: Object.fromEntries(switches), retryAt: undefined })
   } catch (error) {
     log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)
     return waitFor(5 * MINUTE)

@@ -35,12 +35,16 @@ export async function thingsHere(move: Move): Promise<Things | undefined> {
 /** Keeps what was made or changed since these were all. Answers which of the new automations are on. */
 export async function keepMade(move: Move, folder: string, before: Things): Promise<readonly string[]> {
   const { local } = move.needs
-  rmSync(folder, { recursive: true, force: true })
   const listing = await local.json(summaryRoute(true))
   const here = madeSince(listing, before)
-  if (!here?.items.size) return []
+  if (!here?.items.size) {
+    rmSync(folder, { recursive: true, force: true })
+    return []
+  }
 
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // What was kept before counts until the new list is there, but none of it has been brought back.
+  for (const name of readdirSync(folder)) if (name.startsWith(SENT)) rmSync(join(folder, name))
   const record = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE }).cloud(HERE)
   const { failed } = await carryThings({
     things: here,

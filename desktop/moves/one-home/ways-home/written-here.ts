@@ -47,19 +47,15 @@ export async function markWritten(move: Move) {
   })
 }
 
-/** Keeps what came since. Answers which automations of it are on. */
-export async function keepWritten(move: Move): Promise<readonly string[]> {
+/** Keeps what came since. The last time is when the app ends, with little time: what was said comes first. */
+export async function keepWritten(move: Move) {
   const known = read(move)
-  if (!known) return []
-  const { ends, pages, things } = known
+  if (!known) return
+  const { ends, pages, things, on } = known
   const folder = madeIn(move)
-  let on: readonly string[] = []
-  if (things) {
-    // The backup took its place already, and the app ended before it knew.
-    const here = await thingsHere(move)
-    if (here && lacksMade(folder, things, here)) await bringBackKept(move, known)
-    on = await keepMade(move, folder, things)
-  }
+  // The backup took its place already, and the app ended before it knew.
+  const here = things && (await thingsHere(move))
+  if (here && lacksMade(folder, things, here)) await bringBackKept(move, known)
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
     let from = ends[threadId] ?? { last: 0, lastId: '' }
     while (from.last !== last || from.lastId !== lastId) {
@@ -73,9 +69,12 @@ export async function keepWritten(move: Move): Promise<readonly string[]> {
     }
     ends[threadId] = from
   }
-  write(move, { ends, pages, things, on: [...on] })
-  return on
+  write(move, { ends, pages, things, on })
+  if (things) write(move, { ends, pages, things, on: [...(await keepMade(move, folder, things))] })
 }
+
+/** The automations of it that are on. */
+export const writtenOn = (move: Move) => read(move)?.on ?? []
 
 /** Adds it to what was done on the Cloud. Answers whether nothing is left to add. */
 export async function addWritten(move: Move): Promise<boolean> {
