@@ -66,6 +66,7 @@ export function wireHomeMirror({
   readonly log: Log
 }) {
   const [chosen, single] = [file('bot-moves.json'), file('place-moves.json')]
+  const state = openMirrorState({ file: file('home-mirror.json') })
   const mirror = createHomeMirror({
     active: ({ on, known }) =>
       mirrorsHere({
@@ -98,7 +99,7 @@ export function wireHomeMirror({
     me,
     computer: () => computerName(local),
     send,
-    state: openMirrorState({ file: file('home-mirror.json') }),
+    state,
     inTeam: (id) => moveTeams(account.client()?.state()).some((team) => team.id === id),
     moving() {
       const moves = readMoves(single.read()).flatMap((move) => readPlaceMove(move) ?? [])
@@ -135,6 +136,9 @@ export function wireHomeMirror({
     ...mirror,
     /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
     moveChanged() {
+      const { cloud } = home.journal() ?? {}
+      // Copies are there from its first pass on. Called off, it leaves no other trace of whose the bots are.
+      if (cloud) state.know(cloud.origin)
       const before = stage
       stage = stageNow()
       if (stage !== before) void mirror.kick()

@@ -36,12 +36,19 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
   const state = {
     isOn: (origin: string) => clouds.get(origin)?.on ?? false,
     /**
-     * Whether this computer mirrors into a Cloud, and whether it ever did. While the service is silent nobody knows where
-     * My Cloud answers: then every Cloud counts.
+     * Whether this computer mirrors into a Cloud, and whether its bots are known to be that account's. While the service
+     * is silent nobody knows where My Cloud answers: then every Cloud counts.
      */
     mirrored(origin?: string) {
       const found = [...clouds].filter(([one]) => origin === undefined || one === origin)
       return { on: found.some(([, { on }]) => on), known: found.length > 0 }
+    },
+    /** The bots here have copies there, or soon will. */
+    know(origin: string) {
+      if (clouds.has(origin)) return
+      entry(origin)
+      isOwed = true
+      state.save()
     },
     turn(origin: string, on: boolean) {
       if (state.isOn(origin) === on) return

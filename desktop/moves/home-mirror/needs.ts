@@ -17,7 +17,7 @@ export interface MirroredCloud {
 
 /** All that sharing the bots with My Cloud touches. */
 export interface HomeMirrorNeeds {
-  /** `on`: this computer mirrors into that Cloud; `known`: it did at some time. */
+  /** `on`: this computer mirrors into that Cloud; `known`: it did at some time, or a move there began. */
   active(mirrored: { readonly on: boolean; readonly known: boolean }): Mirrors
   cloud(): MirroredCloud | undefined
   /** Fails while there is no My Cloud, or the app can't sign in there. */

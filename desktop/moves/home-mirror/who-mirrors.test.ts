@@ -40,7 +40,6 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
     ['no', 'an ended Cloud', { cloud: { ...CLOUD, ended: true } }],
     ['no', 'a second account, and never mirrored', { shared: true }],
     ['yes', 'a second account, and mirrored before', { shared: true, mirrored: true }],
-    ['yes', 'a second account, and home from there', { shared: true, journal: journal('back', 'ana', { kept: true }) }],
     ['wait', 'no word of the service', { cloud: { ...CLOUD, verified: false } }],
     ['wait', 'the window is at another Cloud', { origin: 'https://team.example' }],
     ['wait', 'another folder runs', { ownCopy: false }],

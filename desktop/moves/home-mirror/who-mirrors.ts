@@ -12,12 +12,12 @@ export interface MirrorFacts {
   /** Nobody is signed in, for certain: a sign-in that isn't restored yet is no sign-out. */
   readonly signedOut: boolean
   readonly cloud: Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
-  readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack' | 'kept'> | null
+  readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack'> | null
   /** The person keeps the bots on this computer. */
   readonly keeps: boolean
   /** This computer mirrored into this Cloud and hasn't let go of it since. */
   readonly mirrors: boolean
-  /** It did at some time. */
+  /** It did at some time, or all bots were on their way there. */
   readonly mirrored: boolean
   /** This computer's own copy is the server that runs. */
   readonly ownCopy: boolean
@@ -53,7 +53,6 @@ export function mirrorsHere(facts: MirrorFacts): Mirrors {
   if (chosen) return 'apart'
   if (!cloud.verified) return 'wait'
   if (cloud.ended || !cloud.origin) return 'no'
-  // Bots that came home from this very Cloud are surely its account's.
-  if (shared && !mirrored && !journal?.kept) return 'no'
+  if (shared && !mirrored) return 'no'
   return cloud.origin !== origin || !ownCopy || journal?.switchBack ? 'wait' : 'yes'
 }
