@@ -91,12 +91,14 @@ export async function openLife(seed: number) {
     routines: [] as string[],
     count: 0,
 
-    /** The person's own Cloud still runs. */
-    hasCloud: () =>
+    /** What the service says of the person's own Cloud. */
+    cloudIs: () =>
       hosted
         .clouds()
         .all()
-        .find(({ machine }) => machine?.identity() === cloud.identity())?.status === 'ready',
+        .find(({ machine }) => machine?.identity() === cloud.identity())?.status,
+    /** It still runs. */
+    hasCloud: () => life.cloudIs() === 'ready',
 
     /** What happens to requests at one of the places or at the service. */
     trouble(where: 'cloud' | 'hosted' | 'garage' | 'acme', ...wishes: NonNullable<ControlState['wishes']>) {

@@ -34,9 +34,10 @@ export const HOMES: readonly Happening[] = [
     name: 'My Cloud is deleted',
     weight: 0.5,
     can: hasCloud,
-    run(life) {
+    async run(life) {
       endMyCloud(life, { comesHome: false })
       life.hosted.clouds().change(life.cloud.identity(), { status: 'deleted' })
+      await life.cloud.stop()
     },
   },
   {

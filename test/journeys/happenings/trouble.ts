@@ -1,13 +1,16 @@
-import { MINUTE } from '../life.ts'
+import { type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import type { Happening } from './happening.ts'
 
+const hasMachine = ({ cloudIs }: Life) => cloudIs() !== 'deleted'
+
 /** Places that sleep, start again, lie and vanish. */
 export const TROUBLE: readonly Happening[] = [
-  { name: 'My Cloud falls asleep', weight: 3, run: ({ cloud }) => cloud.power().sleep() },
+  { name: 'My Cloud falls asleep', weight: 3, can: hasMachine, run: ({ cloud }) => cloud.power().sleep() },
   {
     name: 'My Cloud starts again',
     weight: 2,
+    can: hasMachine,
     async run({ cloud }) {
       await cloud.stop()
       await cloud.start()
