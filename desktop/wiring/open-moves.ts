@@ -1,4 +1,6 @@
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
+import { readMoves } from '../moves/bot-moves/move-record.ts'
+import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import { isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
 import { createCarriers } from '../moves/cloud-send/carriers.ts'
 import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
@@ -176,6 +178,13 @@ export function openMoves(given: MovesNeeds) {
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
+      wentOn(since) {
+        const teams = moveTeams(account.client()?.state())
+        return readMoves(file('team-moves.json').read()).filter(
+          ({ phase, doneAt = 0, team }) =>
+            phase === 'done' && doneAt >= since && teams.some(({ id }) => id === team.id),
+        )
+      },
       written: path('written-at-home'),
       reportMove: () => tellOfMove('reportMove'),
       reportKept: () => tellOfMove('reportKept'),

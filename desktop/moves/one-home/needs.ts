@@ -1,3 +1,4 @@
+import type { BotMove } from '../bot-moves/move-record.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
 import type { MirrorOptions } from '../cloud-send/mirror/mirror.ts'
@@ -133,6 +134,8 @@ export interface OneHomeNeeds {
   readonly version: string
   /** The backup of an ended Cloud comes home. */
   readonly again?: BackupHome
+  /** The bots that this computer has taken on from the Cloud into teams since then. */
+  readonly wentOn?: (since: number) => readonly Pick<BotMove, 'bot' | 'team'>[]
   /** The folder for what the person writes here before that takes the place of everything. */
   readonly written?: string
   /** The backup of a Cloud that goes on. */

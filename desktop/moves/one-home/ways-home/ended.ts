@@ -1,4 +1,5 @@
 import { reasonOf } from '../../../ground/steps.ts'
+import { sharedCopy } from '../../bot-moves/shared-bot.ts'
 import type { Look, Move } from '../move.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
@@ -45,6 +46,7 @@ async function openAsItWas(move: Move): Promise<boolean> {
     // Before anybody can write here. Where another workspace runs, this computer's own comes back first.
     if (needs.ownCopy()) await markWritten(move)
     await needs.local.unfreeze()
+    await leaveLines(move)
     await markWritten(move)
   } catch (error) {
     log(`one home: could not come home yet (${reasonOf(error)})`)
@@ -56,6 +58,13 @@ async function openAsItWas(move: Move): Promise<boolean> {
   if (phone) await needs.phone?.start().catch(() => {})
   needs.openLocal()
   return true
+}
+
+/** What was here when all bots moved includes those that have gone on since. They would do here all that they do there. */
+async function leaveLines({ needs, journal }: Move) {
+  const { startedAt = 0, frozenAt = startedAt } = journal.read() ?? {}
+  const shared = async () => ({ isSharing: () => true, async catchUp() {} })
+  for (const bot of needs.wentOn?.(frozenAt) ?? []) await sharedCopy(bot, async () => needs.local, shared).leaveLine()
 }
 
 async function bringBack(move: Move) {
