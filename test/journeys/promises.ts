@@ -53,7 +53,8 @@ export const ALWAYS: readonly Promised[] = [
       const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
       if (!email) return
       const other = email.startsWith('ana') ? bens : cloud
-      const { ok } = await laptop.see(`${other.origin}/api/bots`)
+      // A Cloud that is deleted shows nothing to anybody.
+      const { ok } = await laptop.see(`${other.origin}/api/bots`).catch(() => ({ ok: false }))
       assert.ok(!ok, `the window of ${email} is signed in at ${other.name}`)
     },
   },
