@@ -134,6 +134,7 @@ export function wireHomeMirror({
 
   return {
     ...mirror,
+    hasShared: () => state.mirrored().known,
     /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
     moveChanged() {
       const { cloud } = home.journal() ?? {}

@@ -279,6 +279,7 @@ export function openMoves(given: MovesNeeds) {
     shared: {
       local,
       isSharing: mirror.isSharing,
+      hasShared: mirror.hasShared,
       catchUp: mirror.catchUp,
       leftMyCloud: chosen.forget,
       isGone: (move: object) => isCloudGone(move, cloudNow(), gone),

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { createPersonsPlaces } from '../moves/bot-moves/between-places/persons-places.ts'
+import type { PlaceMove } from '../moves/bot-moves/between-places/place-move.ts'
 import { createPlaceMovePages } from '../moves/bot-moves/between-places/place-move-pages.ts'
 import { createPlaceMoves } from '../moves/bot-moves/between-places/place-moves.ts'
 import { freeCopy, type Sharing } from '../moves/bot-moves/shared-bot.ts'
@@ -25,8 +26,8 @@ export interface PlaceMovesNeeds extends Ground {
   readonly account: Account
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
   readonly ownServers: () => PlacesTogether['ownServers']
-  /** Whether this computer shares its bots with My Cloud. */
-  readonly shared: () => Promise<Sharing & { isGone(move: object): Promise<boolean> }>
+  /** Whether this computer shares its bots with My Cloud, and whether it ever did with any account's. */
+  readonly shared: () => Promise<Sharing & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>
   /** A bot that lived on My Cloud lives here again. */
   readonly backFromCloud: (botId: string) => unknown
 }
@@ -71,6 +72,18 @@ export function openPlaceMoves({
     if ((await shared()).isSharing()) throw new Error('My Cloud did not answer.')
     return undefined
   }
+  /** Clouds without a copy of a bot that came home. Asked again and again, they would never sleep. */
+  const lacking = new Set<string>()
+  async function freeCopies({ bot, from, startedAt }: Pick<PlaceMove, 'bot' | 'from' | 'startedAt'>) {
+    const copyAt = (origin: string | undefined) => `${bot.id} ${startedAt} ${origin}`
+    if (!lacking.has(copyAt(myCloud()?.origin))) {
+      const side = await withCopies()
+      if (await freeCopy(side, bot, from)) return
+      lacking.add(copyAt(side?.origin))
+    }
+    // It hears once that account is in use again. Until then its line must not take the bot away from here.
+    if ((await shared()).hasShared()) throw new Error('the copy is on the Cloud of another account')
+  }
   const ends = createPersonsPlaces({
     request,
     local,
@@ -101,11 +114,11 @@ export function openPlaceMoves({
     journal: moveFile({ path: path('place-moves.json'), log }),
     // Named by both identities and never by an address, which other servers may have later.
     records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
-    async arrived({ bot, from, to }) {
+    async arrived({ bot, from, to, startedAt }) {
       // The list of its bots would be a minute old.
       for (const { key } of [from, to]) if (isServerKey(key)) void own.again(key).catch(() => {})
       if (from.key === 'cloud') await backFromCloud(bot.id)
-      else if (to.key === 'computer') await freeCopy(await withCopies(), bot, from)
+      else if (to.key === 'computer') await freeCopies({ bot, from, startedAt })
     },
     onChange() {
       if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()

@@ -80,11 +80,18 @@ export function sharedCopy(
   }
 }
 
-/** The bot is back at the side that it left, and so it is at the other one. */
-export async function freeCopy(side: Ask | undefined, bot: BotMove['bot'], { id, name }: BotMove['team']) {
-  const answer = await side?.call('POST', `/api/bot-moves/${bot.id}`, { v: 1, state: 'back', team: { id, name } })
-  if (!answer || answer.ok || (answer.own && [404, 409].includes(answer.status))) return
-  throw new Error(`status ${answer.status}`)
+/** The bot is back at the side that it left, and so it is at the other one. Answers whether that has a copy. */
+export async function freeCopy(
+  side: Ask | undefined,
+  bot: BotMove['bot'],
+  { id, name }: BotMove['team'],
+): Promise<boolean> {
+  const team = { id, name }
+  const { ok, own, status } =
+    (await side?.call('POST', `/api/bot-moves/${bot.id}`, { v: 1, state: 'back', team })) ?? GONE
+  if (ok || (own && status === 409)) return true
+  if (own && status === 404) return false
+  throw new Error(`status ${status}`)
 }
 
 const GONE = { ok: false, own: true, status: 404, body: null }

@@ -40,7 +40,7 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   readonly journal: JsonFile
   readonly records: (from: string, to: string) => SendRecords
   /** A bot lives at its new place for good. Told until it is taken. */
-  readonly arrived: (move: Pick<PlaceMove, 'bot' | 'from' | 'to'>) => unknown
+  readonly arrived: (move: Pick<PlaceMove, 'bot' | 'from' | 'to' | 'startedAt'>) => unknown
   readonly onChange: () => unknown
   readonly now?: () => number
   readonly clock?: Clock
