@@ -45,6 +45,7 @@ export function wireTeamMoves({
       { createSendRecords },
       { openOwnerSession },
       { openMoveTable },
+      { isOnTheWay },
     ] = await Promise.all([
       import('../moves/bot-moves/team-moves.ts'),
       import('../moves/bot-moves/team-pages.ts'),
@@ -52,9 +53,11 @@ export function wireTeamMoves({
       import('../moves/cloud-send/send-records.ts'),
       import('../moves/cloud-sessions/owner-session.ts'),
       import('./move-table.ts'),
+      import('../moves/one-home/phases.ts'),
     ])
     const { fetch } = profiles.get()
     const table = openMoveTable({ shell, log })
+    const toCloud = moveFile({ path: path('one-home.json'), log })
     function myCloud() {
       const [origin, client] = [account.myCloud(), account.client()]
       return origin && client ? { origin, grant: () => client.pairHome() } : undefined
@@ -67,6 +70,7 @@ export function wireTeamMoves({
       shared,
       isGone: async (move) => (await shared()).isGone(move),
       elsewhere: (bot) => table.elsewhere('team', bot),
+      isArriving: (account) => isOnTheWay(toCloud.read(), account),
       fetch,
       onChange: changed,
       log,

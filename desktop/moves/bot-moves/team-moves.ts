@@ -24,6 +24,8 @@ export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onC
   /** Nothing while there is none. */
   readonly myCloud: () => CloudTarget | undefined
   readonly shared: () => Promise<SharedHere>
+  /** An account's bots are still on their way to My Cloud: none goes on from there before it is there whole. */
+  readonly isArriving?: (account: string | undefined) => boolean
   /** The Cloud that a bot leaves is gone for good. */
   readonly isGone: (move: object) => Promise<boolean>
   /** Without the window's cookies. */
@@ -108,7 +110,8 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     const team = state.teams?.find(({ id }) => id === move.team.id)
     // A bot that is held already is better let go of than kept waiting.
     const mayWait = move.phase === 'copy' && !move.thaw
-    return mayWait && (team?.machine?.status !== 'ready' || !team.machine.origin) ? { wait: MINUTE } : 'go'
+    const isReady = team?.machine?.status === 'ready' && team.machine.origin && !needs.isArriving?.(state.account?.id)
+    return mayWait && !isReady ? { wait: MINUTE } : 'go'
   }
 
   return {
