@@ -51,7 +51,7 @@ test('a click on another account’s place puts that account in use, and finds n
   const { run, shown, open } = await sheet(first)
   await until('the first account’s places', async () => (await shown()).length === 3)
   await open('Acme')
-  await first.pages.showing('Your team at Acme')
+  await first.pages.showing('Signed in as its member')
   await run(`fwb.accounts.addStart('${two}')`)
   const added = await run(`fwb.accounts.addVerify('${mailedCode()}')`)
   assert.equal(Object(added).outcome, 'switched')

@@ -11,7 +11,7 @@ test('a link opens its team once somebody signs in, and a bot moves there althou
 
   const first = await start({ args: [`marlzelk://team/${acme.identity()}`] })
   await approve('ana@example.com')
-  await first.pages.showing('Your team at Acme')
+  await first.pages.showing('Signed in as its member')
   await until('the landing', () => read('team-landing.json').accounts.length)
   first.app.kill('SIGKILL')
   await first.app.ended
@@ -19,12 +19,12 @@ test('a link opens its team once somebody signs in, and a bot moves there althou
   assert.deepEqual([codes.length, read('team-landing.json').teams], [1, [acme.identity()]])
 
   await world.cloud({ name: 'My Cloud' })
-  const second = await start({ showing: 'Your team at Acme' })
+  const second = await start({ showing: 'Signed in as its member' })
   await second.page.run('fwb.workspaces.thisComputer()').catch(() => {})
   const here = await second.pages.showing('Your team is at home')
   void here.run('fwb.workspaces.menu()').catch(() => {})
   await second.pages.pick('My Cloud · ')
-  const { run } = await second.pages.showing('Your team at My Cloud')
+  const { run } = await second.pages.showing('Signed in as its owner')
   for (const [route, body] of [
     ['bots', { id: 'atlas', name: 'Atlas' }],
     ['routines', { id: 'r1', botId: 'atlas', title: 'Look', prompt: 'Look.', every: 2_000 }],
