@@ -25,6 +25,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const asked = (server: { asked(): readonly AskedEntry[] }, path: string) =>
     server.asked().filter(({ url }) => url.endsWith(path))
   cloud.power().sleep()
+  hosted.clouds().end(studio.identity())
   const second = await start({ showing: 'Signed in as its owner' })
   assert.deepEqual([asked(hosted, '/wake').length, asked(hosted, '/pairing').length], [1, 1])
 
@@ -39,7 +40,6 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
     await second.pages.pick(name, 'Acme · ')
   }
   // One that has ended goes from the list when the person says so twice.
-  hosted.clouds().end(studio.identity())
   await choose('Studio')
   const ended = await second.pages.showing('Studio has ended')
   for (const words of ['Remove from list', 'Yes, remove'])

@@ -127,6 +127,7 @@ export function createOperations(needs: Needs) {
     scopeChanged() {
       // A page that asked before the sign-in was restored has seen neither a list nor the notice.
       if (offerOfNow() !== offer) changed()
+      if (shown() === 'computer') servers.look()
     },
     /** Bots here reach those of the other place by new addresses, or by none. */
     linkChanged() {

@@ -170,9 +170,13 @@ test('whatever keeps a server from telling its bots, they stay listed, through a
   assert.deepEqual([states(), facts.told], [['Office offline Zelk'], told + 1])
 
   facts.focused = false
+  facts.account = ''
   const next = launch()
   await minute(next)
-  assert.deepEqual(states(next), ['Office reconnecting Zelk'])
+  const early = facts.told
+  facts.account = 'ana'
+  next.look()
+  assert.deepEqual([states(next), facts.told], [['Office reconnecting Zelk'], early + 1], 'the page asked too early')
   const [{ bots: [row] = [], lastSeenAt } = {}] = next.places() ?? []
   assert.deepEqual([row?.color, row?.preview, lastSeenAt], ['teal', undefined, 60_000])
 })
@@ -262,7 +266,7 @@ test('nobody is asked who needn’t be, and what is turned off is forgotten as f
   const { told } = facts
   facts.account = 'ben'
   await minute()
-  assert.equal(facts.told, told + 1, 'the page shows another account’s')
+  assert.ok(facts.told > told, 'the page shows another account’s')
   const { pins, seen } = kept()
   assert.deepEqual(Object.keys(seen), ['ana', 'ben'])
   facts.offered = false

@@ -158,6 +158,8 @@ export function createOwnServers({
       keys.add(key)
       memory.held.set(id, server)
     }
+    // A page may have asked before anybody was known to be signed in.
+    if (keys.size) tellNews()
   }
 
   function read(): Promise<void> {
@@ -223,7 +225,11 @@ export function createOwnServers({
       servers: places().filter(({ off }) => !off),
       gone: (key) => dropped.has(key) && !listed.has(key),
     })
+    tellNews()
+  }
 
+  /** Only what a page would draw otherwise than before. */
+  function tellNews() {
     const drawn = JSON.stringify(places().map(({ lastSeenAt: _, ...server }) => server))
     if (drawn === memory.told) return
     memory.told = drawn
