@@ -233,7 +233,7 @@ export function openMoves(given: MovesNeeds) {
     account,
     cloud: cloudNow,
     target: myCloud,
-    shared: () => severalAccounts(),
+    shared: severalAccounts,
     toServer: ownHome.active,
     ownCopy: needs.ownCopy,
     ...thisComputer,

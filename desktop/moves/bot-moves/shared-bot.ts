@@ -80,6 +80,14 @@ export function sharedCopy(
   }
 }
 
+/** The copy at a side that shared the bot with whoever moved it. */
+export const copyAt = (side: Ask, move: Pick<BotMove, 'bot' | 'team'>): Held =>
+  sharedCopy(
+    move,
+    async () => side,
+    async () => ({ isSharing: () => true, async catchUp() {} }),
+  )
+
 /** The bot is back at the side that it left, and so it is at the other one. Answers whether that has a copy. */
 export async function freeCopy(
   side: Ask | undefined,

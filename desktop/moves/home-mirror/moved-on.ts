@@ -1,6 +1,6 @@
 import { isServerKey } from '../../places/places-together/listed-bots.ts'
 import { readCloudBots } from '../bot-moves/cloud-bots.ts'
-import { freeCopy, sharedCopy } from '../bot-moves/shared-bot.ts'
+import { copyAt, freeCopy } from '../bot-moves/shared-bot.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 
 const isServer = (id: string) => id.startsWith('place-') && isServerKey(id.slice('place-'.length))
@@ -22,8 +22,7 @@ export async function followOthers(
     if (before.has(id) || moving().has(id)) continue
     const { team, state: stands } = movedTo ?? {}
     if (team && stands === 'moved' && (inTeam(team.id) || isServer(team.id))) {
-      const shared = async () => ({ isSharing: () => true, async catchUp() {} })
-      await sharedCopy({ bot: { id, name }, team }, async () => local, shared).leaveLine()
+      await copyAt(local, { bot: { id, name }, team }).leaveLine()
       if (isServer(team.id)) state.setAway(origin, id, true)
     } else if (!movedTo && !hidden && state.isAway(origin, id)) {
       const line = Object(Object((await local.call('GET', `/api/bot-moves/${id}`)).body).movedTo)

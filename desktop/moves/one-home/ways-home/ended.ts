@@ -1,5 +1,5 @@
 import { reasonOf } from '../../../ground/steps.ts'
-import { sharedCopy } from '../../bot-moves/shared-bot.ts'
+import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { Look, Move } from '../move.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
@@ -63,8 +63,7 @@ async function openAsItWas(move: Move): Promise<boolean> {
 /** What was here when all bots moved includes those that have gone on since. They would do here all that they do there. */
 async function leaveLines({ needs, journal }: Move) {
   const { startedAt = 0, frozenAt = startedAt } = journal.read() ?? {}
-  const shared = async () => ({ isSharing: () => true, async catchUp() {} })
-  for (const bot of needs.wentOn?.(frozenAt) ?? []) await sharedCopy(bot, async () => needs.local, shared).leaveLine()
+  for (const move of needs.wentOn?.(frozenAt) ?? []) await copyAt(needs.local, move).leaveLine()
 }
 
 async function bringBack(move: Move) {

@@ -1,4 +1,4 @@
-import { sharedCopy } from '../../bot-moves/shared-bot.ts'
+import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../automations.ts'
 import type { OneHomeJournal } from '../journal.ts'
@@ -13,8 +13,7 @@ export async function switchBack(move: Move): Promise<boolean> {
   const on = writtenOn(move).map((key) => [key, true] as const)
   if (on.length) journal.change({ switchBack: { ...journal.read()?.switchBack, ...Object.fromEntries(on) } })
   // The Cloud ended while it held them, and so they came home.
-  const shared = async () => ({ isSharing: () => false, async catchUp() {} })
-  for (const bot of needs.stayed?.() ?? []) await sharedCopy(bot, async () => needs.local, shared).letGo()
+  for (const stopped of needs.stayed?.() ?? []) await copyAt(needs.local, stopped).letGo()
   const { kept = false, webhooks = [], ...before } = journal.read() as OneHomeJournal
   const left = Object.entries(before.switchBack ?? {})
   const isBack = (await addWritten(move)) && (await switchAllOn(move, left)) && (await stopThere(move, before))
