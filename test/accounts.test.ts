@@ -42,7 +42,9 @@ test('a click on another account’s place puts that account in use, and finds n
   function asked() {
     const news = hosted.asked().slice(seen)
     seen += news.length
-    return news.map(({ method, url, id = '' }) => {
+    // What the app reports by itself comes at any moment.
+    const wanted = news.filter(({ url }) => !/\/(pages|move-status)$/.test(url))
+    return wanted.map(({ method, url, id = '' }) => {
       const { email } = hosted.accounts().ofDevice({ role: 'device', id })
       return `${method} ${url.split('/').at(-1)} ${email}`
     })
@@ -63,10 +65,7 @@ test('a click on another account’s place puts that account in use, and finds n
   await open('Acme')
   assert.deepEqual(asked(), [`POST pairing ${two}`])
   assert.deepEqual(await open('Studio'), { outcome: 'switched' })
-  assert.deepEqual(
-    asked().filter((request) => !request.startsWith('POST pages')),
-    [`GET session ${one}`, `POST pairing ${one}`],
-  )
+  assert.deepEqual(asked(), [`GET session ${one}`, `POST pairing ${one}`])
   assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `Acme ${one}`, `My Cloud ${two}`])
 
   // The app is killed in the middle of a change.
