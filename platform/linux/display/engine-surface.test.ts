@@ -5,30 +5,34 @@ import { openDisplay } from './display.ts'
 import { createEngineSurface } from './engine-surface.ts'
 import { startScreen, until } from './test-screen.ts'
 
-test('a surface that is gone leaves the next window of its number alone', async () => {
-  const { display, stop } = await startScreen()
-  const engine = await openDisplay({ log: assert.fail })
-  const [id, parking] = [engine.X.AllocID(), display.X.AllocID()]
-  const open = (at: number) => engine.X.CreateWindow(id, at, 0, 0, 300, 200, 0, 0, 0, 0, {})
-  const parent = async () =>
-    (await display.ask<{ parent: number }>((done) => display.X.QueryTree(id, done)).catch(() => undefined))?.parent
-  display.X.CreateWindow(parking, display.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
-  await display.time()
-  open(parking)
-  await engine.time()
-  const surface = createEngineSurface({ display, id, parking })
+for (const early of [false, true]) {
+  const when = early ? 'before anybody held it' : 'later'
+  test(`a surface that went ${when} leaves the next window of its number alone`, async () => {
+    const { display, stop } = await startScreen()
+    const engine = await openDisplay({ log: assert.fail })
+    const [id, parking] = [engine.X.AllocID(), display.X.AllocID()]
+    const open = (at: number) => engine.X.CreateWindow(id, at, 0, 0, 300, 200, 0, 0, 0, 0, {})
+    const parent = async () =>
+      (await display.ask<{ parent: number }>((done) => display.X.QueryTree(id, done)).catch(() => undefined))?.parent
+    display.X.CreateWindow(parking, display.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
+    await display.time()
+    if (!early) open(parking)
+    await engine.time()
+    const surface = createEngineSurface({ display, id, parking })
+    await display.time()
 
-  engine.X.DestroyWindow(id)
-  await until(parent, (found) => found === undefined)
-  open(display.root)
-  await engine.time()
-  surface.attach(parking, { x: 0, y: 0, width: 10, height: 10 })
-  surface.park()
-  await display.time()
-  assert.equal(await parent(), display.root)
-  engine.close()
-  await stop()
-})
+    if (!early) engine.X.DestroyWindow(id)
+    await until(parent, (found) => found === undefined)
+    open(display.root)
+    await engine.time()
+    surface.attach(parking, { x: 0, y: 0, width: 10, height: 10 })
+    surface.park()
+    await display.time()
+    assert.equal(await parent(), display.root)
+    engine.close()
+    await stop()
+  })
+}
 
 test('a surface stays where it was put when its page moves it', async () => {
   const { display, stop } = await startScreen()

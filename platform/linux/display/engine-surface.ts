@@ -11,6 +11,8 @@ export interface EngineSurface extends Surface {
   parent(): number
   /** To be told of the person's presses on it. */
   pressed(): void
+  /** Told once, soon after the engine closed it. */
+  onGone(run: () => void): Off
 }
 
 const { FocusChange, PropertyChange, StructureNotify } = x11.eventMask
@@ -40,6 +42,7 @@ export function createEngineSurface({
     title: undefined
     press: undefined
     chosen: undefined
+    gone: undefined
   }>()
   let parent = parking
   let box: Box | undefined
@@ -51,6 +54,8 @@ export function createEngineSurface({
 
   X.ChangeWindowAttributes(id, { eventMask: StructureNotify | FocusChange | PropertyChange })
   const off = display.on(id, hear)
+  // No event tells of one that went before its events were asked for.
+  display.ask((done) => X.GetGeometry(id, done as never)).catch(end)
 
   return {
     id,
@@ -91,6 +96,7 @@ export function createEngineSurface({
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
     onChosen: (run) => events.on('chosen', run),
+    onGone: (run) => events.on('gone', run),
     parent: () => parent,
     pressed() {
       events.emit('press', undefined)
@@ -151,10 +157,15 @@ export function createEngineSurface({
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)
     if (event.name === 'ConfigureNotify' && event.wid === id) return moved(event)
-    if (event.name !== 'DestroyNotify' || event.wid !== id) return
+    if (event.name === 'DestroyNotify' && event.wid === id) end()
+  }
+
+  function end() {
+    if (gone) return
     gone = true
     off()
     offParent?.()
+    events.emit('gone', undefined)
   }
 
   /** What the engine asks of the window manager, which knows nothing of this window. */

@@ -57,11 +57,7 @@ export async function createSurfaces({
     const surface = createEngineSurface({ display, id, parking })
     caught.set(id, surface)
     surface.onTitle(() => match(id))
-    const off = display.on(id, (event) => {
-      if (event.name !== 'DestroyNotify' || event.wid !== id) return
-      off()
-      caught.delete(id)
-    })
+    surface.onGone(() => caught.delete(id))
     match(id)
   }
 

@@ -17,6 +17,10 @@ export async function startScreen({ manager = false } = {}) {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   started.push(server)
+  // A test that fails stops nothing itself.
+  process.once('exit', () => {
+    for (const child of started) child.kill()
+  })
   await once(server.stdio[3] as Readable, 'data')
   process.env.DISPLAY = name
   const display = await openDisplay({ log: console.error })
