@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import type { AppWindow } from '../../windows.ts'
 import { watchScreens } from '../display/screens.ts'
 import { createSurfaces } from '../display/surfaces.ts'
@@ -188,7 +189,7 @@ test('a page beside others fills the screen and comes back, whoever ends it', { 
     leave()
     await until(seen, small)
   }
-  assert.deepEqual(window.box(), box)
+  await until(window.box, (now) => isDeepStrictEqual(now, box))
   window.destroy()
 })
 
