@@ -203,7 +203,7 @@ test('where the engine’s folder can’t be written, the start ends and says wh
   assert.match(home.log(), /engine\/Default/)
 })
 
-test('where other programs hold every port, the window says so', async (t) => {
+test('where other programs hold every port, the window says so, and the page comes once one of them lets go', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const strangers = await Promise.all(DESKTOP_PORTS.map(strangerOn))
@@ -211,8 +211,8 @@ test('where other programs hold every port, the window says so', async (t) => {
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
   await pagesAt(port).showing('Every Marlzelk port answered health checks from another process')
-  for (const taken of DESKTOP_PORTS)
-    assert.equal(home.log().split(`port ${taken} answered health checks from another process`).length, 3)
+  strangers.at(-1)?.close().closeAllConnections()
+  await pagesAt(port).showing('Your team is at home')
   app.kill('SIGTERM')
   await app.ended
 })

@@ -56,7 +56,8 @@ export async function wireLaunch(needs: Needs) {
       name: 'local server',
       async run() {
         if (!facts.packaged || (await localServer.start()) || launch.quitting) return
-        if (!(await placeSwitch.bootFolder.fallBack())) return 'stop'
+        // No other folder would find a free port either.
+        if (!server.conflictOnly && !(await placeSwitch.bootFolder.fallBack())) return 'stop'
         if (!server.ready) localServer.supervisor.startLater(localServer.start)
       },
     },

@@ -119,6 +119,7 @@ export function wireLocalServer(needs: Needs) {
 
   const supervisor = createServerSupervisor({
     restart: () => launcher.startServerAgain(),
+    portsTaken: () => server.conflictOnly,
     stop: (child) => launcher.stopUtilityServer(child),
     onReady(child) {
       Object.assign(server, { proc: child, ready: true, conflictOnly: false })

@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 
-/** The first of these ports of this computer that no program has, or the very first when others have them all. */
-export async function firstFreePort(ports: readonly [number, ...number[]]): Promise<number> {
+/** The first of these ports of this computer that no program has. */
+export async function firstFreePort(ports: readonly number[]): Promise<number | undefined> {
   for (const port of ports) if (await isFree(port)) return port
-  return ports[0]
+  return undefined
 }
 
 async function isFree(port: number): Promise<boolean> {

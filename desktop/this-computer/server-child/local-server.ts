@@ -9,7 +9,7 @@ export interface LocalServer {
   ready: boolean
   /** The ready child. */
   proc: Child | undefined
-  /** Whether every port was taken by somebody else at the last launch-time start. */
+  /** Whether the last start found every port taken by somebody else. */
   conflictOnly: boolean
   /** Whether a child that was told to stop still lives: nothing may start beside it. */
   stuck: boolean

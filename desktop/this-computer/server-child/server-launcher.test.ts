@@ -5,7 +5,7 @@ import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { createLocalServer, isServing } from './local-server.ts'
 import { createServerLauncher, type ServerLauncherNeeds, UTILITY_SERVER_STOP_TIMEOUT_MS } from './server-launcher.ts'
 
-function launch(probe: ServerLauncherNeeds['probe'], { free = 8799 } = {}) {
+function launch(probe: ServerLauncherNeeds['probe'], { free = 8799 as number | undefined } = {}) {
   const { shell, seen } = createMemoryShell()
   const clock = createMadeUpClock()
   const server = createLocalServer({ packaged: true })
@@ -61,10 +61,11 @@ test('a server whose port was taken comes back where there is one, and one that 
     ['foreign-owner', 8799, 2],
     ['exited', 18799, 2],
     ['exited', 8799, 1],
+    ['exited', undefined, 1],
   ] as const) {
     const again = launch(async () => ({ outcome }), { free })
     await again.start
-    assert.deepEqual([again.children.length, again.server.port], [starts, free], `${outcome} ${free}`)
+    assert.deepEqual([again.children.length, again.server.port], [starts, free ?? 8799], `${outcome} ${free}`)
   }
 })
 

@@ -149,9 +149,11 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
    * somebody else has taken that since and may keep it.
    */
   async function startServerAgain(dataDir?: string): Promise<ServerStartResult> {
+    if (server.conflictOnly && (await allPortsTaken())) return { proc: null, reason: 'foreign-owner' }
     const result = await startServerOn(server.port, dataDir)
     if (result.proc || result.abort) return result
-    const port = await findPort([server.port, ...DESKTOP_PORTS])
+    if (await allPortsTaken()) return result
+    const port = (await findPort([server.port, ...DESKTOP_PORTS])) ?? server.port
     const wasTaken = port !== server.port || result.reason === 'foreign-owner'
     server.port = port
     return wasTaken ? startServerOn(port, dataDir) : result
@@ -160,11 +162,11 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
   /** The start of a launch: each port in turn, twice over. */
   async function startServerPackaged(): Promise<boolean> {
     await needs.proxyKnown()
-    let conflictOnly = true
+    if (await allPortsTaken()) return false
     for (let pass = 0; pass < 2; pass += 1) {
       for (const port of DESKTOP_PORTS) {
         if (isQuitting()) return false
-        const { proc, reason, abort } = await startServerOn(port)
+        const { proc, abort } = await startServerOn(port)
         if (proc) {
           server.port = port
           if (needs.ready(proc)) {
@@ -173,12 +175,19 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
           }
         }
         if (abort) return false
-        if (reason !== 'foreign-owner') conflictOnly = false
       }
       await wait(clock, PAUSE_AFTER_PASS_MS)
     }
-    server.conflictOnly = conflictOnly
+    await allPortsTaken()
     return false
+  }
+
+  /** Looking takes no time, while a start would load a whole server to find out. */
+  async function allPortsTaken() {
+    const taken = (await findPort(DESKTOP_PORTS)) === undefined
+    if (taken && !server.conflictOnly) log('other programs have every port; waiting for one of them to let go')
+    server.conflictOnly = taken
+    return taken
   }
 
   /**

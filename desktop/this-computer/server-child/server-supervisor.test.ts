@@ -67,6 +67,20 @@ test('a crashed server comes back after 1, 2 and 4 s, then recovery gives up', a
   assert.equal(seen(), 'unavailable exhausted')
 })
 
+test('a server without a port comes once there is one, however long others hold them all', async () => {
+  let taken = true
+  const supervisor = supervise({ portsTaken: () => taken })
+  supervisor.ready(supervisor.start())
+  const start = nextStart
+  nextStart = async () => (taken ? { proc: null, reason: 'foreign-owner' } : start())
+  supervisor.latest().exit()
+  await clock.pass(LONG)
+  assert.doesNotMatch(seen(), /exhausted/)
+  taken = false
+  await clock.pass(2_000)
+  assert.match(seen(), /ready$/)
+})
+
 test('only a minute of service gives a crash all quick tries again', async () => {
   const supervisor = supervise()
   supervisor.ready(supervisor.start())

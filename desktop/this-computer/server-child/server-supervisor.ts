@@ -17,6 +17,8 @@ export interface ServerSupervisorNeeds {
   onUnavailable(): void
   onExhausted(): void
   log?(line: string): void
+  /** Whether the last start found no port free. Trying that again costs next to nothing. */
+  portsTaken?(): boolean
   /** Quick tries after a crash, each with its wait. */
   readonly retryDelaysMs?: readonly number[]
   /** How long a server must have served for its crash to get all quick tries again. */
@@ -26,6 +28,9 @@ export interface ServerSupervisorNeeds {
   readonly longRetryMs?: number
   readonly clock?: Clock
 }
+
+/** How soon the server is there once another program has let go of its port. */
+const PORT_RETRY_MS = 2_000
 
 export type ServerSupervisor = ReturnType<typeof createServerSupervisor>
 
@@ -39,6 +44,7 @@ export function createServerSupervisor({
   onReady,
   onUnavailable,
   onExhausted,
+  portsTaken = () => false,
   log = () => {},
   retryDelaysMs = [1_000, 2_000, 4_000],
   stableUptimeMs = 60_000,
@@ -108,6 +114,7 @@ export function createServerSupervisor({
 
   function retrySoon() {
     if (held()) return
+    if (portsTaken()) return queue(PORT_RETRY_MS, recover)
     const delay = retryDelaysMs[attempts]
     if (delay === undefined) return retryMuchLater()
     attempts += 1
@@ -139,11 +146,12 @@ export function createServerSupervisor({
     else retrySoon()
   }
 
-  /** On a computer that never gives up: tries a first start again that never got ready. */
+  /** Tries a first start again that never got ready: where it lacked a port, or on a computer that never gives up. */
   function startLater(start: () => Promise<boolean>): boolean {
-    if (held() || cancelQueued || readySince !== undefined || !keepTrying()) return false
-    log(`server start: always-on home, trying again in ${longRetryMs}ms`)
-    queue(longRetryMs, async () => {
+    const lacksPort = portsTaken()
+    if (held() || cancelQueued || readySince !== undefined || !(lacksPort || keepTrying())) return false
+    if (!lacksPort) log(`server start: always-on home, trying again in ${longRetryMs}ms`)
+    queue(lacksPort ? PORT_RETRY_MS : longRetryMs, async () => {
       if (readySince !== undefined) return
       const started = !owned && (await start().catch(startFailed))
       if (!started) startLater(start)
