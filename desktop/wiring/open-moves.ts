@@ -283,6 +283,7 @@ export function openMoves(given: MovesNeeds) {
       isSharing: mirror.isSharing,
       hasShared: mirror.hasShared,
       catchUp: mirror.catchUp,
+      bringMade: mirror.bringMade,
       leftMyCloud: chosen.forget,
       isGone: (move: object) => isCloudGone(move, cloudNow(), gone),
     },

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { createPersonsPlaces } from '../moves/bot-moves/between-places/persons-places.ts'
 import type { PlaceMove } from '../moves/bot-moves/between-places/place-move.ts'
 import { createPlaceMovePages } from '../moves/bot-moves/between-places/place-move-pages.ts'
-import { createPlaceMoves } from '../moves/bot-moves/between-places/place-moves.ts'
-import { freeCopy, type Sharing } from '../moves/bot-moves/shared-bot.ts'
+import { createPlaceMoves, type SharedBots } from '../moves/bot-moves/between-places/place-moves.ts'
+import { freeCopy } from '../moves/bot-moves/shared-bot.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
@@ -27,7 +27,7 @@ export interface PlaceMovesNeeds extends Ground {
   readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
   readonly ownServers: () => PlacesTogether['ownServers']
   /** Whether this computer shares its bots with My Cloud, and whether it ever did with any account's. */
-  readonly shared: () => Promise<Sharing & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>
+  readonly shared: () => Promise<SharedBots & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>
   /** A bot that lived on My Cloud lives here again. */
   readonly backFromCloud: (botId: string) => unknown
 }

@@ -1,13 +1,22 @@
 import { isRecord } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { CallOptions, CloudAnswer } from '../cloud-sessions/owner-session.ts'
+import type { CallOptions, CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
 /** This computer's server, called as its owner. */
 export interface ServerHere {
   call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
   upload(route: string, bytes: Uint8Array<ArrayBuffer>, type?: string): Promise<CloudAnswer>
 }
+
+/** This computer's server as a place that takes a send. */
+export const sessionHere = ({ call, upload }: ServerHere): OwnerSession => ({
+  origin: 'here',
+  call,
+  upload: (route, bytes, type) => upload(route, new Uint8Array(bytes), type),
+  fetch: () => Promise.reject(new Error('Nothing is downloaded.')),
+  async close() {},
+})
 
 /** What a refusal says of itself. */
 export const errorIn = ({ body }: Pick<CloudAnswer, 'body'>) => (isRecord(body) ? sentence(body.error) : undefined)

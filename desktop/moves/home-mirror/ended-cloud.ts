@@ -1,6 +1,6 @@
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { anotherComputer } from './another-computer.ts'
-import { words } from './answers.ts'
+import { sessionHere, words } from './answers.ts'
 import { LEASE_ROUTE } from './lease.ts'
 import type { HomeMirrorNeeds } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
@@ -24,13 +24,6 @@ export function createEndedCloud({
   readonly note: (line: string) => void
 }) {
   let nextAt = Number.NEGATIVE_INFINITY
-  const here: OwnerSession = {
-    origin: 'here',
-    call: local.call,
-    upload: (route, bytes, type) => local.upload(route, new Uint8Array(bytes), type),
-    fetch: () => Promise.reject(new Error('Nothing is downloaded.')),
-    async close() {},
-  }
 
   /** Once all of it is here, this computer shares nothing with that Cloud any more. */
   return async function bringRest(origin: string) {
@@ -56,7 +49,7 @@ export function createEndedCloud({
 
   async function bring(session: OwnerSession): Promise<boolean> {
     try {
-      const failed = (await isAlone(session)) ? await send.bringMade(session, here) : []
+      const failed = (await isAlone(session)) ? await send.bringMade(session, sessionHere(local)) : []
       const homeless = new Map<string, string>()
       const pulled = state.pulled(session.origin)
       const { messages, waiting } = await pullChats({ session, local, pulled, homeless })

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { wait } from '../../ground/clock.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
-import { words } from './answers.ts'
+import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
 import { createEndedCloud } from './ended-cloud.ts'
 import { sayLastWords } from './last-words.ts'
@@ -121,6 +121,14 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       since = { records: NEVER, memory: NEVER }
       await tick()
       if (isSharing() && since.records === NEVER) throw new Error("My Cloud isn't in step yet.")
+    },
+    /** What was made for a bot on My Cloud alone comes here, too. Fails while that can't be. */
+    async bringMade(bot: string) {
+      if (!isSharing()) return
+      const failed = await needs.send.bringMade(await needs.session(), sessionHere(needs.local), bot)
+      for (const { label, error } of failed) log(`home mirror: ${label} did not come from My Cloud (${error})`)
+      const left = failed.find(({ final }) => !final)
+      if (left) throw new Error(left.error)
     },
     /** Something may have changed: the sign-in, My Cloud, the switch, or the workspace that runs here. */
     kick() {

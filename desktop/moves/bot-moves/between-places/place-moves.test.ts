@@ -43,7 +43,7 @@ test('a bot that My Cloud shares with this computer becomes a line there, too, i
   const house = await household(t)
   const { key, here, there, atCloud, mac, clock } = house
   await fillWithRover(atCloud)
-  const sharing = { isSharing: () => true, async catchUp() {}, myCloud: async () => atCloud }
+  const sharing = { isSharing: () => true, async catchUp() {}, async bringMade() {}, myCloud: async () => atCloud }
   const app = house.start({ shared: async () => sharing })
   const lines = () => Promise.all([here, there, atCloud].map(lineAt))
 

@@ -24,6 +24,12 @@ const PLACE_WAIT_MS = 15_000
 /** All of the person's bots may begin to go another way. A move that waits for its next try hears of it so soon. */
 const WATCH_MS = 15_000
 
+/** This computer's bots, as far as My Cloud has them, too. */
+export interface SharedBots extends Sharing {
+  /** What was made for a bot on My Cloud alone comes to this computer. */
+  bringMade(botId: string): Promise<void>
+}
+
 export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   /** Nothing while a place can't be named, or hasn't proved to be the person's in this run of the app. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
@@ -36,7 +42,7 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   /** All bots are on their way to one home, or there: none goes alone until its switch is over. */
   readonly blocked: () => boolean
   /** This computer shares its bots with My Cloud, which is signed in there as the person; nothing while there is none. */
-  readonly shared?: () => Promise<Sharing & { myCloud(): Promise<Pick<OwnerSession, 'call'> | undefined> }>
+  readonly shared?: () => Promise<SharedBots & { myCloud(): Promise<Pick<OwnerSession, 'call'> | undefined> }>
   readonly journal: JsonFile
   readonly records: (from: string, to: string) => SendRecords
   /** A bot lives at its new place for good. Told until it is taken. */
@@ -117,7 +123,22 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const onMyCloud = sharedCopy(move, async () => (await shared()).myCloud(), shared, { lapses: true })
     const letGo = () =>
       onMyCloud.letGo().catch((error) => log(`place move: My Cloud lets go of ${id} by itself (${reasonOf(error)})`))
-    return { ...sides, ...leavesBoth({ here: sides, onMyCloud: { ...onMyCloud, letGo } }, shared) }
+    const both = leavesBoth({ here: sides, onMyCloud: { ...onMyCloud, letGo } }, shared)
+    const bringMade = async () => (await shared()).bringMade(id)
+    return {
+      ...sides,
+      ...both,
+      async carry(how: { readonly final: boolean }) {
+        if (!how.final) await bringMade()
+        return sides.carry(how)
+      },
+      async hold() {
+        const answer = await both.hold()
+        // Made there since the first copy: it is switched on here once the bot is let go of, and the move begins anew.
+        if (!('busy' in answer)) await bringMade()
+        return answer
+      },
+    }
   }
 
   /**

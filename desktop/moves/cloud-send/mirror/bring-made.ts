@@ -3,13 +3,13 @@ import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../../one-home/automations.ts'
 import { carryThings, THINGS } from '../carry-things.ts'
 import { aboutKind, itemKey, type SendItem, type SendSummary } from '../kinds.ts'
-import type { SendFailure } from '../outcome.ts'
+import { CloudSendError, failureOf, isFinal, type SendFailure } from '../outcome.ts'
 import type { SendRecord } from '../send-record.ts'
 import { onThere } from './automations.ts'
 
 /**
- * Brings here what was made on a Cloud that has ended: bots, and skills and automations also of bots that are here. What
- * this computer had once, and has no more, was deleted here. Answers what didn't come.
+ * Brings here what was made on the Cloud alone: bots, and skills and automations also of bots that are here. What this
+ * computer had once, and has no more, was deleted here. Answers what didn't come.
  */
 export async function bringMade({
   from,
@@ -18,6 +18,7 @@ export async function bringMade({
   into,
   sent,
   record,
+  bot,
   t,
 }: {
   readonly from: OwnerSession
@@ -29,14 +30,18 @@ export async function bringMade({
   readonly sent: (key: string) => boolean
   /** Of the way here, which can be broken off anywhere. */
   readonly record: SendRecord
+  /** Only what belongs to this bot comes, from a Cloud that goes on. */
+  readonly bot?: string | undefined
   readonly t: NativeText
 }): Promise<readonly SendFailure[]> {
   const cameAlong = (key: string) =>
     record.get('sent', key) ?? record.get('creating', key) ?? record.get('unfinished', key)
+  // Two places would each answer an app's event.
+  const isAsked = (item: SendItem) => bot === undefined || (item.bot === bot && item.kind !== 'app-event')
   const items = new Map<string, SendItem>()
   for (const item of there.items.values()) {
     const { key, kind } = item
-    if (!THINGS.has(kind) || (here.has(key) ? !cameAlong(key) : sent(key))) continue
+    if (!THINGS.has(kind) || !isAsked(item) || (here.has(key) ? !cameAlong(key) : sent(key))) continue
     // Somebody else wrote it, and here nothing would keep it from doing more than it may.
     if (aboutKind(kind).automation && (await onThere({ session: from }, item))?.confined !== false) continue
     items.set(key, item)
@@ -50,9 +55,15 @@ export async function bringMade({
     record,
     t,
   })
-  for (const [key, on] of record.all('on')) {
-    const request = on && items.has(key) && switchOn(key)
-    if (request) await into.call(request.method, request.route, request.body)
+  for (const { key, kind, label } of items.values()) {
+    const request = record.get('on', key) && switchOn(key)
+    const answer = request && (await into.call(request.method, request.route, request.body))
+    if (!answer || answer.ok) continue
+    const error = new CloudSendError('refused', 'It could not be switched on here.', { final: isFinal(answer) })
+    failed.push(failureOf({ key, kind, label }, error, ''))
   }
+  // From now on it is this computer's, which keeps that Cloud in step.
+  const left = new Set(failed.map(({ key }) => key))
+  if (bot !== undefined) for (const key of items.keys()) if (!left.has(key)) record.put('sent', key, undefined)
   return failed
 }

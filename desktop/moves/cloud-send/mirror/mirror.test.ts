@@ -135,3 +135,25 @@ test('what My Cloud runs tells whether this computer may run the bots, and what 
   await mirror({ records: true, isApart: () => true })
   assert.deepEqual(await on(), ['new'])
 })
+
+test('what was made on My Cloud for a bot that is about to leave comes here once, and is on', async (t) => {
+  const { here, there, start, routine, on } = await withScout(t)
+  const { mirror, bringMade } = await start()
+  await routine(here, 'mine')
+  await mirror({ records: true })
+  const bring = async () => (await bringMade(there, here, 'scout')).map(({ label }) => label)
+  await there.call('POST', '/api/bots', { id: 'kiwi', name: 'Kiwi' })
+  await there.call('POST', ROUTINES, { id: 'kiwis', botId: 'kiwi', title: 'kiwis', prompt: 'Look.', every: 86_400_000 })
+  for (const id of ['new', 'paused', 'deleted']) await routine(there, id, id !== 'paused')
+  assert.deepEqual([await bring(), await on(here)], [[], ['deleted', 'mine', 'new']])
+
+  await mirror({ records: true })
+  await here.call('DELETE', `${ROUTINES}/deleted`)
+  await here.call('PATCH', `${ROUTINES}/new`, { enabled: false })
+  await routine(there, 'late')
+  const garage = { id: 'place-s0a1b2c3d', name: 'Garage' }
+  await here.call('POST', '/api/bot-moves/scout', { v: 1, state: 'moving', team: garage })
+  assert.deepEqual([await bring(), await on(here)], [['late'], []])
+  await here.call('DELETE', '/api/bot-moves/scout')
+  assert.deepEqual([await bring(), await on(here)], [[], ['late', 'mine']])
+})

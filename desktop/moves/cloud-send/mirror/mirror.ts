@@ -95,13 +95,16 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
      */
     mirrorLeave: (left?: OwnerSession): Promise<number> => (left ? stopThere(left) : signedIn(stopThere)),
 
-    /** My Cloud has ended: what was made there alone comes to this computer. Answers what didn't. */
-    bringMade: (from: OwnerSession, into: OwnerSession): Promise<readonly SendFailure[]> =>
+    /**
+     * What was made there alone comes to this computer: all of it once My Cloud has ended, or what belongs to one bot.
+     * Answers what didn't.
+     */
+    bringMade: (from: OwnerSession, into: OwnerSession, bot?: string): Promise<readonly SendFailure[]> =>
       quietly(async () => {
         const { here, there } = await lookAtBoth(from)
         const sent = (key: string) => record(from.origin).get('sent', key) !== undefined
         const wayHome = record(`${from.origin} home`)
-        return bringMade({ from, here: here.items, there, into, sent, record: wayHome, t })
+        return bringMade({ from, here: here.items, there, into, sent, record: wayHome, bot, t })
       }),
   }
 
