@@ -135,6 +135,11 @@ export function wireHomeMirror({
   return {
     ...mirror,
     hasShared: () => state.mirrored().known,
+    /** The bots here have copies on the My Cloud of an account that waits, and none on that of the one in use. */
+    isAnothers() {
+      const { verified, origin } = cloud() ?? {}
+      return shared() && verified === true && state.mirrored().known && !state.mirrored(origin ?? '').known
+    },
     /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
     moveChanged() {
       const { cloud } = home.journal() ?? {}

@@ -45,7 +45,8 @@ export function wireMoves(
     severalAccounts: () => accounts().several(),
     ownHome,
     teamMove: intoTeams.line,
-    botsMoving: () => intoTeams.underWay() || single.underWay(),
+    // One that waits for another account must not keep this one in use.
+    botsMoving: () => intoTeams.underWay() || (single.underWay() && !toCloud.isAnothers()),
     cancelSingle: () => single.cancelAll(),
   })
   const single = wirePlaceMoves({

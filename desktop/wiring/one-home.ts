@@ -91,6 +91,8 @@ export function wireOneHome(needs: MovesNeeds) {
     },
     /** This computer and My Cloud still share the bots' work, for all that is known. */
     isSharing: () => (opened ? opened.mirror.isSharing() : !account.isRestored() || hasAccount()),
+    /** The bots here are on the My Cloud of an account that waits. */
+    isAnothers: () => opened?.mirror.isAnothers() === true,
     /** Why the account in use can't be left now. */
     holding: () => (opened?.home.moving() || botsGoOn() ? 'moving' : undefined),
     /** A move goes on by what the service says of the account. */

@@ -282,6 +282,7 @@ export function openMoves(given: MovesNeeds) {
       local,
       isSharing: mirror.isSharing,
       hasShared: mirror.hasShared,
+      isAnothers: mirror.isAnothers,
       catchUp: mirror.catchUp,
       bringMade: mirror.bringMade,
       leftMyCloud: chosen.forget,

@@ -67,9 +67,11 @@ export function openPlaceMoves({
   /** For the copies of bots that leave this computer, or come back. */
   const copies = session.user()
   async function withCopies() {
+    const { isAnothers, isSharing } = await shared()
+    if (isAnothers()) throw new Error('The copy is on the Cloud of another account.')
     const target = myCloud()
     if (target) return copies.open(target)
-    if ((await shared()).isSharing()) throw new Error('My Cloud did not answer.')
+    if (isSharing()) throw new Error('My Cloud did not answer.')
     return undefined
   }
   /** Clouds without a copy of a bot that came home. Asked again and again, they would never sleep. */

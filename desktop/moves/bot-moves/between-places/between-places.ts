@@ -35,6 +35,8 @@ interface BetweenNeeds {
   readonly place: (key: PlaceKey) => MovePlace | undefined
   /** The person took the other place off this app, or it is a Cloud that has ended. */
   readonly isGone: () => boolean
+  /** The bot has a copy on the My Cloud of an account that waits on this computer: only that account can stop it. */
+  readonly isAnothers: () => Promise<boolean>
   /** What sends from the first place to the second remember. */
   readonly records: (from: string, to: string) => SendRecords
   /** The move as it is on disk now. */
@@ -53,7 +55,7 @@ interface BetweenNeeds {
 
 /** One run of a bot's move between this computer and another place of the person's. */
 export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
-  const { place, isGone, read, note, decide, gate, clock, now, log, t } = needs
+  const { place, isGone, isAnothers, read, note, decide, gate, clock, now, log, t } = needs
   const { bot, team, from, to } = move
   const here = comesHere(move)
   const refuse = refusalOf(move, t)
@@ -203,6 +205,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
   return {
     prepare: () =>
       step(async () => {
+        if (!here && (await isAnothers())) throw refuse('anotherAccount')
         await may.isThere()
         await may.bothMoveOne()
         // On disk before the other place is asked for anything: it has to be let go of, too.

@@ -10,6 +10,14 @@ import { type Blade, createBlade } from '../../../../test/support/cuts.ts'
 const MINUTE = 60_000
 const FIRST_SWITCH = /place-(arrived|moved)/
 const GB = 1024 ** 3
+/** This computer shares its bots with nobody. */
+const SHARED = {
+  isSharing: () => false,
+  isAnothers: () => false,
+  async catchUp() {},
+  async bringMade() {},
+  myCloud: async () => undefined,
+}
 
 async function household(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'places-'))
@@ -43,8 +51,7 @@ test('a bot that My Cloud shares with this computer becomes a line there, too, i
   const house = await household(t)
   const { key, here, there, atCloud, mac, clock } = house
   await fillWithRover(atCloud)
-  const sharing = { isSharing: () => true, async catchUp() {}, async bringMade() {}, myCloud: async () => atCloud }
-  const app = house.start({ shared: async () => sharing })
+  const app = house.start({ shared: async () => ({ ...SHARED, isSharing: () => true, myCloud: async () => atCloud }) })
   const lines = () => Promise.all([here, there, atCloud].map(lineAt))
 
   mac.wish({ wishes: [{ at: 'POST /api/bot-moves/rover', answer: { status: 503 } }] })
@@ -160,6 +167,7 @@ test('a bot that can’t go stops before anything is copied or held, and the per
       },
       () => mac.endSessions(),
     ],
+    ['anotherAccount', "Rover is on another account's My Cloud, too. Switch to that account, then move it.", () => {}],
     ['changed', 'Mac mini is no longer the server that this move began with.', () => {}],
     [
       'chief',
@@ -170,7 +178,8 @@ test('a bot that can’t go stops before anything is copied or held, and the per
   for (const [code, says, arrange, after] of cases) {
     await arrange()
     const blade = createBlade()
-    const app = start({ blade })
+    const isAnothers = () => code === 'anotherAccount'
+    const app = start({ blade, shared: async () => ({ ...SHARED, isAnothers }) })
     void app.start(rover, { to: key })
     if (code === 'changed') mac.wish({ identity: 'a3f1c2d4-0000-4000-8000-000000000001' })
     await until(house, () => app.views()[0]?.state === 'refused', 1_000)

@@ -26,6 +26,8 @@ const WATCH_MS = 15_000
 
 /** This computer's bots, as far as My Cloud has them, too. */
 export interface SharedBots extends Sharing {
+  /** Another account's My Cloud has them, too, and that account waits on this computer. */
+  isAnothers(): boolean
   /** What was made for a bot on My Cloud alone comes to this computer. */
   bringMade(botId: string): Promise<void>
 }
@@ -105,9 +107,11 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const read = () => find(id)
     const gate = createGate({ clock, cancelled: () => isCalledOff(read()) })
     gates.set(id, gate)
+    const { shared } = needs
     const sides = betweenPlaces(move, {
       ...{ place, records, read, gate, clock, now, log, t },
       isGone: () => isFarGone(move),
+      isAnothers: async () => (await shared?.())?.isAnothers() === true,
       note: (fields) => void engine.note(id, () => fields),
       decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
       onSent({ running }) {
@@ -118,7 +122,6 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
         onChange()
       },
     })
-    const { shared } = needs
     if (!shared || comesHere(move)) return sides
     const onMyCloud = sharedCopy(move, async () => (await shared()).myCloud(), shared, { lapses: true })
     const letGo = () =>

@@ -9,6 +9,7 @@ const REFUSALS = {
   gone: { text: 'native.placeMove.refused.gone' },
   default: { text: 'native.placeMove.refused.default' },
   chief: { text: 'native.placeMove.refused.chief' },
+  anotherAccount: { text: 'native.placeMove.refused.anotherAccount' },
   elsewhere: { text: 'native.placeMove.refused.elsewhere' },
   alreadyThere: { text: 'native.placeMove.refused.alreadyThere' },
   shared: { text: 'native.placeMove.refused.shared' },
