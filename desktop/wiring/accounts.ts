@@ -75,7 +75,7 @@ export function wireAccounts({
       account.signIns(),
     ])
     stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
-    const { tidyUp, ...handOver } = createHandOver({
+    const handOver = createHandOver({
       places,
       stash,
       mine: account.myCloud,
@@ -99,7 +99,6 @@ export function wireAccounts({
       client: () => client,
       holding: moves.holding,
       handOver,
-      tidyUp,
       watchClicks() {
         const turn = clicks.turn()
         return () => clicks.turn() !== turn

@@ -32,7 +32,7 @@ export interface HandOver {
   /** Brings back what was kept of the next account. */
   bringBack(next: SavedSignIn): unknown
   /** Takes the window where it belongs now. */
-  placeWindow(change: Change): unknown
+  placeWindow(change: Pick<Change, 'overtaken'>): unknown
   /** Forgets all that was kept of an account that has left this computer. */
   forget(account: string): unknown
   /** Tells the pages. */

@@ -51,7 +51,14 @@ test('whatever fails in a change of account, nobody is lost, nobody half in use,
     { does: 'switch', fails: 'active: two', left: 'one two', one: 'live', ran: ['window', 'tell'] },
     { does: 'switch', fails: 'saved: one', left: 'two one', one: 'live', ran: [...whole, 'tell'] },
     { does: 'switch', fails: 'stop one', left: 'two one', one: 'live', ran: [...whole.slice(1), 'tell'] },
-    { does: 'switch', fails: 'take away one', left: 'two one', one: 'live', ran: [...whole.slice(2), 'tell'] },
+    // What stayed in the window is tried once more.
+    {
+      does: 'switch',
+      fails: 'take away one',
+      left: 'two one',
+      one: 'live',
+      ran: [...whole.slice(2), 'tell', 'take away one'],
+    },
     { does: 'leave', fails: 'saved: two', left: 'one two', one: 'live', ran: [] },
     { does: 'leave', fails: 'active: two', left: 'one two', one: 'live', ran: ['window', 'tell'] },
     { does: 'leave', fails: 'saved: gone', left: 'two', one: 'ended', ran: [...whole, 'forget one', 'tell'] },
@@ -64,7 +71,13 @@ test('whatever fails in a change of account, nobody is lost, nobody half in use,
       one: 'ended',
       ran: ['take away one', 'window', 'forget one', 'tell'],
     },
-    { does: 'leave last', fails: 'take away one', left: '', one: 'ended', ran: ['window', 'forget one', 'tell'] },
+    {
+      does: 'leave last',
+      fails: 'take away one',
+      left: '',
+      one: 'ended',
+      ran: ['window', 'forget one', 'tell', 'take away one'],
+    },
   ]
   for (const { does, fails, left, one, ran } of cases) {
     const { launch, seen, spoil, signIns } = await createMadeUpAccounts(t)
@@ -74,6 +87,7 @@ test('whatever fails in a change of account, nobody is lost, nobody half in use,
     seen()
     spoil.what = new RegExp(`^${fails}$`)
     await assert.rejects(does === 'switch' ? accounts.switchTo(id('two')) : accounts.signOut(id('one')), fails)
+    await accounts.idle()
     const all = seen()
     assert.deepEqual(
       [who().join(' '), signIns().at(-1), all.slice(all.indexOf(fails) + 1)],
@@ -88,7 +102,7 @@ test('whatever fails in a change of account, nobody is lost, nobody half in use,
 test('a kill at any step of a switch leaves both accounts signed in', async (t) => {
   const steps = ['note one', 'saved: two one', 'active: two', 'saved: one', 'stop one', 'bring back two']
   for (const [at, step] of steps.entries()) {
-    const { launch, spoil, facts, clock, signIns, asked } = await createMadeUpAccounts(t)
+    const { launch, spoil, clock, signIns, asked } = await createMadeUpAccounts(t)
     const first = await launch()
     await first.add('two')
     await first.add('one')
@@ -96,13 +110,13 @@ test('a kill at any step of a switch leaves both accounts signed in', async (t) 
     void first.accounts.switchTo(first.id('two'))
     await clock.pass(1_000)
     spoil.killAt = /^$/
-    // What leaves the list only now can take a Cloud along that both reach.
-    facts.cutShort = true
     asked()
     const second = await launch()
     const [inUse, other] = at < 3 ? ['one', 'two'] : ['two', 'one']
     assert.deepEqual([second.who(), second.accounts.count()], [[inUse, other], 2], step)
-    assert.deepEqual(asked(), [`GET session ${inUse}`, `GET session ${inUse}`])
+    // What leaves the list only now can take a Cloud along that both reach.
+    const isLate = ['saved: one', 'stop one'].includes(step)
+    assert.deepEqual(asked(), Array(isLate ? 2 : 1).fill(`GET session ${inUse}`), step)
     assert.deepEqual(signIns(), ['two live', 'one live'])
   }
 })
@@ -217,8 +231,8 @@ test('sign-ins that this app can’t read now are left alone, and the first good
 
 test('who signs in again as somebody else finds nothing of the one before', async (t) => {
   for (const [who, then] of [
-    ['one', ['note one', 'active: gone', 'active: one', 'forget one']],
-    ['two', ['note one', 'active: gone', 'active: two', 'take away one', 'forget one']],
+    ['one', ['active: gone', 'active: one']],
+    ['two', ['active: gone', 'active: two', 'take away one', 'window']],
   ] as const) {
     const { launch, hosted, seen } = await createMadeUpAccounts(t)
     const { client, add, approve } = await launch()
@@ -229,6 +243,26 @@ test('who signs in again as somebody else finds nothing of the one before', asyn
     await client.signInAgain()
     await approve(who)
     assert.deepEqual([client.state().account?.email, seen()], [email(who), then])
+  }
+})
+
+test('a sign-in that can’t be read leaves nothing in the window once it is given up, also after a kill', async (t) => {
+  for (const killed of [false, true]) {
+    const { launch, seen, spoil, clock } = await createMadeUpAccounts(t)
+    const { add } = await launch()
+    await add('one')
+    spoil.what = /^read/
+    const { client } = await launch()
+    seen()
+    spoil.what = /^$/
+    if (killed) spoil.killAt = /^take away/
+    await client.signOut()
+    await clock.pass(1_000)
+    assert.deepEqual(seen(), ['active: gone', 'take away one', ...(killed ? [] : ['window', 'tell'])])
+    if (!killed) continue
+    spoil.killAt = /^$/
+    await launch()
+    assert.deepEqual(seen(), ['take away one', 'window', 'tell'])
   }
 })
 

@@ -5,7 +5,6 @@ import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
 import { type Change, createAccountChange, endSignIn, finished, type HandOver } from './account-change.ts'
 import { type AccountRow, accountInUse, accountOf, type SavedSignIn } from './account-row.ts'
 import { type AddClient, createAdding } from './adding-account.ts'
-import { createSignedInAgain } from './signed-in-again.ts'
 import { createWaitingAccounts, usableSignIn } from './waiting-accounts.ts'
 
 interface Needs {
@@ -20,23 +19,31 @@ interface Needs {
   readonly origin: string
   /** Why the account in use can't be left now, such as "moving". */
   readonly holding?: () => string | undefined
-  readonly handOver: HandOver
-  /** Brings in order what a change that was cut short has left behind. Answers whether places left the list for it. */
-  readonly tidyUp: (accounts: {
-    readonly inUse: string | undefined
-    readonly waiting: readonly string[]
-  }) => Promise<boolean>
+  readonly handOver: HandOver & WhoseWindow
   /** Asked as the person asks for something: answers whether they have chosen a place since. */
   readonly watchClicks: () => () => boolean
   readonly now?: () => number
   readonly log: (line: string) => void
 }
 
+/** Holds the window to the account in use where no change of account saw to it. */
+export interface WhoseWindow {
+  /** Keeps note of what the window can have of the account in use, for whenever that is gone. */
+  isHere(account: string): void
+  /**
+   * However an account came into use, or went: the window keeps nothing of any other, and of nobody while nobody is
+   * signed in. Answers whether something had to go.
+   */
+  onlyFor(account: string | undefined): Promise<boolean>
+  /** Forgets whoever isn't signed in here any more. */
+  keepOnly(accounts: readonly (string | undefined)[]): void
+}
+
 type SwitchAnswer = { readonly outcome: string; readonly email?: string }
 
 /** All accounts that are signed in on this computer: one in use, the others waiting. No answer holds a token. */
 export function createAccounts(needs: Needs) {
-  const { active, client, origin, handOver, tidyUp, watchClicks, log, now = Date.now } = needs
+  const { active, client, origin, handOver, watchClicks, log, now = Date.now } = needs
   const { holding = () => undefined } = needs
   const waiting = createWaitingAccounts({ store: needs.saved, origin, now, log })
   const changeAccount = createAccountChange({
@@ -95,10 +102,12 @@ export function createAccounts(needs: Needs) {
     const now = await signInNow()
     changing = { listed: listed(), next: next?.account }
     try {
-      return await changeAccount({ from: inUse(), ...now, next, waiting, fate, overtaken })
+      // Its client may not have read it yet.
+      const from = inUse() ?? (now.old && accountOf(now.old))
+      return await changeAccount({ from, ...now, next, waiting, fate, overtaken })
     } finally {
       changing = undefined
-      signedInAgain.settle()
+      follow()
     }
   }
 
@@ -138,7 +147,6 @@ export function createAccounts(needs: Needs) {
     return { outcome: 'signed-out' }
   }
 
-  const signedInAgain = createSignedInAgain({ inUse, handOver, inTurn, refresh: () => client().refresh(), log })
   const adding = createAdding({
     ...needs,
     waiting,
@@ -150,22 +158,53 @@ export function createAccounts(needs: Needs) {
     tell: handOver.tell,
   })
 
+  const logged = (error: unknown) => log(`accounts: ${reasonOf(error)}`)
+
+  /** Nobody is signed in. A sign-in that can't be read now may be anybody's. */
+  const isFree = async () =>
+    client().state().status === 'signed-out' && (await active.read().catch(() => 'unreadable')) === null
+
+  function noteWindow() {
+    const id = inUse()
+    // Until the places of the next account are back, the list is that of the one before.
+    if (!id || (changing && changing.listed !== changing.next)) return
+    try {
+      handOver.isHere(id)
+    } catch (error) {
+      logged(error)
+    }
+  }
+
+  async function holdWindow() {
+    const overtaken = watchClicks()
+    noteWindow()
+    if (!inUse() && !(await isFree())) return
+    if (!(await handOver.onlyFor(inUse()))) return
+    // A team's Cloud among them may be the account in use's, too.
+    void client().refresh()
+    void handOver.placeWindow({ overtaken })
+  }
+
   const start = () =>
     inTurn(async () => {
       if (waiting.isKnown()) return
       const overtaken = watchClicks()
-      signedInAgain.settle()
+      await holdWindow().catch(logged)
       const list = await waiting.read()
       waiting.remember(list)
-      // A sign-in file that can't be read now may hold any of them: then nobody's turn has come.
-      const isFree = !inUse() && (await active.read().catch(() => 'unreadable')) === null
-      const left = (inUse() || isFree) && (await tidyUp({ inUse: inUse(), waiting: list.map(accountOf) }))
-      // A team's Cloud among them may be the account in use's, too.
-      if (left) void client().refresh()
+      handOver.keepOnly([inUse(), ...list.map(accountOf)])
       const next = list.find((record) => !waiting.hasEnded(record))
-      if (isFree && next) finished(await become(next, { waiting: list, overtaken }))
+      if (next && (await isFree())) finished(await become(next, { waiting: list, overtaken }))
       else handOver.tell()
-    }).catch((error) => log(`accounts: ${reasonOf(error)}`))
+    }).catch(logged)
+
+  function follow() {
+    noteWindow()
+    if (changing) return
+    // The keyring may have been locked at the start.
+    if (waiting.isKnown()) inTurn(holdWindow).catch(logged)
+    else if (inUse() || client().state().status === 'signed-out') void start()
+  }
 
   return {
     /** After the saved sign-in was restored. Without one, the first account whose sign-in is still good takes over. */
@@ -176,12 +215,7 @@ export function createAccounts(needs: Needs) {
     /** While nobody knows, more than one: nothing that needs exactly one account may start on a guess. */
     count: () => (waiting.isKnown() ? others().length + (listed() ? 1 : 0) : 2),
     /** After each state of the client. */
-    follow() {
-      if (changing) return
-      signedInAgain.follow()
-      // The keyring was locked at the start, and has opened for the one in use.
-      if (inUse() && !waiting.isKnown()) void start()
-    },
+    follow,
     /** Settles once no change is under way. */
     idle: () => last,
     /** Puts a waiting account in use, with its own saved sign-in. */

@@ -105,7 +105,7 @@ test('an account’s places leave the list, the window and its sessions, and com
   bringBack(next)
   assert.deepEqual(ids(), ['office', 'work', 'other', 'lab', 'mine'])
   assert.deepEqual(facts.saved.environments.at(-1), all.environments[2])
-  assert.equal(readFileSync(path, 'utf8'), '{}')
+  assert.deepEqual(Object.keys(JSON.parse(readFileSync(path, 'utf8'))), ['a'])
 
   // My Cloud may have been saved by hand: then only the sign-in knows it.
   facts.saved = all
@@ -133,19 +133,40 @@ test('what can’t be noted keeps a switch from beginning, and whatever fails la
 test('a leave that was cut short is finished at the next start, and an account that never left keeps its places', async (t) => {
   const { facts, launch, ids, cookies, did } = await computer(t)
   launch().note(change())
-  await launch().tidyUp({ inUse: 'a', waiting: ['b'] })
-  assert.deepEqual([did(), ids().length], [[], 5])
+  const back = launch()
+  back.isHere('a')
+  assert.deepEqual([await back.onlyFor('a'), did(), ids().length], [false, [], 5])
 
   launch().note(change())
-  await launch().tidyUp({ inUse: 'b', waiting: ['a'] })
+  const next = launch()
+  next.isHere('b')
+  assert.equal(await next.onlyFor('b'), true)
   assert.deepEqual([ids(), await cookies()], [['office', 'work'], ['office.test']])
   did()
-  await launch().tidyUp({ inUse: 'b', waiting: ['a'] })
-  assert.deepEqual(did(), [])
+  assert.deepEqual([await launch().onlyFor('b'), did()], [false, []])
   // The crash came before the places were back.
-  await launch().tidyUp({ inUse: 'a', waiting: ['b'] })
+  launch().isHere('a')
   assert.equal(ids().length, 5)
   assert.equal(facts.saved.activeId, 'local')
+})
+
+test('an account that vanished takes along all that the window had of it, whoever comes next', async (t) => {
+  for (const next of ['b', undefined]) {
+    const { facts, launch, ids, cookies } = await computer(t)
+    facts.mine = 'https://office.test'
+    launch().isHere('a')
+    facts.mine = undefined
+    // The service lists other Clouds for whoever came instead.
+    const theirs = at('theirs', { home: true })
+    const { environments } = facts.saved
+    if (next)
+      facts.saved = { ...facts.saved, environments: [...environments.filter(({ id }) => id !== 'mine'), theirs] }
+    const { isHere, onlyFor, keepOnly } = launch()
+    if (next) isHere(next)
+    await onlyFor(next)
+    keepOnly([next])
+    assert.deepEqual([ids(), await cookies()], [next ? ['work', 'theirs'] : ['work'], []])
+  }
 })
 
 test('kept places that can’t be read are kept beside the new ones', async (t) => {

@@ -6,7 +6,8 @@ import type { SavedPlaces } from '../../places/environments/saved-places.ts'
 import type { Change, HandOver } from './account-change.ts'
 import { accountPlaces, clearSessions, withoutPlaces, withPlacesBack } from './account-places.ts'
 import { accountOf } from './account-row.ts'
-import type { KeptCircle, KeptPlaces, PlaceStash } from './place-stash.ts'
+import type { WhoseWindow } from './accounts.ts'
+import { type KeptCircle, NOTHING_KEPT, type PlaceStash } from './place-stash.ts'
 
 interface Needs extends Pick<HandOver, 'stopWork' | 'placeWindow' | 'tell'> {
   readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
@@ -26,7 +27,7 @@ interface Needs extends Pick<HandOver, 'stopWork' | 'placeWindow' | 'tell'> {
 /** What a change of account does to the saved places, the window and its sessions. */
 export function createHandOver(needs: Needs) {
   const { places, stash, mine, circles, cookieRequests, session, leaveWindow, log } = needs
-  let noted: KeptPlaces = { places: [], rows: [] }
+  let noted = NOTHING_KEPT
 
   function save(next: ReturnType<SavedPlaces['current']>) {
     if (next !== places.current()) places.persistEnvironments(next)
@@ -53,9 +54,26 @@ export function createHandOver(needs: Needs) {
     if (failures.length > 0) throw failures[0]
   }
 
-  function bringBack(account: string) {
-    save(withPlacesBack(places.current(), stash.of(account).places))
-    stash.drop(account)
+  /** Whose things the window may hold, but for one account. */
+  const inWindow = (but?: string) => [...stash.all()].filter(([id, kept]) => kept.inWindow && id !== but)
+
+  async function empty(
+    accounts: ReturnType<typeof inWindow>,
+    also: readonly RemoteEntry[],
+    overtaken: Change['overtaken'],
+  ) {
+    const left = accounts.reduce((all, [, { inWindow = [] }]) => withPlaces(all, inWindow), also)
+    await leave(left, overtaken)
+    for (const [account, { places, rows }] of accounts) stash.put(account, { places, rows })
+  }
+
+  /** An account is in use: its places are on the list, and the window can be signed in at each of them. */
+  function isHere(account: string) {
+    const kept = stash.of(account)
+    save(withPlacesBack(places.current(), kept.places))
+    const inWindow = withPlaces(kept.inWindow ?? [], accountPlaces(places.current(), mine()))
+    const next = { ...NOTHING_KEPT, inWindow }
+    if (JSON.stringify(next) !== JSON.stringify(kept)) stash.put(account, next)
   }
 
   return {
@@ -66,35 +84,37 @@ export function createHandOver(needs: Needs) {
       noted = { places: accountPlaces(places.current(), mine()), rows: circles() }
       if (!from) return
       try {
-        stash.put(from, { ...noted, leaving: fate })
+        stash.put(from, { ...noted, inWindow: withPlaces(stash.of(from).inWindow ?? [], noted.places) })
       } catch (error) {
         // Whoever signs out needs nothing kept.
         if (fate !== 'leaves') throw error
         log(`accounts: places not noted (${reasonOf(error)})`)
       }
     },
-    async takeAway({ from, fate, overtaken }) {
-      await leave(noted.places, overtaken)
-      if (from && fate === 'waits') stash.put(from, noted)
+    takeAway: ({ overtaken }) => empty(inWindow(), noted.places, overtaken),
+    bringBack: (next) => isHere(accountOf(next)),
+    forget(account) {
+      const { inWindow } = stash.of(account)
+      if (inWindow) stash.put(account, { ...NOTHING_KEPT, inWindow })
+      else stash.drop(account)
     },
-    bringBack: (next) => bringBack(accountOf(next)),
-    forget: stash.drop,
-    /** Ends what a crash cut short, so that the next account meets nothing of the one before. */
-    async tidyUp({ inUse, waiting }: { readonly inUse: string | undefined; readonly waiting: readonly string[] }) {
-      let hasLeft = false
-      for (const [account, { leaving, ...kept }] of stash.all()) {
-        if (account === inUse) {
-          // It never left: its places are where they were.
-          if (leaving === 'waits' || leaving === 'leaves') stash.drop(account)
-          else bringBack(account)
-        } else if (leaving) {
-          await leave(kept.places, () => true)
-          hasLeft = true
-          if (waiting.includes(account)) stash.put(account, kept)
-          else stash.drop(account)
-        }
-      }
-      return hasLeft
+    isHere,
+    async onlyFor(inUse) {
+      const others = inWindow(inUse)
+      const listed = inUse ? [] : accountPlaces(places.current(), mine())
+      if (others.length === 0 && listed.length === 0) return false
+      await empty(others, listed, () => true)
+      return true
     },
-  } satisfies HandOver & Record<string, unknown>
+    keepOnly(accounts) {
+      for (const [account, { inWindow }] of stash.all())
+        if (!inWindow && !accounts.includes(account)) stash.drop(account)
+    },
+  } satisfies HandOver & WhoseWindow
 }
+
+/** Each address once, as it was saved last. */
+const withPlaces = (places: readonly RemoteEntry[], more: readonly RemoteEntry[]) => [
+  ...places.filter(({ origin }) => more.every((place) => place.origin !== origin)),
+  ...more,
+]

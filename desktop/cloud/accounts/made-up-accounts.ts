@@ -27,12 +27,14 @@ export async function createMadeUpAccounts(t: TestContext) {
   t.after(world.close)
   const hosted = await world.hosted()
   const files: Files = { active: null, saved: null }
+  /** Whom the window has things of, as it is known from launch to launch. */
+  const inWindow = new Set<string>()
   /** What was written, called and asked, in order. */
   const seen: string[] = []
   let askedBefore = 0
   /** What is about to happen and matches the first fails; what matches the second is the last thing that this launch does. */
   const spoil = { what: /^$/, killAt: /^$/ }
-  const facts = { hold: undefined as string | undefined, cutShort: false, look() {} }
+  const facts = { hold: undefined as string | undefined, look() {} }
 
   async function see(what: string) {
     seen.push(what)
@@ -79,13 +81,25 @@ export async function createMadeUpAccounts(t: TestContext) {
       handOver: {
         note: ({ from }) => see(`note ${name(from)}`),
         stopWork: ({ from }) => see(`stop ${name(from)}`),
-        takeAway: ({ from }) => see(`take away ${name(from)}`),
+        async takeAway({ from }) {
+          await see(`take away ${name(from)}`)
+          inWindow.clear()
+        },
         bringBack: ({ account }) => see(`bring back ${name(account.id)}`),
         placeWindow: () => see('window'),
         forget: (id) => see(`forget ${name(id)}`),
         tell: () => see('tell'),
+        isHere: (id) => void inWindow.add(id),
+        async onlyFor(id) {
+          const others = [...inWindow].filter((other) => other !== id)
+          for (const other of others) {
+            await see(`take away ${name(other)}`)
+            inWindow.delete(other)
+          }
+          return others.length > 0
+        },
+        keepOnly() {},
       },
-      tidyUp: async () => facts.cutShort,
       watchClicks: () => () => false,
       now: clock.now,
       log: options.log,

@@ -20,22 +20,20 @@ export type KeptCircle = v.InferOutput<typeof circle>
 
 const list = v.fallback(v.array(v.unknown()), [])
 const entries = cleaner(
-  v.record(
-    v.string(),
-    v.object({ places: list, rows: list, leaving: lenient(v.picklist(['waits', 'leaves', 'renewed'])) }),
-  ),
+  v.record(v.string(), v.object({ places: list, rows: list, inWindow: lenient(v.array(v.unknown())) })),
 )
 
-/** What is kept of an account that is not in use. */
+/** What is kept of an account. */
 export interface KeptPlaces {
+  /** Its places and circles, while it isn't in use. */
   readonly places: readonly RemoteEntry[]
   readonly rows: readonly KeptCircle[]
-  /** The change of account in which they were to be taken away hasn't come to its end. */
-  readonly leaving?: 'waits' | 'leaves' | 'renewed' | undefined
+  /** Where the window may be signed in for it. None once all of that was taken out of the window. */
+  readonly inWindow?: readonly RemoteEntry[] | undefined
 }
-const NOTHING: KeptPlaces = { places: [], rows: [] }
+export const NOTHING_KEPT: KeptPlaces = { places: [], rows: [] }
 
-/** The places of the accounts that wait: names and addresses, and no secret. The file is read once. */
+/** The places of the accounts on this computer: names and addresses, and no secret. The file is read once. */
 export function createPlaceStash({ path, now = Date.now }: { path: string; now?: () => number }) {
   const file = jsonFile(path)
   let held: ReadonlyMap<string, KeptPlaces> | undefined
@@ -57,13 +55,14 @@ export function createPlaceStash({ path, now = Date.now }: { path: string; now?:
     }
     const known = entries(found)
     strange ||= !known
+    const remote = (sent: readonly unknown[]) => readEntries(sent).filter(isRemote)
     return new Map(
-      Object.entries(known ?? {}).map(([account, { places, rows, leaving }]): [string, KeptPlaces] => [
+      Object.entries(known ?? {}).map(([account, { places, rows, inWindow }]): [string, KeptPlaces] => [
         account,
         {
-          places: readEntries(places).filter(isRemote),
+          places: remote(places),
           rows: rows.flatMap((one) => cleaner(circle)(one) ?? []),
-          leaving,
+          inWindow: inWindow && remote(inWindow),
         },
       ]),
     )
@@ -78,7 +77,7 @@ export function createPlaceStash({ path, now = Date.now }: { path: string; now?:
 
   return {
     all,
-    of: (account: string): KeptPlaces => all().get(account) ?? NOTHING,
+    of: (account: string): KeptPlaces => all().get(account) ?? NOTHING_KEPT,
     put: (account: string, kept: KeptPlaces) => write(new Map(all()).set(account, kept)),
     drop(account: string) {
       if (all().has(account)) write(new Map([...all()].filter(([id]) => id !== account)))
