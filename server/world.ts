@@ -145,7 +145,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       power: () => running.power,
       halt() {
         running.stop.begin({})
-        running.power.sleep()
+        running.power.halt()
       },
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),

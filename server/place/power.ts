@@ -21,6 +21,7 @@ export function createPower({
 }) {
   let state: 'awake' | 'dozing' | 'asleep' | 'waking' = 'awake'
   let since = clock.now()
+  let isHalted = false
   let callOff = () => {}
   let up = Promise.resolve()
   const turn = (next: typeof state) => {
@@ -41,6 +42,11 @@ export function createPower({
       turn('asleep')
       slept()
     },
+    /** From now on only the service starts it. */
+    halt() {
+      isHalted = true
+      power.sleep()
+    },
     /** Settles once it is up. */
     wake(): Promise<void> {
       if (state === 'dozing') turn('awake')
@@ -54,6 +60,7 @@ export function createPower({
     },
     /** What a request meets before anybody reads it. */
     async meet(headers: IncomingHttpHeaders): Promise<Answer | undefined> {
+      if (state === 'asleep' && isHalted) return refused(503, 'this Cloud has ended')
       if (state === 'dozing' && headers['x-kiv-background'] === '1')
         return refused(503, 'this Cloud is going to sleep', {}, { 'x-kiv-cloud-power': 'asleep' })
       await power.wake()
