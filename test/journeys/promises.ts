@@ -102,7 +102,7 @@ export async function settlesByItself(life: Life) {
     }
     // What waits for a sign-in or a choice waits for the person.
     const { status } = Object(await account())
-    restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy'])])
+    restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy', 'wait'])])
   }
   // Whoever wants something of a Cloud that sleeps wakes it.
   if (life.hasCloud()) await life.phone()
@@ -189,10 +189,11 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
   const on = left.filter((place) => automations === 'on' || place !== laptop)
   const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
     void things.splice(0, things.length, ...things.filter(isKept))
-  const kept = new Set(left.flatMap(({ dataDir }) => rowsIn(dataDir).map(({ id }) => id)))
-  keep(said, ({ id }) => kept.has(id))
+  const homesOf = (bot: string) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot)))
+  // What has come to a place with half of its bot stays there unseen.
+  keep(said, ({ id, bot }) => homesOf(bot).some(({ dataDir }) => rowsIn(dataDir).some((row) => row.id === id)))
   // This computer's copy is as it was when all bots left, also of one that went on from My Cloud to another place.
-  keep(bots, (bot) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot))).length === 1)
+  keep(bots, (bot) => homesOf(bot).length === 1)
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
 }
 
