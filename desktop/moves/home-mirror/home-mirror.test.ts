@@ -303,6 +303,21 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   ranOnce(runs(leftAt))
 })
 
+test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {
+  const { open, pass, from, facts } = await twoSides(t)
+  const before = await open()
+  await pass(15 * SECOND)
+  await before.quit()
+  await from.start()
+  facts.active = 'wait'
+  const { isSharing } = await open({ cloud: () => undefined })
+  await pass(SECOND)
+  assert.equal(isSharing(), true)
+  // The service has said that there is none.
+  facts.active = 'no'
+  assert.equal(isSharing(), false)
+})
+
 test('a sign-out is heard after a hitch, and however late My Cloud can be reached again', async (t) => {
   const { open, pass, runs, clock, facts, to } = await twoSides(t)
   const { leave, kick } = await open({

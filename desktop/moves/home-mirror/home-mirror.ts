@@ -67,7 +67,12 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   const lease = createLease({ session: needs.session, holder: () => holder, computer: () => name })
   const isOver = () => closed || paused() < PAUSE_MS
   /** My Cloud hasn't yet been told that each goes its own way. */
-  const isSharing = () => turn.mode() !== 'off' || state.isOn(needs.cloud()?.origin ?? '')
+  function isSharing() {
+    if (turn.mode() !== 'off') return true
+    const { origin } = needs.cloud() ?? {}
+    const mirrored = state.mirrored(origin)
+    return mirrored.on && (origin !== undefined || needs.active(mirrored) === 'wait')
+  }
 
   const mirror: Mirror = {
     needs,
