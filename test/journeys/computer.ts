@@ -139,14 +139,20 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     /** What a page's script calls in the app. */
     ask: async (channel: string, ...values: unknown[]) =>
       passUntil(runAs(its().own, () => computer.page().call(channel, ...values))),
-    /** What the sheet of the person's places and accounts calls, which they open first. */
+    /** What the sheet of the person's places and accounts calls, which they open first: a server's page has no way to it. */
     async askOnSheet(channel: string, ...values: unknown[]) {
-      await computer.ask('accounts:open')
+      const open = () => computer.ask('accounts:open')
+      await open().catch(() => computer.ask('workspaces:this-computer').then(open))
       await pass(1_000)
       const { own, sheet } = its()
       return passUntil(runAs(own, async () => sheet?.call(channel, ...values)))
     },
     shown: () => computer.page().frame.url(),
+    /** What its window is signed in with at other places. */
+    async sessions() {
+      const cookies = await its().desktop.shell.profiles.get().cookies.list()
+      return cookies.filter(({ domain }) => domain !== '127.0.0.1')
+    },
     /** What an address shows to this computer's window, with all that it is signed in to. */
     see: (url: string) =>
       passUntil(runAs(its().own, () => its().desktop.shell.profiles.get().fetch(url, { credentials: 'include' }))),

@@ -35,7 +35,7 @@ export async function openLife(seed: number) {
   const hosted = await world.hosted()
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 20_000 })
   const bens = await world.cloud({ name: "Ben's Cloud", of: ['ben@example.com'] })
-  const acme = await world.cloud({ name: 'Acme', kind: 'team', of: ['ana@example.com'] })
+  const acme = await world.cloud({ name: 'Acme', kind: 'team', of: ['ana@example.com', 'ben@example.com'] })
   const garage = await world.server({ name: 'Garage' })
   hosted.clouds().change(cloud.identity(), { moves: true })
   const computer = (name: string): Computer => {
@@ -55,7 +55,7 @@ export async function openLife(seed: number) {
     cloud,
     /** Somebody else's, who uses this computer too. */
     bens,
-    /** Ana's team. */
+    /** A team that both are in. */
     acme,
     /** A server of the person's own. */
     garage,
@@ -90,6 +90,8 @@ export async function openLife(seed: number) {
     bots: [] as string[],
     routines: [] as string[],
     count: 0,
+    /** Which account each of the laptop's sessions at a Cloud came with. */
+    sessions: new Map<string, string>(),
 
     /** What the service says of the person's own Cloud. */
     cloudIs: () =>

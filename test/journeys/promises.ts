@@ -44,13 +44,22 @@ export const ALWAYS: readonly Promised[] = [
   {
     name: 'nobody sees what is somebody else’s',
     async holds(life) {
-      const { laptop, cloud, bens } = life
+      const { laptop, cloud, bens, garage, sessions } = life
       const kept = places(life).flatMap(({ name, dataDir }) =>
         standsAt({ dataDir }, BENS) !== 'unknown' || rowsIn(dataDir).some(({ id }) => id === BENS) ? name : [],
       )
       assert.deepEqual(kept, [])
       if (!laptop.isOn()) return
       const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
+      const { status, message } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))
+      const isNobodys = status === 'signed-out' && message !== 'restoring'
+      if (!email && !isNobodys) return
+      for (const { domain, value } of await laptop.sessions()) {
+        if (domain === new URL(garage.origin).hostname) continue
+        const whose = sessions.get(value) ?? email
+        assert.equal(whose ?? 'somebody', email, `the window is signed in at ${domain}`)
+        sessions.set(value, whose)
+      }
       if (!email) return
       const other = email.startsWith('ana') ? bens : cloud
       // A Cloud that is deleted shows nothing to anybody.

@@ -1,6 +1,6 @@
 import { MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
-import { type Happening, isOn } from './happening.ts'
+import { type Happening, isOff, isOn } from './happening.ts'
 
 const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
 
@@ -17,6 +17,36 @@ export const ACCOUNTS: readonly Happening[] = [
     weight: 3,
     can: isOn,
     run: (life, { one }) => life.turnTo(life.laptop, (others) => one(others)),
+  },
+  {
+    // For one that has ended, too.
+    name: 'Ben signs in with the browser',
+    weight: 1,
+    can: isOn,
+    run: (life) => life.signIn('ben@example.com'),
+  },
+  {
+    name: 'opens the team that both are in',
+    weight: 2,
+    can: isOn,
+    async run({ laptop }) {
+      const { places = [] } = Object(await perhaps(laptop.askOnSheet('workspaces:places')))
+      const team = places.find(({ name }: { name: string }) => name === 'Acme')
+      if (team) await perhaps(laptop.askOnSheet('workspaces:open', team.id))
+    },
+  },
+  {
+    name: 'clears a saved sign-in that can’t be read',
+    weight: 1,
+    can: isOff,
+    async run({ laptop }, { between }) {
+      laptop.setKeyring('locked')
+      await laptop.start()
+      await pass(between(3, 6) * MINUTE)
+      await perhaps(laptop.ask('cloud-account:resetSaved'))
+      laptop.setKeyring('open')
+      await pass(1_000)
+    },
   },
   {
     name: 'the account in use leaves this computer',
