@@ -141,6 +141,11 @@ export function wireAccounts({
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
     /** Signs in another account in the browser, while the one in use stays. */
     addBrowser: async () => (await opened.promise).addBrowser(),
-    signOut: packaged ? channels.signOutActive : (client: CloudAccountClient) => client.signOut(),
+    /** Settles once the window is signed out as well. */
+    async signOut(client: CloudAccountClient) {
+      await (packaged ? channels.signOutActive(client) : client.signOut())
+      await accounts?.idle()
+      return client.state()
+    },
   }
 }
