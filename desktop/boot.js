@@ -14,6 +14,10 @@ const { env } = process
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
 // less for as long as it runs.
 setFlagsFromString('--semi-space-growth-factor=1')
+// The last of the runtime's compilers takes 6 MB as soon as it is used at all. It gets what stays busy, not what is busy
+// during the start alone.
+setFlagsFromString('--invocation-count-for-turbofan=100000')
+setFlagsFromString('--no-concurrent-osr')
 
 // Where the person has Node.js use their proxy, what is for this computer's own server, keys too, would go there.
 const direct = env.no_proxy ?? env.NO_PROXY ?? ''

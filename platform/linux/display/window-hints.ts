@@ -56,7 +56,7 @@ export function introduce(display: Display, window: number, looks: Looks) {
   if (looks.frameless) display.setNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0])
   const { icon } = looks
   // A moment later: unpacking the picture would hold up the first page.
-  if (icon) setImmediate(() => display.setNumbers(window, atoms._NET_WM_ICON, X.atoms.CARDINAL, iconNumbers(icon)))
+  if (icon) setImmediate(() => X.ChangeProperty(0, window, atoms._NET_WM_ICON, X.atoms.CARDINAL, 32, iconNumbers(icon)))
 }
 
 export function setTitle({ X, atoms }: Display, window: number, title: string) {
@@ -87,21 +87,25 @@ function kindOf({ atoms }: Display, { parent, floating, neverFocused, menu }: Lo
   return parent ? atoms._NET_WM_WINDOW_TYPE_DIALOG : atoms._NET_WM_WINDOW_TYPE_NORMAL
 }
 
-const unpacked = new WeakMap<Picture, number[]>()
+const unpacked = new WeakMap<Picture, Buffer>()
 
 /** Width, height, then each pixel as one number: alpha, red, green, blue. */
-function iconNumbers(icon: Picture): number[] {
+function iconNumbers(icon: Picture): Buffer {
   const known = unpacked.get(icon)
-  if (known || icon.empty()) return known ?? []
+  if (known || icon.empty()) return known ?? Buffer.alloc(0)
   const largest = 128
   const full = icon.size()
   const shrink = Math.min(1, largest / Math.max(full.width, full.height))
   const size = { width: Math.round(full.width * shrink), height: Math.round(full.height * shrink) }
-  const bytes = Buffer.from((shrink < 1 ? icon.resize(size) : icon).pixels())
-  const numbers = [size.width, size.height]
-  for (let at = 0; at < bytes.length; at += 4) {
-    const rgba = bytes.readUInt32BE(at)
-    numbers.push(((rgba >>> 8) | (rgba << 24)) >>> 0)
+  const pixels = (shrink < 1 ? icon.resize(size) : icon).pixels()
+  const numbers = Buffer.alloc(8 + pixels.length)
+  numbers.writeUInt32LE(size.width, 0)
+  numbers.writeUInt32LE(size.height, 4)
+  for (let at = 0; at < pixels.length; at += 4) {
+    numbers[at + 8] = pixels[at + 2] as number
+    numbers[at + 9] = pixels[at + 1] as number
+    numbers[at + 10] = pixels[at] as number
+    numbers[at + 11] = pixels[at + 3] as number
   }
   unpacked.set(icon, numbers)
   return numbers
