@@ -1,11 +1,13 @@
-import { MINUTE } from '../life.ts'
+import type { Chance } from '../chance.ts'
+import { type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { type Happening, isOff, isOn } from './happening.ts'
+import { MY_CLOUD } from './my-cloud.ts'
 
 const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
 
-/** Ana and Ben share this computer, each with an account and a Cloud of their own. */
-export const ACCOUNTS: readonly Happening[] = [
+/** The ways from one account to another, or to none. */
+const CHANGES: readonly Happening[] = [
   {
     name: 'Ben signs in beside Ana',
     weight: 2,
@@ -25,6 +27,65 @@ export const ACCOUNTS: readonly Happening[] = [
     can: isOn,
     run: (life) => life.signIn('ben@example.com'),
   },
+  {
+    name: 'the account in use leaves this computer',
+    weight: 1,
+    can: isOn,
+    async run({ laptop }) {
+      const { active } = Object(await perhaps(laptop.askOnSheet('accounts:list')))
+      if (active) await perhaps(laptop.askOnSheet('accounts:sign-out', active.id))
+    },
+  },
+]
+
+/** What goes wrong in the middle of one, and how it ends. */
+const TROUBLES: readonly {
+  readonly name: string
+  begin(life: Life, chance: Chance): void
+  end(life: Life): void
+}[] = [
+  {
+    name: 'the app dies',
+    begin: ({ laptop }, { upTo }) => laptop.dieAt(upTo(40)),
+    end: ({ laptop }) => laptop.dieAt(Number.POSITIVE_INFINITY),
+  },
+  {
+    name: 'the keyring is locked',
+    begin: ({ laptop }, { one }) => laptop.setKeyring(one(['locked', 'refused'])),
+    end: ({ laptop }) => laptop.setKeyring('open'),
+  },
+  {
+    name: 'the network is gone',
+    begin: ({ laptop }) => laptop.setOnline(false),
+    end: ({ laptop }) => laptop.setOnline(true),
+  },
+  {
+    name: 'the service is silent',
+    begin: (life) => life.trouble('hosted', { fate: 'never' }),
+    end: (life) => life.trouble('hosted'),
+  },
+]
+
+/** Ana and Ben share this computer, each with an account and a Cloud of their own. */
+export const ACCOUNTS: readonly Happening[] = [
+  ...CHANGES,
+  ...TROUBLES.map(
+    ({ name, begin, end }): Happening => ({
+      name: `${name} while accounts change`,
+      weight: 0.5,
+      can: isOn,
+      async run(life, chance) {
+        const { run } = chance.one([...CHANGES, ...MY_CLOUD.filter(({ name }) => /^signs/.test(name))])
+        begin(life, chance)
+        try {
+          await run(life, chance)
+          await pass(chance.lasting(1, 300) * 1_000)
+        } finally {
+          end(life)
+        }
+      },
+    }),
+  ),
   {
     name: 'opens the team that both are in',
     weight: 2,
@@ -46,15 +107,6 @@ export const ACCOUNTS: readonly Happening[] = [
       await perhaps(laptop.ask('cloud-account:resetSaved'))
       laptop.setKeyring('open')
       await pass(1_000)
-    },
-  },
-  {
-    name: 'the account in use leaves this computer',
-    weight: 1,
-    can: isOn,
-    async run({ laptop }) {
-      const { active } = Object(await perhaps(laptop.askOnSheet('accounts:list')))
-      if (active) await perhaps(laptop.askOnSheet('accounts:sign-out', active.id))
     },
   },
   {
