@@ -12,7 +12,8 @@ const idle = 30_000
 
 /**
  * A small extension of our own, for what the engine's protocol can't do in every session: opening a site's permission,
- * and ending a download. It has no part in any page; its one empty page is opened when there is something to do.
+ * and ending a download. Its one empty page is opened when there is something to do. In other pages it only takes peer
+ * connections from sandboxed frames.
  */
 export function createExtension({ openPage }: { openPage(): EnginePage }) {
   let desk: Promise<EnginePage> | undefined
