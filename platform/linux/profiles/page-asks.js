@@ -5,6 +5,10 @@
   if (!tell) return
   delete globalThis[binding]
   const { parse, stringify } = JSON
+
+  // Where a page stands is the app's to say. One that went on moving would keep the whole engine busy.
+  for (const name of ['moveTo', 'moveBy', 'resizeTo', 'resizeBy']) globalThis[name] = () => {}
+
   const waiting = new Map()
   let last = 0
 

@@ -235,6 +235,25 @@ test('no page gets past a guard with a document that it had fetched ahead', asyn
   assert.equal(await went, `${site}/ahead`)
 })
 
+test('no sandboxed frame gets a peer connection, whose packets no guard sees, and no page moves its window', async () => {
+  const inFrame = (markup: string, sandbox: boolean) => `new Promise((done) => {
+    onmessage = ({ data }) => done(data)
+    const frame = Object.assign(document.createElement('iframe'), { srcdoc: ${JSON.stringify(markup)} })
+    if (${sandbox}) frame.sandbox = 'allow-scripts'
+    document.body.append(frame)
+  })`
+  const tell = `<script>top.postMessage(typeof (self.RTCPeerConnection ?? self.webkitRTCPeerConnection), '*')</script>`
+  const within = `<iframe srcdoc="${tell}"></iframe>`
+  for (const page of [own, pane]) {
+    await page.load(site)
+    for (const markup of [tell, within]) assert.equal(await page.run(inFrame(markup, true)), 'undefined')
+    assert.equal(await page.run(inFrame(tell, false)), 'function')
+    const size = await page.run('[outerWidth, outerHeight].join()')
+    const after = `new Promise((done) => { resizeTo(300, 200); setTimeout(() => done([outerWidth, outerHeight].join()), 300) })`
+    assert.equal(await page.run(after), size)
+  }
+})
+
 function lastTo(path: string) {
   return heard.findLast(({ url }) => url === path)?.headers
 }

@@ -1,4 +1,5 @@
 import type { Picture } from '../../../pictures.ts'
+import { endBusiestPage } from '../../engine/busiest-page.ts'
 import type { Engine } from '../../engine/engine.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
@@ -11,6 +12,7 @@ import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
+import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
 import { restless } from './restless.ts'
 
@@ -47,5 +49,6 @@ export const pageFeatures = ({
   capture({ picture }),
   health({ patience }),
   restless,
+  renaming({ endBusiestPage: () => endBusiestPage(engine.pid()) }),
   debug({ root: engine.root }),
 ]

@@ -269,6 +269,21 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
+test('a page that renames itself without end is ended, whether it answers meanwhile or not', async () => {
+  // Slow enough for the engine to tell of the end soon.
+  const rename = '{ const end = performance.now() + 0.2; while (performance.now() < end); document.title = end }'
+  for (const flood of [
+    `setInterval(() => { for (let n = 0; n < 50; n += 1) ${rename} }, 0)`,
+    `setTimeout(() => { for (;;) ${rename} }, 0)`,
+  ]) {
+    const page = open()
+    await page.load(`${site}/things`)
+    const end = new Promise((done) => page.on('gone', done))
+    await page.run(`void ${flood}`)
+    assert.deepEqual(await end, { reason: 'killed', exitCode: 9 })
+  }
+})
+
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'chosen-'))
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name)
