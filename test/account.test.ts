@@ -16,9 +16,9 @@ test('the person signs this computer in, has their Clouds among the places, and 
   const team = await world.cloud({ name: 'Acme', kind: 'team' })
   const signIn = file('cloud-account-custom.bin')
 
-  /** What this computer's server was told last of the pages that a sign-in includes. */
+  /** What this computer's server was told of the pages that a sign-in includes, each time. */
   const pagesAccess = () =>
-    home.record().findLast(({ message }) => message?.type === 'marlzelk:included-pages')?.message.access
+    home.record().flatMap(({ message }) => (message?.type === 'marlzelk:included-pages' ? [message.access] : []))
 
   const first = await start()
   await first.signIn('ana@example.com')
@@ -28,7 +28,7 @@ test('the person signs this computer in, has their Clouds among the places, and 
   assert.equal(hosted.asked().find(({ url }) => url.endsWith('/authorize'))?.who, 'nobody')
   const sending = (await first.page.run('fwb.cloudSendPage.notice()')) as { running: boolean }
   assert.equal(sending.running, false)
-  await until('access to pages', () => pagesAccess()?.url.startsWith(hosted.origin))
+  await until('access to pages', () => pagesAccess().at(-1)?.url.startsWith(hosted.origin))
 
   const places = () => JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
   await until('the Clouds among the places', () => existsSync(file('environments-custom.json')) && places())
@@ -59,13 +59,15 @@ test('the person signs this computer in, has their Clouds among the places, and 
 
   first.app.kill('SIGKILL')
   await first.app.ended
+  const told = pagesAccess().length
   const second = await start()
   await second.becomes('connected')
+  await until('access to pages for the new server', () => pagesAccess().length > told)
   // The service takes its time to hear of it, and the person quits at once.
   hosted.wish({ wishes: [{ at: 'DELETE ', after: 1_000 }] })
   void second.account('signOut').catch(() => {})
   await until('the sign-out', () => !existsSync(signIn))
-  await until('its end for the server', () => pagesAccess() === null)
+  await until('its end for the server', () => pagesAccess().at(-1) === null)
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.deepEqual(
