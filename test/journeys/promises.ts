@@ -100,7 +100,7 @@ export async function settlesByItself(life: Life) {
     const isBens = email === 'ben@example.com'
     const { phase = '' } = life.journal(computer)
     const isLeft = ['keeping', 'home-again'].includes(phase) || (!life.hasCloud() && ['switch', 'done'].includes(phase))
-    if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length) {
+    if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length || singleMoves(computer).length) {
       const signIn = async () => {
         await life.signIn('ana@example.com')
         // That does nothing while Ben's account is in use.
