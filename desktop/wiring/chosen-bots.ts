@@ -13,10 +13,12 @@ interface Needs extends Pick<Ground, 't'>, Omit<ChosenMovesNeeds, 'elsewhere'> {
   readonly table: ReturnType<typeof openMoveTable>
   readonly firstChoice: FirstChoice
   readonly cancelSingle: () => void
+  /** The bots here are on the My Cloud of an account that waits. */
+  readonly isAnothers: () => boolean
 }
 
 /** Which of this computer's bots go to live on My Cloud, and the switch that keeps all others here. */
-export function wireChosenBots({ home, table, firstChoice, cancelSingle, t, ...needs }: Needs) {
+export function wireChosenBots({ home, table, firstChoice, cancelSingle, isAnothers, t, ...needs }: Needs) {
   const { cloud, local, log } = needs
   const chosen = createChosenMoves({ ...needs, elsewhere: (bot) => table.elsewhere('chosen', bot) })
   const dropChosen = () => void chosen.drop().catch((error) => log(`bot move: ${reasonOf(error)}`))
@@ -28,7 +30,7 @@ export function wireChosenBots({ home, table, firstChoice, cancelSingle, t, ...n
       chosen,
       firstChoice,
       cancelSingle,
-      mayMove: () => table.waitsFor('chosen') === undefined,
+      mayMove: () => table.waitsFor('chosen') === undefined && !isAnothers(),
       cloud,
       local,
       userFolder: homedir(),

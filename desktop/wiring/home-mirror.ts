@@ -1,4 +1,5 @@
 import type { Power } from '../../platform/power.ts'
+import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { realClock, startWatch, wait } from '../ground/clock.ts'
 import type { JsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
@@ -34,6 +35,7 @@ export function wireHomeMirror({
   cloud,
   target,
   shared,
+  waiting,
   toServer,
   ownCopy,
   installation,
@@ -54,6 +56,8 @@ export function wireHomeMirror({
   readonly target: () => CloudTarget | undefined
   /** Another account waits on this computer. */
   readonly shared: () => boolean
+  /** Those that do, with their places. */
+  readonly waiting: () => readonly WaitingAccount[]
   /** All bots go to a server of the person's own, or live there. */
   readonly toServer: () => boolean
   readonly ownCopy: () => boolean
@@ -135,11 +139,12 @@ export function wireHomeMirror({
   return {
     ...mirror,
     hasShared: () => state.mirrored().known,
-    /** The bots here have copies on the My Cloud of an account that waits, and none on that of the one in use. */
-    isAnothers() {
-      const { verified, origin } = cloud() ?? {}
-      return shared() && verified === true && state.mirrored().known && !state.mirrored(origin ?? '').known
-    },
+    /** The bots here are on the My Cloud of an account that waits. */
+    isAnothers: () =>
+      state.isAnothers(
+        cloud()?.origin ?? undefined,
+        waiting().flatMap(({ places }) => places.map(({ origin }) => origin)),
+      ),
     /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
     moveChanged() {
       const { cloud } = home.journal() ?? {}

@@ -1,3 +1,4 @@
+import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { runSteps } from '../ground/steps.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
@@ -16,7 +17,7 @@ export function wireMoves(
     readonly senders: ReturnType<typeof wireSenders>
     readonly account: Account
     /** Who is signed in here. */
-    readonly accounts: () => { several(): boolean }
+    readonly accounts: () => { several(): boolean; readonly waiting: () => readonly WaitingAccount[] }
     readonly together: () => PlacesTogether
     readonly railChanged: () => void
   },
@@ -43,6 +44,7 @@ export function wireMoves(
   const toCloud = wireOneHome({
     ...needs,
     severalAccounts: () => accounts().several(),
+    waitingAccounts: () => accounts().waiting(),
     ownHome,
     teamMove: intoTeams.line,
     // One that waits for another account must not keep this one in use.

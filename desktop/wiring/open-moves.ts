@@ -1,3 +1,4 @@
+import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
@@ -36,6 +37,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
   readonly account: Account
   /** Nobody knows whose this computer's bots are. */
   readonly severalAccounts: () => boolean
+  readonly waitingAccounts: () => readonly WaitingAccount[]
   /** All bots go to a server of the person's own instead, or live there. */
   readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line'>
   /** The line of a bot on its way into a team. */
@@ -234,6 +236,7 @@ export function openMoves(given: MovesNeeds) {
     cloud: cloudNow,
     target: myCloud,
     shared: severalAccounts,
+    waiting: given.waitingAccounts,
     toServer: ownHome.active,
     ownCopy: needs.ownCopy,
     ...thisComputer,
@@ -255,6 +258,7 @@ export function openMoves(given: MovesNeeds) {
     table,
     firstChoice,
     cancelSingle: given.cancelSingle,
+    isAnothers: mirror.isAnothers,
     journal: file('bot-moves.json'),
     local,
     ownCopy: needs.ownCopy,

@@ -43,6 +43,9 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       const found = [...clouds].filter(([one]) => origin === undefined || one === origin)
       return { on: found.some(([, { on }]) => on), known: found.length > 0 }
     },
+    /** The bots here have copies on one of these Clouds of others, and none on My Cloud. */
+    isAnothers: (mine: string | undefined, others: readonly string[]) =>
+      !(mine !== undefined && clouds.has(mine)) && others.some((origin) => clouds.has(origin)),
     /** The bots here have copies there, or soon will. */
     know(origin: string) {
       if (clouds.has(origin)) return

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Phase } from '../one-home/phases.ts'
 import { anotherComputer } from './another-computer.ts'
+import { openMirrorState } from './mirror-state.ts'
 import { type MirrorFacts, type Mirrors, mirrorsHere } from './who-mirrors.ts'
 
 const ORIGIN = 'https://ana.example'
@@ -50,6 +51,16 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
     ),
   ]
   for (const [answer, name, facts] of cases) assert.equal(mirrorsHere({ ...KEEPS, ...facts }), answer, name)
+})
+
+test('bots are another account’s while that one waits, and never while it is in use, whatever became of its Cloud', () => {
+  const [ana, ben] = ['https://ana.example', 'https://ben.example']
+  const state = openMirrorState({ file: { read: () => null, write() {} } })
+  state.know(ana)
+  assert.equal(state.isAnothers(ben, [ana]), true)
+  assert.equal(state.isAnothers(undefined, [ana]), true)
+  assert.equal(state.isAnothers(ana, [ben]), false)
+  assert.equal(state.isAnothers(undefined, [ben]), false)
 })
 
 test('another computer is known by its install id, and by its name only where no id is known', () => {
