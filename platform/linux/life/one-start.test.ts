@@ -75,6 +75,17 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   syncBuiltinESMExports()
 })
 
+test('a lock that something else has written to keeps nobody out, and still lets in only one', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const damage = () => fs.writeFileSync(join(folder, 'running'), 'anything '.repeat(1000))
+  damage()
+  const [holder, other] = [createOneStart({ folder, log: assert.fail }), createOneStart({ folder, log: assert.fail })]
+  t.after(() => holder.giveBack())
+  assert.ok(holder.take(['app']))
+  damage()
+  assert.ok(!other.take(['app']))
+})
+
 test('a start made as the holder ends is found by one of the two', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
   const [holder, late] = [createOneStart({ folder, log: assert.fail }), createOneStart({ folder, log: assert.fail })]

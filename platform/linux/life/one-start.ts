@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   watch,
   writeFileSync,
 } from 'node:fs'
@@ -114,9 +115,13 @@ function lockFile(path: string): DatabaseSync | undefined {
     return file
   } catch (error) {
     file.close()
-    if ((error as { errcode?: number }).errcode === BUSY) return undefined
-    throw error
+    const { errcode } = error as { errcode?: number }
+    if (errcode === BUSY) return undefined
+    if (errcode !== NO_DATABASE) throw error
+    // Something else has written to it. It holds nothing, and stays the same file to whoever locks it.
+    truncateSync(path)
+    return lockFile(path)
   }
 }
 
-const BUSY = 5
+const [BUSY, NO_DATABASE] = [5, 26]
