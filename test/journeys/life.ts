@@ -174,7 +174,8 @@ export async function openLife(seed: number) {
       const code = URL.parse(String(shown))?.searchParams.get('code')
       if (!code) return
       const body = JSON.stringify({ code, email })
-      await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+      // They give up on a service that says nothing.
+      await passUntil(world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })).catch(() => {})
       await pass(10_000)
     },
 
