@@ -45,6 +45,7 @@ type SwitchAnswer = { readonly outcome: string; readonly email?: string }
 export function createAccounts(needs: Needs) {
   const { active, client, origin, handOver, watchClicks, log, now = Date.now } = needs
   const { holding = () => undefined } = needs
+  const logged = (error: unknown) => log(`accounts: ${reasonOf(error)}`)
   const waiting = createWaitingAccounts({ store: needs.saved, origin, now, log })
   const changeAccount = createAccountChange({
     active,
@@ -135,7 +136,7 @@ export function createAccounts(needs: Needs) {
       if (record) {
         await waiting.write(others, inUse())
         await endSignIn(record, { client, log })
-        await Promise.try(handOver.forget, id).catch((error) => log(`accounts: ${reasonOf(error)}`))
+        await Promise.try(handOver.forget, id).catch(logged)
       }
       handOver.tell()
       return { outcome: 'signed-out' }
@@ -157,8 +158,6 @@ export function createAccounts(needs: Needs) {
     switchNow,
     tell: handOver.tell,
   })
-
-  const logged = (error: unknown) => log(`accounts: ${reasonOf(error)}`)
 
   /** Nobody is signed in. A sign-in that can't be read now may be anybody's. */
   const isFree = async () =>
