@@ -52,9 +52,13 @@ async function ownCopyWaits(move: Move, look: Look) {
   const { moving, frozen, away } = aboutPhase(journal.phase)
   if (!journal.thaw && !frozen && (!moving || isOthers(journal, look))) return false
   // Until the last step is done, nothing runs by itself in either place.
-  if (away && (await ownCopyRuns(move, look))) return false
+  if (away && ((await homeLost(move, look)) || (await ownCopyRuns(move, look)))) return false
   return waitForOwnCopy(move)
 }
+
+/** There is no last step any more, and the way home begins in any workspace. */
+const homeLost = async (move: Move, { said, cloud }: Look) =>
+  cloud?.ended === true || (await leftFor(move, said)) !== null
 
 function waitForOwnCopy(move: Move): true {
   if (move.noted !== 'local_unavailable' && !move.heldOff) {
