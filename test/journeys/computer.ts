@@ -295,7 +295,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       )
       ports.set(origin, (incoming) => runAs(server, () => place.handle(incoming)))
       toApp(() => child.write(`marlzelk server on ${origin}\n`))
-      place.begin()
+      // The app may have died of hearing it.
+      if (server.alive) place.begin()
     })
   }
 }
