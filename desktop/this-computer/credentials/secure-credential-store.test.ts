@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import type { Clock } from '../../ground/clock.ts'
 import type { CredentialDocument } from './secure-credential-state.ts'
 import { createSecureCredentialStore } from './secure-credential-store.ts'
 
@@ -62,6 +63,25 @@ test('a keyring that comes a little late is waited for', async () => {
   const secrets = { ...desktop.shell.secrets, available: async () => ++asked > 3 }
   const { document, waits } = await read({ secrets })
   assert.deepEqual([document, waits], [{ a: 1 }, [100, 200, 400]])
+})
+
+test('a keyring that hangs holds up the launch for two tries, not for all', async () => {
+  await launch().saveSecureCredentials({ a: 1 })
+  let [time, tries] = [0, 0]
+  const clock: Clock = {
+    now: () => time,
+    after(_ms, run) {
+      setImmediate(run)
+      return () => {}
+    },
+  }
+  const available = async () => {
+    tries += 1
+    time += 5_000
+    return false
+  }
+  const store = launch({ clock, secrets: { ...desktop.shell.secrets, available } })
+  assert.deepEqual([await store.loadSecureCredentials(), store.unreadable(), tries], [{}, true, 2])
 })
 
 test('keys that can’t be read are kept: the launch has none and writes none', async () => {

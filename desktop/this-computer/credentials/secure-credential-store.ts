@@ -7,6 +7,8 @@ import type { CredentialDocument } from './secure-credential-state.ts'
 
 /** Right after the person has logged in, a keyring may refuse for a moment. */
 const CREDENTIAL_READ_DELAYS_MS = [100, 200, 400, 800] as const
+/** The person waits for their bots meanwhile: one that has taken so long isn't tried again. */
+const LONGEST_READ_MS = 8_000
 
 /** "unavailable" is never "empty": a file is there, and writing over it would erase the keys that it holds. */
 interface CredentialRead {
@@ -101,8 +103,10 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
 
   async function readSecureCredentials(): Promise<CredentialRead> {
     if (!(await files.exists(file))) return { status: 'empty', credentials: {} }
+    const end = clock.now() + LONGEST_READ_MS
     let error = ''
     for (const delay of [0, ...CREDENTIAL_READ_DELAYS_MS]) {
+      if (clock.now() >= end) break
       if (delay) await wait(clock, delay)
       try {
         if (!(await secrets.available())) throw new Error('the operating-system credential store is unavailable')
