@@ -121,7 +121,7 @@ async function liveOnAllCores() {
         broken += 1
         await show(result)
       }
-      if (!told && Date.now() < end) throw new Error(`life ${from} ended before it could be told`)
+      if (told < LIVES_EACH && Date.now() < end) throw new Error(`life ${from + told} ended before it could be told`)
     }
   }
 

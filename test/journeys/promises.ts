@@ -87,6 +87,8 @@ export async function settlesByItself(life: Life) {
     computer.setOnline(true)
     computer.dieAt(Number.POSITIVE_INFINITY)
     if (!computer.isOn()) await computer.start()
+    // It hears from the service whether its sign-in still counts.
+    await pass(10 * MINUTE)
     computer.leave()
     // Ana's bots wait for her.
     const turnToAna = () => life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))

@@ -44,6 +44,12 @@ export const TROUBLE: readonly Happening[] = [
     },
   },
   {
+    // Until it has been away for a while, or everything is well again.
+    name: 'the service goes away',
+    weight: 1,
+    run: (life) => life.trouble('hosted', { answer: { proxy: 503 } }),
+  },
+  {
     name: 'the service is away',
     weight: 2,
     async run(life, { lasting }) {
