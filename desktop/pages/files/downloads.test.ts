@@ -26,18 +26,16 @@ const begin = async () => {
   return { folder, page, offer, web, seen }
 }
 
-test('downloads replace nothing, not even each other', async () => {
+test('downloads replace nothing, not even each other, and one window shows all that come together', async () => {
   const { folder, page, offer, seen } = await begin()
   writeFileSync(join(folder, 'report.tar.gz'), 'older')
   symlinkSync(join(folder, '../planted'), join(folder, 'outside.txt'))
   const report = offer('report.tar.gz')
   await Promise.all([page.download(report), page.download(report), page.download(offer('../../outside.txt'))])
   const names = ['outside (1).txt', 'report.tar (1).gz', 'report.tar (2).gz']
-  await until('all to be shown', () => seen.revealed.length === 3)
-  assert.deepEqual(
-    [...seen.revealed].sort(),
-    names.map((name) => join(folder, name)),
-  )
+  await until('all to be there', () => names.every((name) => existsSync(join(folder, name))))
+  assert.equal(seen.revealed.length, 1)
+  assert.ok(names.some((name) => join(folder, name) === seen.revealed[0]))
   assert.deepEqual(readdirSync(folder).sort(), [names[0], 'outside.txt', ...names.slice(1), 'report.tar.gz'])
   assert.equal(readFileSync(join(folder, 'report.tar.gz'), 'utf8'), 'older')
   assert.ok(!existsSync(join(folder, '../planted')))

@@ -5,26 +5,36 @@ import type { Desk } from '../../../platform/desk.ts'
 import type { Download, Profile } from '../../../platform/profiles.ts'
 import { collisionFreeDownloadPath } from './free-names.ts'
 
+/** Milliseconds within which one window of the file manager shows all that has come. */
+const TOGETHER_MS = 5_000
+
 /** Saves what pages download without a question, beside whatever lies there, and shows each file once it is whole. */
 export function installDownloads({
   profile,
   folder,
   reveal,
   isTakenCareOf,
+  now = () => performance.now(),
 }: {
   readonly profile: Profile
   readonly folder: () => string
   readonly reveal: Desk['reveal']
   /** Somebody else saves this one, such as the menu it was chosen from. */
   readonly isTakenCareOf: (download: Download) => boolean
+  readonly now?: () => number
 }) {
+  let shownAt = Number.NEGATIVE_INFINITY
   return profile.onDownload((download) => {
     if (isTakenCareOf(download)) return
     // It gets its name once it is whole: until then, another file may take any.
     const part = join(folder(), `.${randomUUID()}.part`)
     download.saveTo(part)
     void download.ended.then(({ state }) => {
-      if (state === 'completed') reveal(renamed(part, collisionFreeDownloadPath(folder(), download.name)))
+      if (state !== 'completed') return
+      const file = renamed(part, collisionFreeDownloadPath(folder(), download.name))
+      if (now() - shownAt < TOGETHER_MS) return
+      shownAt = now()
+      reveal(file)
     })
   })
 }
