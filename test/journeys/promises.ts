@@ -95,12 +95,14 @@ export async function settlesByItself(life: Life) {
     await turnToAna()
     // My Cloud's page may not ask, and is only there for whoever is signed in.
     const account = () => computer.ask('cloud-account:state').catch(() => ({ status: 'connected' }))
+    const { status: before } = Object(await account())
+    const { phase = '' } = life.journal(computer)
     // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
-    const isAway = Object(await account()).status === 'reauth-required'
+    // Halfway to My Cloud, bots wait for her as well.
+    const isAway = before === 'reauth-required' || (before === 'signed-out' && phase === 'switch')
     // While Ben alone is signed in, her move waits.
     const { email } = Object(await computer.ask('accounts:who').catch(() => undefined))
     const isBens = email === 'ben@example.com'
-    const { phase = '' } = life.journal(computer)
     const isLeft = ['keeping', 'home-again'].includes(phase) || (!life.hasCloud() && ['switch', 'done'].includes(phase))
     if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length || singleMoves(computer).length) {
       const signIn = async () => {

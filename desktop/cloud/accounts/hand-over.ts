@@ -64,7 +64,10 @@ export function createHandOver(needs: Needs) {
   ) {
     const left = accounts.reduce((all, [, { inWindow = [] }]) => withPlaces(all, inWindow), also)
     await leave(left, overtaken)
-    for (const [account, { places, rows }] of accounts) stash.put(account, { places, rows })
+    for (const [account, { places, rows }] of accounts) {
+      if (places.length > 0) stash.put(account, { places, rows })
+      else stash.drop(account)
+    }
   }
 
   /** An account is in use: its places are on the list, and the window can be signed in at each of them. */
