@@ -103,7 +103,7 @@ export async function settlesByItself(life: Life) {
     // While Ben alone is signed in, her move waits.
     const { email } = Object(await computer.ask('accounts:who').catch(() => undefined))
     const isBens = email === 'ben@example.com'
-    const isLeft = ['keeping', 'home-again'].includes(phase) || (!life.hasCloud() && ['switch', 'done'].includes(phase))
+    const isLeft = ['switch', 'keeping', 'home-again'].includes(phase) || (!life.hasCloud() && phase === 'done')
     if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length || singleMoves(computer).length) {
       const signIn = async () => {
         await life.signIn('ana@example.com')
