@@ -5,7 +5,8 @@ import { startOwnBus } from './own-bus.ts'
 
 test('a locked keyring asks the person, each time that it may', async (t) => {
   const own = await startOwnBus(t)
-  const [root, prompt] = ['/org/freedesktop/secrets', '/org/freedesktop/secrets/prompt/1']
+  const root = '/org/freedesktop/secrets'
+  const [collection, prompt] = [`${root}/collection/login`, `${root}/prompt/1`]
   let locked = true
   let refuses = false
   let asked = 0
@@ -13,7 +14,7 @@ test('a locked keyring asks the person, each time that it may', async (t) => {
     [root]: {
       name: 'org.freedesktop.Secret.Service',
       methods: {
-        ReadAlias: { in: { name: 's' }, out: { path: 'o' }, handler: () => `${root}/collection/login` },
+        ReadAlias: { in: { name: 's' }, out: { path: 'o' }, handler: () => collection },
         Unlock: {
           in: { objects: 'ao' },
           out: { unlocked: 'ao', prompt: 'o' },
@@ -25,6 +26,10 @@ test('a locked keyring asks the person, each time that it may', async (t) => {
           handler: () => ({ unlocked: [], locked: [] }),
         },
       },
+    },
+    [collection]: {
+      name: 'org.freedesktop.Secret.Collection',
+      properties: { Locked: { type: 'b', get: () => locked } },
     },
     [prompt]: {
       name: 'org.freedesktop.Secret.Prompt',

@@ -40,6 +40,8 @@ export function createKeyring({
   async function find(mayAsk: boolean): Promise<Buffer[]> {
     // Some services find nothing in a locked collection, so it is unlocked before anybody concludes that it is empty.
     const collection = await defaultCollection()
+    // Each call to unlock it prepares a question, which the service keeps for good.
+    if (!mayAsk && (await isLocked(collection))) throw new KeyringLocked()
     if (collection !== '/') await unlock([collection], mayAsk)
     const [open, locked] = v.parse(v.tuple([paths, paths]), await bus.call(service, 'SearchItems', 'a{ss}', [about]))
     if (locked.length) await unlock(locked, mayAsk)
@@ -82,6 +84,12 @@ export function createKeyring({
   async function defaultCollection() {
     const [collection] = await bus.call(service, 'ReadAlias', 's', ['default'])
     return v.parse(v.string(), collection)
+  }
+
+  async function isLocked(collection: string) {
+    if (collection === '/') return false
+    const inside = { ...service, path: collection, face: 'org.freedesktop.Secret.Collection' }
+    return (await bus.property(inside, 'Locked').catch(() => false)) === true
   }
 
   async function unlock(objects: string[], mayAsk: boolean) {

@@ -145,7 +145,7 @@ export function createSecrets({
   async function allowNewKey(note: string | undefined) {
     if (note === undefined || (note === lost && !missed)) return
     missed = true
-    await writeWhole(noteFile, lost)
+    if (note !== lost) await writeWhole(noteFile, lost)
     throw new Error('the keyring no longer has the key')
   }
 
