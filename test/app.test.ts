@@ -11,6 +11,7 @@ import { DESKTOP_PORTS } from '../desktop/this-computer/server-child/local-serve
 import { startScreen } from '../platform/linux/display/test-screen.ts'
 import { freePort, freshHome, type Home, startApp, until } from './support/app.ts'
 import { pagesAt } from './support/devtools.ts'
+import { startSession } from './support/session.ts'
 
 let screen: Awaited<ReturnType<typeof startScreen>>
 before(async () => {
@@ -119,13 +120,14 @@ test('only pages of the server itself act as its owner, and no page sees how', a
   await app.ended
 })
 
-test('a key saved on the page lies encrypted, and the next start’s server has it', async (t) => {
+test('a key saved on the page lies encrypted, and the next start’s server has it, also where the keyring opens later', async (t) => {
   const home = freshHome()
   t.after(home.remove)
+  const session = await startSession(t, home.folder)
   const port = await freePort()
   // Whatever proxy the person has, a key goes to this computer's server directly.
   const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' }
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy })
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy, ...session.env })
   const page = await pagesAt(port).showing('Your team is at home')
   await page.run(`fwb.setCredential('groqApiKey', 'a key of mine')`)
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
@@ -136,10 +138,17 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   assert.equal(kept.length, 1)
   assert.doesNotMatch(readFileSync(join(home.folder, 'Marlzelk', kept[0] ?? ''), 'latin1'), /a key of mine/)
 
-  const again = startApp(home, ['--kiv-hidden'])
-  await until('the next server', () => home.log().split('server ready').length === 3)
+  await session.closeKeyring()
+  const again = startApp(home, ['--kiv-hidden'], session.env)
+  const servers = (count: number) => until(`server ${count}`, () => home.log().split('server ready').length > count)
+  await servers(2)
+  await session.openKeyring()
+  await servers(3)
   const starts = home.record().filter(({ kind }) => kind === 'environment')
-  assert.deepEqual([starts.length, starts.at(-1).env.KIV_GROQ_API_KEY], [2, 'a key of mine'])
+  assert.deepEqual(
+    starts.map(({ env }) => env.KIV_GROQ_API_KEY),
+    [undefined, undefined, 'a key of mine'],
+  )
   again.kill('SIGTERM')
   await again.ended
 })

@@ -22,6 +22,7 @@ export function wireCredentials({
   server,
   defaultDir,
   relaunch,
+  cameLate,
   t,
   log,
 }: {
@@ -30,6 +31,8 @@ export function wireCredentials({
   readonly server: LocalServer
   readonly defaultDir: string
   readonly relaunch: () => void
+  /** The keyring opened only after the launch: a server that runs has no keys. */
+  readonly cameLate: () => void
   readonly t: NativeText
   readonly log: Log
 }) {
@@ -43,7 +46,8 @@ export function wireCredentials({
     packaged,
     server,
     toServer: createServerFetch({ server, packaged }),
-    available: store.available,
+    // While the saved keys are unread, the refusal needn't wait for the keyring.
+    available: async () => store.unreadable() || store.available(),
     update,
     connectedAppsKeyCleared() {},
     t,
@@ -69,10 +73,19 @@ export function wireCredentials({
     /** Begins the read, which waits on nothing. */
     startReading: headStart.start,
     /** Before any server starts, and with the data folder leased. */
-    open: async () => keys.open(await headStart.take('credentials')),
+    async open() {
+      await keys.open(await headStart.take('credentials'))
+      if (store.unreadable()) void takeLateKeys()
+    },
     /** What is being written still gets into the file. A save waits for the server, so it has as long as that to end. */
     stop: { name: 'saved keys', run: keys.settled, limitMs: UTILITY_SERVER_STOP_TIMEOUT_MS },
     environment: credentialEnvironment({ read, unreadable: store.unreadable, packaged }),
     receivers: [createBoatSignInStore({ packaged, read, update, log })],
+  }
+
+  async function takeLateKeys() {
+    keys.openLate(await store.readLate())
+    log('the saved keys could be read after all; the server starts anew with them once it rests')
+    cameLate()
   }
 }

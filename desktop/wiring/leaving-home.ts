@@ -44,8 +44,8 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
       local: createHomeHere({ request, holding: clean.holding }),
       ownCopy: clean.ownCopy,
       async ownCopyBack() {
-        const { busy, home } = placeSwitch
-        if (await busy().catch(() => null)) return
+        const { home } = placeSwitch
+        if (await localServer.busy().catch(() => null)) return
         // The copy whose bots live elsewhere is never shown.
         const isShown = showsThisComputer(mainWindow.current())
         if (isShown) await home.leave()

@@ -1,3 +1,4 @@
+import * as v from 'valibot'
 import type { Child } from '../../platform/children.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
@@ -21,11 +22,14 @@ import { createLocalComputerGrant } from '../this-computer/server-child/local-co
 import { isServing, type LocalServer } from '../this-computer/server-child/local-server.ts'
 import { reportOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import { createPrivatePort, type PrivateReceiver } from '../this-computer/server-child/private-port.ts'
+import { createQuietRestart } from '../this-computer/server-child/quiet-restart.ts'
 import { serverChildLaunch } from '../this-computer/server-child/server-child-entry.ts'
 import { createServerFetch } from '../this-computer/server-child/server-fetch.ts'
 import { createServerLauncher } from '../this-computer/server-child/server-launcher.ts'
 import { installServerSessions } from '../this-computer/server-child/server-session.ts'
 import { createServerSupervisor } from '../this-computer/server-child/server-supervisor.ts'
+
+const work = v.object({ busy: v.nullish(v.string()) })
 
 interface Needs {
   readonly shell: Shell
@@ -166,11 +170,30 @@ export function wireLocalServer(needs: Needs) {
     log,
   })
 
+  /** Asks the server as its owner. */
+  const request = (path: string, init: Partial<Sending> = {}): Promise<Response> =>
+    send(`http://127.0.0.1:${server.port}${path}`, { fetch: toServer, ...init })
+  /** What the running server works on. */
+  async function busy() {
+    const answer = await request('/api/move/freeze', { signal: AbortSignal.timeout(5_000) })
+    const { busy } = v.parse(work, await answer.json())
+    return typeof busy === 'string' ? { name: busy } : null
+  }
+
   return {
     server,
     supervisor,
     launcher,
     facts,
+    request,
+    busy,
+    /** Gives it what a running server can't be given. */
+    restartQuietly: createQuietRestart({
+      child: supervisor.child,
+      busy,
+      replace: supervisor.replace,
+      isQuitting: () => launch.quitting,
+    }),
     start: launcher.startServerPackaged,
     async stop() {
       if (await supervisor.shutdown()) return
@@ -186,8 +209,5 @@ export function wireLocalServer(needs: Needs) {
       }),
     /** Asks the server for a secret that only it holds. Nothing of the answer may be kept or logged. */
     secret: (what: Parameters<typeof secrets.request>[1]) => secrets.request(readyChild(), what),
-    /** Asks the server as its owner. */
-    request: (path: string, init: Partial<Sending> = {}): Promise<Response> =>
-      send(`http://127.0.0.1:${server.port}${path}`, { fetch: toServer, ...init }),
   }
 }

@@ -166,7 +166,7 @@ export function wirePlacesTogether({
     shown,
     dataDir: () => defaultDir,
     workspaces: clean,
-    busy: async () => (await placeSwitch.busy()) !== null,
+    busy: async () => (await localServer.busy()) !== null,
     endLink: botLinks.lookAnew,
     clock: realClock,
     log,

@@ -120,7 +120,7 @@ export function wirePlaces(needs: Needs) {
     homePlaces,
     folders,
     clicks,
-    request,
+    busy: localServer.busy,
     homeWindow: () => home,
     changed: needs.railChanged,
   })
@@ -360,7 +360,6 @@ export function wirePlaces(needs: Needs) {
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
     clean: workspaces.clean,
-    busy: workspaces.busy,
     homeAlone,
     clicks,
   }

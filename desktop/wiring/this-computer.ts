@@ -16,7 +16,12 @@ export function wireThisComputer({
   whenReady: readonly Step[]
   account: () => CloudAccountClient | undefined
 }) {
-  const credentials = wireCredentials({ ...ground, relaunch: () => mainWindow().relaunch() })
+  const credentials = wireCredentials({
+    ...ground,
+    relaunch: () => mainWindow().relaunch(),
+    // A start gives them to the server.
+    cameLate: () => void localServer.restartQuietly(),
+  })
   const localServer = wireLocalServer({
     ...ground,
     credentials,

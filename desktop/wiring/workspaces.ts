@@ -1,4 +1,3 @@
-import * as v from 'valibot'
 import type { Shell } from '../../platform/shell.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import type { Log } from '../ground/log.ts'
@@ -21,8 +20,6 @@ import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspa
 import type { wireHomeWindow } from './home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
 
-const work = v.object({ busy: v.nullish(v.string()) })
-
 /** This computer's own workspaces, beside its usual folder or, once the bots live elsewhere, in its place. */
 export function wireWorkspaces({
   shell,
@@ -33,7 +30,7 @@ export function wireWorkspaces({
   folders,
   clicks,
   mainWindow,
-  request,
+  busy,
   homeWindow,
   changed,
   afterSwap,
@@ -50,7 +47,8 @@ export function wireWorkspaces({
   folders: FolderSwitch
   clicks: PlaceSwitch<RememberedPlace>
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
-  request: (path: string, init: RequestInit) => Promise<Response>
+  /** What the running server works on, or null. */
+  busy: () => Promise<{ readonly name: string } | null>
   homeWindow: () => Pick<
     ReturnType<typeof wireHomeWindow>,
     'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave' | 'cancel'
@@ -66,12 +64,6 @@ export function wireWorkspaces({
 }) {
   const { packaged } = shell.life.facts
   const dataDir = () => defaultDir
-  /** What the running server works on. */
-  async function busy() {
-    const answer = await request('/api/move/freeze', { signal: AbortSignal.timeout(5_000) })
-    const { busy } = v.parse(work, await answer.json())
-    return typeof busy === 'string' ? { name: busy } : null
-  }
   const clean = createCleanWorkspace({
     dataDir,
     running: folders.dir,
@@ -155,7 +147,6 @@ export function wireWorkspaces({
       },
     },
     clean,
-    busy,
     /** For whoever moves the window: only the server goes from one to another. */
     behindWindow: {
       ...clean,

@@ -9,15 +9,24 @@ import { until } from './app.ts'
 export async function startSession(t: TestContext, folder: string) {
   const { address, connect, serve } = await startOwnBus(t)
   const env = { DBUS_SESSION_BUS_ADDRESS: address }
-  const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}/control`]
-  const keyring = spawn('gnome-keyring-daemon', flags, {
-    env: { ...process.env, ...env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
-    stdio: ['pipe', 'ignore', 'ignore'],
-  })
-  t.after(() => keyring.kill())
-  keyring.stdin.end('password')
   const bus = connect()
-  await until('the keyring', () => bus.taken('org.freedesktop.secrets'))
+  const keyringThere = () => bus.taken('org.freedesktop.secrets')
+  /** Answers how it ends. */
+  async function openKeyring() {
+    const flags = ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}/control`]
+    const keyring = spawn('gnome-keyring-daemon', flags, {
+      env: { ...process.env, ...env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder },
+      stdio: ['pipe', 'ignore', 'ignore'],
+    })
+    t.after(() => keyring.kill())
+    keyring.stdin.end('password')
+    await until('the keyring', keyringThere)
+    return async () => {
+      keyring.kill()
+      await until('the keyring to end', async () => !(await keyringThere()))
+    }
+  }
+  const closeKeyring = await openKeyring()
 
   const tools = join(folder, 'tools')
   const opened = join(folder, 'opened')
@@ -26,6 +35,8 @@ export async function startSession(t: TestContext, folder: string) {
   chmodSync(join(tools, 'xdg-open'), 0o755)
 
   return {
+    openKeyring,
+    closeKeyring,
     env: { ...env, PATH: `${tools}:${process.env.PATH}` },
     /** Shows notes from now on, as a desktop does. */
     async showNotes() {

@@ -26,8 +26,9 @@ let lines: string[]
 
 const hasty: Clock = {
   now: () => 0,
-  after(_ms, run) {
-    setImmediate(run)
+  after(ms, run) {
+    // No keyring here is slow.
+    if (ms < 1_000) setImmediate(run)
     return () => {}
   },
 }

@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { late } from '../../../platform/late.ts'
 import { removeDrafts } from '../../ground/json-file.ts'
 import { migrateWorkspaceConfigFile, secureComposioConfig } from './config-migration.ts'
 import {
@@ -26,21 +25,20 @@ export function createCredentialDocument({
   readonly changed: () => void
   readonly log: (line: string) => void
 }) {
-  const state = late<SecureCredentialState>()
+  let state: SecureCredentialState | undefined
   const save = store.saveSecureCredentials
 
   const updateSecureCredentialDocument: UpdateCredentials = async (derive, afterPersist) => {
-    const writer = state.get()
-    if (!writer) throw new Error('Secure credentials are not ready')
-    return writer.update(derive, afterPersist).finally(changed)
+    if (!state) throw new Error('Secure credentials are not ready')
+    return state.update(derive, afterPersist).finally(changed)
   }
 
   return {
     /** As last committed; empty until it is open. */
-    read: (): CredentialDocument => state.get()?.read() ?? {},
+    read: (): CredentialDocument => state?.read() ?? {},
     updateSecureCredentialDocument,
     /** For a quit: what is being written gets into the file first. */
-    settled: async () => state.get()?.settled(),
+    settled: async () => state?.settled(),
 
     /** Brings the document that the store read up to date and opens it to writers. No server may start before. */
     async open(found: CredentialDocument) {
@@ -52,7 +50,14 @@ export function createCredentialDocument({
         document = await secureComposioConfig({ configPath, credentials: document, save, log })
         document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save, log })
       }
-      state.set(createSecureCredentialState(document, save, { writable }))
+      state = createSecureCredentialState(document, save, { writable })
+    },
+    /**
+     * Takes the place of the empty document that an unreadable one left. The settings are a running server's now: keys
+     * in them wait for the next launch.
+     */
+    openLate(found: CredentialDocument) {
+      state = createSecureCredentialState(found, save)
     },
   }
 

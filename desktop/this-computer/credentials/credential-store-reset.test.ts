@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { settle } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { localOnly, setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { installCredentialStoreIpc } from './credential-store-reset.ts'
@@ -56,8 +57,12 @@ test('nothing is touched without need, without a yes, while the app quits, or fo
   await desktop.person.answer(0)
   assert.equal(await tooLate, 'quitting')
 
+  quitting = false
+  const needless = call('reset')
+  while (!desktop.seen.boxes.length) await settle()
   unreadable = false
-  assert.equal(await call('reset'), 'readable')
+  await desktop.person.answer(0)
+  assert.deepEqual([await needless, await call('reset')], ['readable', 'readable'])
   await assert.rejects(call('reset', 'https://elsewhere.test/'), /only available while using the local server/)
   assert.deepEqual(events, [])
 })

@@ -52,6 +52,8 @@ async function resetUnreadableCredentials(
     over,
   )
   if (pressed !== 0) return 'cancelled'
+  // The keyring opened meanwhile.
+  if (!store.unreadable()) return 'readable'
   // Nothing would start again.
   if (isQuitting()) return 'quitting'
   try {

@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import type { Clock } from '../../ground/clock.ts'
 import type { CredentialDocument } from './secure-credential-state.ts'
 import { createSecureCredentialStore } from './secure-credential-store.ts'
 
@@ -28,7 +27,8 @@ async function read(more: Parameters<typeof launch>[0] = {}) {
     document = found
   })
   while (!document) {
-    const [next] = clock.waits()
+    // The launch's own limit is no pause between tries.
+    const next = clock.waits().find((ms) => ms < 1_000)
     if (next) waits.push(next)
     await clock.pass(next ?? 0)
   }
@@ -65,23 +65,33 @@ test('a keyring that comes a little late is waited for', async () => {
   assert.deepEqual([document, waits], [{ a: 1 }, [100, 200, 400]])
 })
 
-test('a keyring that hangs holds up the launch for two tries, not for all', async () => {
+test('a keyring that waits for its person holds up the launch for seconds; when it opens, the keys are there and can be saved', async () => {
   await launch().saveSecureCredentials({ a: 1 })
-  let [time, tries] = [0, 0]
-  const clock: Clock = {
-    now: () => time,
-    after(_ms, run) {
-      setImmediate(run)
-      return () => {}
-    },
+  const clock = createMadeUpClock()
+  const { promise: limit, resolve: endWait } = Promise.withResolvers<void>()
+  let locked = true
+  const { secrets } = desktop.shell
+  async function decrypt(bytes: Uint8Array) {
+    if (!locked) return secrets.decrypt(bytes)
+    await limit
+    throw new Error('nobody answered')
   }
-  const available = async () => {
-    tries += 1
-    time += 5_000
-    return false
-  }
-  const store = launch({ clock, secrets: { ...desktop.shell.secrets, available } })
-  assert.deepEqual([await store.loadSecureCredentials(), store.unreadable(), tries], [{}, true, 2])
+  const store = launch({ clock, secrets: { ...secrets, decrypt } })
+  const loading = store.loadSecureCredentials()
+  await clock.pass(3_000)
+  assert.deepEqual([await loading, store.unreadable()], [{}, true])
+  await assert.rejects(store.saveSecureCredentials({ b: 2 }), /could not be read this launch/)
+
+  const late = store.readLate()
+  endWait()
+  await clock.pass(60_000)
+  assert.equal(store.unreadable(), true)
+  locked = false
+  // The file is read for real meanwhile.
+  while (store.unreadable()) await clock.pass(5_000)
+  assert.deepEqual(await late, { a: 1 })
+  await store.saveSecureCredentials({ a: 1, b: 2 })
+  assert.deepEqual(await launch().loadSecureCredentials(), { a: 1, b: 2 })
 })
 
 test('keys that can’t be read are kept: the launch has none and writes none', async () => {

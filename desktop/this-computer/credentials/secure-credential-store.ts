@@ -7,8 +7,10 @@ import type { CredentialDocument } from './secure-credential-state.ts'
 
 /** Right after the person has logged in, a keyring may refuse for a moment. */
 const CREDENTIAL_READ_DELAYS_MS = [100, 200, 400, 800] as const
-/** The person waits for their bots meanwhile: one that has taken so long isn't tried again. */
-const LONGEST_READ_MS = 8_000
+/** The person waits for their bots meanwhile, so the launch goes on without keys that take longer. */
+const LAUNCH_WAITS_MS = 3_000
+/** Between later looks: the person may be away for days, or just back. */
+const LOOK_AGAIN_MS = 5_000
 
 /** "unavailable" is never "empty": a file is there, and writing over it would erase the keys that it holds. */
 interface CredentialRead {
@@ -56,21 +58,34 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
   const files = { ...realFiles, ...more.files }
   const file = join(folder, 'credentials.bin')
   let credentialStoreUnavailable = false
+  let reading: Promise<CredentialRead> | undefined
 
   return {
-    /** Whether this launch found a file that it could not read. Only a restart changes that. */
+    /** Whether there is a file that this launch could not read so far. */
     unreadable: () => credentialStoreUnavailable,
     available: () => secrets.available(),
 
-    /** The document, or an empty one. Never fails. */
+    /** The document, or an empty one where it can't be read soon. Never fails. */
     async loadSecureCredentials(): Promise<CredentialDocument> {
       removeDrafts(file)
-      const { status, credentials, error } = await readSecureCredentials()
+      reading = readSecureCredentials(CREDENTIAL_READ_DELAYS_MS)
+      const { status, credentials, error } = await inTime(reading)
       credentialStoreUnavailable = status === 'unavailable'
       if (credentialStoreUnavailable) {
         log(`credential store unreadable after retries (${error}); saved keys are not loaded this launch`)
       }
       return credentials
+    },
+
+    /** The document that was unreadable, once the keyring gives it out. From then on it can be saved, too. */
+    async readLate(): Promise<CredentialDocument> {
+      let found = await reading
+      while (found?.status !== 'ok') {
+        await wait(clock, LOOK_AGAIN_MS)
+        found = await readSecureCredentials()
+      }
+      credentialStoreUnavailable = false
+      return found.credentials
     },
 
     /**
@@ -101,12 +116,17 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
     moveAside: (now = Date.now()) => files.rename(file, `${file}.unreadable-${now}`),
   }
 
-  async function readSecureCredentials(): Promise<CredentialRead> {
+  function inTime(read: Promise<CredentialRead>): Promise<CredentialRead> {
+    const late = Promise.withResolvers<CredentialRead>()
+    const error = 'the keyring has not answered yet'
+    const off = clock.after(LAUNCH_WAITS_MS, () => late.resolve({ status: 'unavailable', credentials: {}, error }))
+    return Promise.race([read, late.promise]).finally(off)
+  }
+
+  async function readSecureCredentials(delays: readonly number[] = []): Promise<CredentialRead> {
     if (!(await files.exists(file))) return { status: 'empty', credentials: {} }
-    const end = clock.now() + LONGEST_READ_MS
     let error = ''
-    for (const delay of [0, ...CREDENTIAL_READ_DELAYS_MS]) {
-      if (clock.now() >= end) break
+    for (const delay of [0, ...delays]) {
       if (delay) await wait(clock, delay)
       try {
         if (!(await secrets.available())) throw new Error('the operating-system credential store is unavailable')

@@ -67,6 +67,21 @@ test('a crashed server comes back after 1, 2 and 4 s, then recovery gives up', a
   assert.equal(seen(), 'unavailable exhausted')
 })
 
+test('one that is replaced has its successor at once, and has not crashed', async () => {
+  const supervisor = supervise({
+    async stop(child) {
+      ;(child as TestChild).exit()
+      return true
+    },
+  })
+  supervisor.ready(supervisor.start())
+  for (let count = 0; count < 5; count += 1) {
+    await supervisor.replace(supervisor.latest())
+    await clock.pass(0)
+  }
+  assert.match(seen(), /^ready( unavailable restart ready){5}$/)
+})
+
 test('a server without a port comes once there is one, however long others hold them all', async () => {
   let taken = true
   const supervisor = supervise({ portsTaken: () => taken })

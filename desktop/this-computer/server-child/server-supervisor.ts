@@ -53,6 +53,7 @@ export function createServerSupervisor({
   clock = realClock,
 }: ServerSupervisorNeeds) {
   let owned: Child | undefined
+  let replaced: Child | undefined
   let readySince: number | undefined
   let stopped = false
   let paused = false
@@ -92,6 +93,11 @@ export function createServerSupervisor({
       stopping = owned ? stop(owned) : Promise.resolve(true)
       return stopping
     },
+    /** Ends a server for another to take its place at once. False when it didn't end. */
+    replace(child: Child): Promise<boolean> {
+      replaced = child
+      return stop(child)
+    },
     startLater,
   }
 
@@ -109,7 +115,9 @@ export function createServerSupervisor({
     owned = readySince = undefined
     onUnavailable()
     // A child that never got ready is its starter's to report.
-    if (wasReady) retrySoon()
+    if (!wasReady) return
+    if (child === replaced && !held()) queue(0, recover)
+    else retrySoon()
   }
 
   function retrySoon() {
