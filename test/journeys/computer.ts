@@ -1,5 +1,5 @@
 import './stage.ts'
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
 import { startApp } from '../../desktop/main.ts'
@@ -187,6 +187,12 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         ended: (again) => void ended(own, again),
       }),
     )
+    // They saved a key of a provider long ago.
+    const keys = computer.file('credentials.bin')
+    if (!existsSync(keys)) {
+      mkdirSync(computer.file(''), { recursive: true })
+      writeFileSync(keys, await desktop.shell.secrets.encrypt('{"groqApiKey":"mine"}'))
+    }
     desktop.system.setKeyring(keyring)
     for (const { expires, ...cookie } of await cookies)
       if (expires !== undefined)

@@ -126,6 +126,11 @@ export async function settlesByItself(life: Life) {
     ])
   for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 0.5) await pass(HOUR / 2)
   assert.deepEqual(unsettled(), [])
+  const started = computers.map((computer) => computer.desktop().seen.children.at(-1)?.options.env)
+  assert.ok(
+    started.every((env) => env?.KIV_GROQ_API_KEY),
+    'the bots have their keys',
+  )
 
   const lease = life.hasCloud() && (await passUntil((await life.phone()).call('GET', '/api/home-lease')))
   const isShared = lease && Object(lease.body).held === true
