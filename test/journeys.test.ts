@@ -8,18 +8,25 @@ import { promisify } from 'node:util'
 const root = join(import.meta.dirname, '..')
 const stories = globSync('test/journeys/stories/*.txt', { cwd: root })
 
-/** Lives stories one after another, and answers how each ended. */
-async function live(...files: readonly string[]) {
-  const args = ['scripts/journeys.ts', ...files.flatMap((file) => ['--story', file])]
-  const { stdout } = await promisify(execFile)(process.execPath, args, { cwd: root }).catch((error) => {
-    throw new Error(error.stdout || error.stderr || error.message)
-  })
-  return stdout.match(/^Every promise held.*$/gm) ?? []
+async function journeys(...args: readonly string[]) {
+  const { stdout } = await promisify(execFile)(process.execPath, ['scripts/journeys.ts', ...args], { cwd: root }).catch(
+    (error) => {
+      throw new Error(error.stdout || error.stderr || error.message)
+    },
+  )
+  return stdout
 }
 
 test('the kept stories hold every promise, and go the same way whenever they are lived', async () => {
   const [first = ''] = stories
-  const ended = await live(...stories, first)
+  const told = await journeys(...[...stories, first].flatMap((file) => ['--story', file]))
+  const ended = told.match(/^Every promise held.*$/gm) ?? []
   assert.equal(ended.length, stories.length + 1)
   assert.equal(ended.at(-1), ended[0])
+})
+
+test('lives that nobody has lived yet hold every promise', async (t) => {
+  const told = await journeys('--seconds', '10', '--cores', '1')
+  t.diagnostic(told.trim().replaceAll('\n', ' '))
+  assert.match(told, /^[1-9]\d* lives, 0 broken promises$/m)
 })
