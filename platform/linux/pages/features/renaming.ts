@@ -1,12 +1,13 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { ownWorld } from './own-world.ts'
 
 /** Titles that a page may give itself within a tenth of a second. */
 const most = 100
-/** A page that answers nobody for so many milliseconds, and has a new title so often meanwhile, does nothing else. */
-const patience = 2000
-const meanwhile = 3
+/** A page that answers nobody for two of these, and has a new title so often meanwhile, does nothing else. */
+const patience = 2500
+const meanwhile = 2
 
 /**
  * Ends a page that renames itself without end. The engine takes in every title, and gets to nothing else: neither the
@@ -16,21 +17,27 @@ export const renaming =
   ({ endBusiestPage }: { endBusiestPage: () => Promise<void> }) =>
   ({ page }: FeatureHost): Feature => {
     page.onBody(({ surface, session, target }) => {
-      let asked: number | undefined
-      let since = 0
+      let asking = false
+      let titles = 0
       surface.onTitle(async () => {
-        since += 1
-        if (asked !== undefined) {
-          if (since < meanwhile || performance.now() - asked < patience) return
-          since = 0
-          return endBusiestPage()
-        }
-        asked = performance.now()
-        since = 0
-        const count = await countTitles(session, target).catch(() => 0)
-        asked = undefined
-        if (count > most) await endBusiestPage()
+        titles += 1
+        if (asking) return
+        asking = true
+        if (await renamesWithoutEnd()) await endBusiestPage()
+        asking = false
       })
+
+      async function renamesWithoutEnd() {
+        const answer = countTitles(session, target).catch(() => 0)
+        for (;;) {
+          titles = 0
+          // Twice: where this process stood still itself, the answer is there before the second ends.
+          const count =
+            (await Promise.race([answer, sleep(patience)])) ?? (await Promise.race([answer, sleep(patience)]))
+          if (count !== undefined) return count > most
+          if (titles >= meanwhile) return true
+        }
+      }
     })
     return { operations: {} }
   }
