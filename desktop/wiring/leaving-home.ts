@@ -44,8 +44,10 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
       local: createHomeHere({ request, holding: clean.holding }),
       ownCopy: clean.ownCopy,
       async ownCopyBack() {
-        const { home } = placeSwitch
+        const { home, clicks } = placeSwitch
         if (await localServer.busy().catch(() => null)) return
+        // A workspace that the person clicked on may open only much later, once the one before has no work left.
+        if (clicks.target()) return
         // The copy whose bots live elsewhere is never shown.
         const isShown = showsThisComputer(mainWindow.current())
         if (isShown) await home.leave()
