@@ -1,3 +1,4 @@
+import { underWay } from '../journal.ts'
 import { gapsForLog, holdsAll } from '../missing.ts'
 import type { Move } from '../move.ts'
 import { sinceInput } from '../own-copy.ts'
@@ -5,6 +6,7 @@ import { notJoined } from '../rejoin.ts'
 import { QUIET_MS } from './questions.ts'
 import { waitHere } from './rest.ts'
 import type { Stop } from './try.ts'
+import { forgetWritten, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
 
@@ -15,8 +17,12 @@ const MINUTE = 60_000
 export async function checkAgain(move: Move): Promise<Stop | undefined> {
   const { needs, journal, clock, log } = move
   const before = journal.read()
-  if (!before?.rejoin) return undefined
+  // Once there is no turning back, what My Cloud lacks is what was written here since, and that is kept.
+  if (!before?.rejoin || underWay(before)) return undefined
   await waitHere(move)
+  // Before anything is compared: what comes from here on is added again.
+  forgetWritten(move)
+  await markWritten(move)
   const begun = clock.now()
   const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
   if (report.ok || holdsAll(report)) return sinceInput(move) < clock.now() - begun ? { soon: QUIET_MS } : undefined

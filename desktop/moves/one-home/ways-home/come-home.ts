@@ -7,7 +7,7 @@ import { quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
-import { markWritten, putInPlace } from './written-here.ts'
+import { forgetWritten, markWritten, putInPlace } from './written-here.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -89,6 +89,7 @@ async function end(move: Move, stop: Stop): Promise<void> {
     return end(move, { later: 5 * MINUTE, reason: 'No quiet moment came while My Cloud waited.' })
   }
   await resume(move)
+  if (!underWay(journal.read())) forgetWritten(move)
   if ('over' in stop) return void (stop.over && journal.change(stop.over))
 
   const { reason, gains } = stop

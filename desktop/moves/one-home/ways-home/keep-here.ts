@@ -5,6 +5,7 @@ import { notJoined } from '../rejoin.ts'
 import { TURNED_BACK } from './check-again.ts'
 import { comeHome } from './come-home.ts'
 import { resume } from './rest.ts'
+import { forgetWritten } from './written-here.ts'
 
 /** The person keeps the bots here, or has just stopped doing so. */
 export async function keepHere(move: Move, look: Look) {
@@ -18,6 +19,7 @@ export async function keepHere(move: Move, look: Look) {
 async function turnBack(move: Move, before: OneHomeJournal) {
   const { keptFrom } = before
   await resume(move)
+  forgetWritten(move)
   move.journal.change({
     ...TURNED_BACK,
     ...notJoined(before),

@@ -206,7 +206,12 @@ test('a workspace that is in use is replaced only by all that it holds', async (
   await start().keep(true)
   assert.ok(!did().includes('restore'), 'what was typed since the check began may be missing there')
   ends.check = check
+  state.brings = [{ later: 5_000 }]
   await clock.pass(MINUTE / 2)
+  assert.equal(did().at(-1), 'restore')
+  // Its automations are off already.
+  ends.check = () => missing({ memory: [{ bot: 'scout', path: 'a.md' }] })
+  await clock.pass(5_000)
   assert.equal(did().at(-1), 'restart')
 })
 
