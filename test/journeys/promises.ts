@@ -83,6 +83,7 @@ export async function settlesByItself(life: Life) {
   const computers = life.computers()
   for (const where of ['cloud', 'hosted', 'garage', 'acme'] as const) life.trouble(where)
   const restings = new Map<Computer, (string | undefined)[]>()
+  const signedIn: Computer[] = []
   for (const computer of computers) {
     computer.setOnline(true)
     computer.dieAt(Number.POSITIVE_INFINITY)
@@ -116,6 +117,7 @@ export async function settlesByItself(life: Life) {
     // What waits for a sign-in or a choice waits for the person.
     const { status } = Object(await account())
     restings.set(computer, [undefined, 'done', 'back', ...(status === 'connected' ? [] : ['copy', 'wait'])])
+    if (status === 'connected') signedIn.push(computer)
   }
   // Whoever wants something of a Cloud that sleeps wakes it.
   if (life.hasCloud()) await life.phone()
@@ -138,11 +140,12 @@ export async function settlesByItself(life: Life) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
     const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
     // The person's computers and My Cloud take turns with the bots that they share: the first of them stands for all.
-    const sharing = lives.includes(cloud) ? [...computers, cloud].filter((one) => lives.includes(one as never)) : []
+    // One that was signed out goes its own way.
+    const sharing = lives.includes(cloud) ? [...signedIn, cloud].filter((one) => lives.includes(one as never)) : []
     const homes = lives.filter((place) => !sharing.slice(1).includes(place as never))
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     // What came home to one of two computers may still be looked at on the other.
-    const mostHomes = life.desk && !life.hasCloud() ? 2 : 1
+    const mostHomes = 1 + (life.hasCloud() ? computers.length - signedIn.length : Number(Boolean(life.desk)))
     assert.ok(homes.length > 0 && homes.length <= mostHomes, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
     const known = (isShared ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
