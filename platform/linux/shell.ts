@@ -45,7 +45,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     watchIdle({ display }),
   ])
   const session = createBus({ address: sessionBusAddress(env), log })
-  const system = createBus({ address: systemBusAddress(env), log })
+  const system = createBus({ address: systemBusAddress(env), shared: true, log })
 
   const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })
   const clipboard = createClipboard({ display })

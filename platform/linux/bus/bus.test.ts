@@ -51,6 +51,28 @@ test('calls and signals work again after the connection was lost', async (t) => 
   await assert.rejects(bus.call(peer, 'Hang', '', [], 50), /50/)
 })
 
+test('on a bus with other users, nobody else speaks for a service', async (t) => {
+  const own = await startOwnBus(t)
+  const bus = createBus({ address: own.address, shared: true, log() {} })
+  t.after(() => bus.close())
+  const heard: unknown[] = []
+  bus.hear(peer, 'Said', ([text]) => heard.push(text))
+  let name = () => ''
+  bus.connected((connection) => {
+    name = () => connection.name ?? ''
+  })
+  const service = await own.serve('com.example.Echo', echo)
+  await bus.call(peer, 'Say', 's', ['x'])
+  const { connection: stranger } = await own.serve('com.example.Stranger', {})
+  const lie = { type: 4, path, interface: peer.face, member: 'Said', signature: 's', body: ['a lie'] }
+  stranger.connection.message({ ...lie, serial: 1001 })
+  stranger.connection.message({ ...lie, serial: 1002, destination: name() })
+  await stranger.requestName('com.example.Sent', 0)
+  service.emit(path, 'Said', 'the truth')
+  await until(() => heard.includes('the truth'))
+  assert.deepEqual(heard, ['the truth'])
+})
+
 test('no bus, a dead one and one that hangs all fail within the limit', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'bus-'))
   const silent = createServer(() => {}).listen(join(folder, 'silent'))

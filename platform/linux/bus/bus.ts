@@ -42,7 +42,16 @@ export function systemBusAddress(env: NodeJS.ProcessEnv): string {
   return env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/run/dbus/system_bus_socket'
 }
 
-export function createBus({ address, log }: { address: string | undefined; log: (line: string) => void }): Bus {
+export function createBus({
+  address,
+  shared = false,
+  log,
+}: {
+  address: string | undefined
+  /** Other users' programs are on it, too. */
+  shared?: boolean
+  log: (line: string) => void
+}): Bus {
   const setUps = new Set<(connection: MessageBus) => void>()
   const ears = new Set<Ear>()
   const logged = new Set<string>()
@@ -99,6 +108,8 @@ export function createBus({ address, log }: { address: string | undefined; log: 
 
   function receive(message: Message) {
     if (message.type !== signal) return
+    // The bus vouches for who sends what goes to all. To this app alone, anybody can send a signal in a service's name.
+    if (shared && message.destination) return
     // Answers reach their callers through promises: a signal that came after one must not overtake it.
     setImmediate(() => {
       for (const ear of ears) {
