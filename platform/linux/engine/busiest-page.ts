@@ -1,27 +1,33 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Milliseconds, and the ticks of ten milliseconds in it that a page which is to be ended has worked at least. */
-const [moment, busy] = [200, 5]
+/** Milliseconds, and the ticks of ten milliseconds in it from which on a process counts as busy. */
+const [moment, busy] = [1000, 25]
 
-/** Ends the page process that works most right now, without the engine's help: such a page may keep that busy, too. */
+/**
+ * Ends the page process that works most right now, without the help of the engine that it keeps busy. While the engine
+ * has little to do itself, no page is in anybody's way: the busiest may then be one that just does its work.
+ */
 export async function endBusiestPage(engine: number | undefined) {
-  const before = workOfPages(engine)
+  const before = workOfAll(engine)
   await sleep(moment)
-  const grown = [...workOfPages(engine)].map(([pid, work]) => ({ pid, work: work - (before.get(pid) ?? work) }))
-  const busiest = grown.sort((one, other) => other.work - one.work)[0]
-  if (busiest && busiest.work >= busy) process.kill(busiest.pid, 'SIGKILL')
+  const grown = [...workOfAll(engine)].map(([pid, work]) => ({ pid, work: work - (before.get(pid) ?? work) }))
+  const [busiest] = grown.filter(({ pid }) => pid !== engine).sort((one, other) => other.work - one.work)
+  const isKeptBusy = grown.some(({ pid, work }) => pid === engine && work >= busy)
+  if (isKeptBusy && busiest && busiest.work >= busy) process.kill(busiest.pid, 'SIGKILL')
 }
 
-/** The time that the processor has spent on each page process of an engine. */
-function workOfPages(engine: number | undefined): Map<number, number> {
+/** The time that the processor has spent on an engine and on each of its page processes. */
+function workOfAll(engine: number | undefined): Map<number, number> {
   const found = new Map<number, number>()
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
       // Its name comes first, and may hold anything.
       const facts = readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ').at(-1)?.split(' ') ?? []
       const [group, user, system] = [facts[2], facts[11], facts[12]].map(Number)
-      if (group !== engine || !readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('--type=renderer')) continue
+      if (group !== engine) continue
+      const isPage = readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('--type=renderer')
+      if (!isPage && Number(pid) !== engine) continue
       found.set(Number(pid), Number(user) + Number(system))
     } catch {
       // It has just ended.

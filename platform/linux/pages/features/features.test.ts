@@ -5,6 +5,7 @@ import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
+import { endBusiestPage } from '../../engine/busiest-page.ts'
 import type { EnginePage } from '../engine-page.ts'
 import { startSite } from './sample-site.ts'
 
@@ -282,6 +283,15 @@ test('a page that renames itself without end is ended, whether it answers meanwh
     await page.run(`void ${flood}`)
     assert.deepEqual(await end, { reason: 'killed', exitCode: 9 })
   }
+})
+
+test('a page that works hard is left alone while the engine has time', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  await page.run('void setInterval(() => { const end = Date.now() + 80; while (Date.now() < end); }, 100)')
+  await endBusiestPage(engine.pid())
+  assert.equal(await page.run('location.href'), `${site}/things`)
+  page.close()
 })
 
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
