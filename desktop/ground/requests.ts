@@ -48,30 +48,36 @@ export async function ask(
 
 /** Reads an answer that must be small. Fails when it breaks off. */
 export async function readJson(
-  { headers, body }: Pick<Response, 'headers' | 'body'>,
+  answer: Pick<Response, 'headers' | 'body'>,
   maxBytes = ANSWER_MAX_BYTES,
 ): Promise<{ readonly json: unknown } | NoJson> {
-  if (!body) return 'empty'
-  const reader = body.getReader()
-  const tooLarge = () => {
-    reader.cancel().catch(() => {}) // Not waited for: it may never settle.
-    return 'too large' as const
-  }
-  if (Number(headers.get('content-length')) > maxBytes) return tooLarge()
-
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for (let part = await reader.read(); !part.done; part = await reader.read()) {
-    size += part.value.byteLength
-    if (size > maxBytes) return tooLarge()
-    chunks.push(part.value)
-  }
-  if (!size) return 'empty'
+  const bytes = await readBytes(answer, maxBytes)
+  if (!bytes) return 'too large'
+  if (!bytes.length) return 'empty'
   try {
-    return { json: JSON.parse(new TextDecoder().decode(Buffer.concat(chunks))) }
+    return { json: JSON.parse(new TextDecoder().decode(bytes)) }
   } catch {
     return 'not JSON'
   }
+}
+
+/** Reads an answer to its end. Nothing where it is larger than this; fails when it breaks off. */
+export async function readBytes(
+  { headers, body }: Pick<Response, 'headers' | 'body'>,
+  maxBytes: number,
+): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  if (!body) return new Uint8Array()
+  const reader = body.getReader()
+  const chunks: Uint8Array[] = []
+  let size = Number(headers.get('content-length')) > maxBytes ? Number.POSITIVE_INFINITY : 0
+  while (size <= maxBytes) {
+    const part = await reader.read()
+    if (part.done) return Buffer.concat(chunks)
+    chunks.push(part.value)
+    size += part.value.byteLength
+  }
+  reader.cancel().catch(() => {}) // Not waited for: it may never settle.
+  return undefined
 }
 
 /** Sends a request and answers as soon as the headers are there. The body may be of any size, and may break off. */

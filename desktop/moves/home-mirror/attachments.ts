@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
+import { readBytes } from '../../ground/requests.ts'
 import { ATTACHMENT_NAME, ATTACHMENT_ROUTE, NAMES_AT_ONCE } from '../cloud-send/chat-attachments.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { failedBy, type ServerHere } from './answers.ts'
@@ -13,6 +14,8 @@ export interface BothSides {
 const listing = cleaner(v.object({ missing: fittingItems(v.string()) }))
 /** Too big, or no room for it: what names it comes without it. */
 const STAYS_AWAY = [413, 507]
+/** It is held in memory on its way, and whoever stands in for My Cloud can send without end. */
+const MOST_BYTES = 512 * 2 ** 20
 
 /** Those of some attachments that this computer lacks. */
 export async function missingHere({ local }: Pick<BothSides, 'local'>, given: readonly string[]): Promise<string[]> {
@@ -36,7 +39,9 @@ export async function bringAttachment({ session, local }: BothSides, name: strin
     if (found.status === 404) return
     throw Object.assign(new Error('My Cloud did not hand over an attachment.'), { status: found.status })
   }
-  const kept = await local.upload(route, new Uint8Array(await found.arrayBuffer()))
+  const bytes = await readBytes(found, MOST_BYTES)
+  if (!bytes) return
+  const kept = await local.upload(route, bytes)
   if (!kept.ok && !STAYS_AWAY.includes(kept.status)) {
     throw failedBy(kept, 'This computer could not keep an attachment.')
   }
