@@ -69,8 +69,12 @@ export const cleanTeam = cleaner(team)
 export const cleanCloud = cleaner(cloud)
 export const cleanSsh = cleaner(ssh)
 
+/** They turn around what is read after them: the address that stands behind a server's name, for one. */
+const DIRECTION_SIGNS = /[\u202a-\u202e\u2066-\u2069]/g
+
 /** On one line, without white space around it. */
-export const oneLine = (value: unknown): string => (typeof value === 'string' ? value.trim().replace(/\s+/g, ' ') : '')
+export const oneLine = (value: unknown): string =>
+  typeof value === 'string' ? value.replace(DIRECTION_SIGNS, '').trim().replace(/\s+/g, ' ') : ''
 export const cleanName = (value: unknown, fallback: string): string => oneLine(value).slice(0, MAX_NAME) || fallback
 
 /** The bare origin of a web address, which is all that is kept of it: links to a server may carry codes. */

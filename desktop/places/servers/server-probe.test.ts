@@ -43,7 +43,7 @@ const mini = 'mini.tail1.ts.net'
 test('the first place that answers is the server, under the name it gives itself', async () => {
   const { asked, ...found } = await probe('nas:8799', {
     'https://nas:8799': 'ERR_SSL_PROTOCOL_ERROR',
-    [nas]: server({ label: ` My\n NAS ${'x'.repeat(80)}`, version: '0.1.147' }),
+    [nas]: server({ label: `\u202e My\n NAS ${'x'.repeat(80)}`, version: '0.1.147' }),
   })
   assert.deepEqual(asked, ['https://nas:8799', nas])
   assert.deepEqual(found, {
