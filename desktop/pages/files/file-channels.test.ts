@@ -86,6 +86,17 @@ test('diagnostics end where only the person can read them, and never behind a li
   assert.equal(statSync(target).mode & 0o777, 0o600)
 })
 
+test('however often a page asks, one report is saved and one window shows the logs', async () => {
+  const page = await pageAt(HERE)
+  const ask = (channel: string) => Promise.all([1, 2, 3].map(() => page.call(channel)))
+  const reports = ask('desktop:export-diagnostics')
+  await memory.person.pick()
+  assert.deepEqual(await reports, [null, null, null])
+  await ask('desktop:open-logs')
+  await ask('desktop:open-logs')
+  assert.deepEqual(memory.seen.opened, [folder('logs')])
+})
+
 test('diagnostics tell what the server says of itself', async () => {
   const answers: Record<string, object> = {
     '/api/config': { groq: { set: true } },

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Sender } from '../../../platform/hub.ts'
 import type { Shell } from '../../../platform/shell.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { type Guard, localOnly } from '../senders/local-origin.ts'
 import { answerRows, type Row } from './channel-rows.ts'
@@ -11,6 +12,9 @@ import { defaultSaveName } from './free-names.ts'
 import { openHtmlCopy } from './html-copy.ts'
 import { withSavableFile } from './savable-file.ts'
 
+/** As long as one click of the person's counts for what a page asks. */
+const CLICK_MS = 5_000
+
 interface FileChannelNeeds {
   readonly shell: Pick<Shell, 'hub' | 'desk' | 'windows' | 'life'>
   readonly thisComputerOnly: Guard
@@ -19,11 +23,12 @@ interface FileChannelNeeds {
   readonly isRemoteClient: () => boolean
   readonly serverPort: () => number
   readonly t: NativeText
+  readonly clock?: Clock
 }
 
 /** Lets pages save, show and open files. Their paths come from text that a model wrote. */
 export function installFileChannels(needs: FileChannelNeeds) {
-  const { shell, thisComputerOnly, localOrHome, isRemoteClient, serverPort, t } = needs
+  const { shell, thisComputerOnly, localOrHome, isRemoteClient, serverPort, t, clock = realClock } = needs
   const { hub, desk, windows, life } = shell
 
   const rows: Row[] = [
@@ -53,11 +58,23 @@ export function installFileChannels(needs: FileChannelNeeds) {
     {
       channel: 'desktop:open-logs',
       guard: localOrHome,
-      answer: () => openLogsFolder(life.folder('logs'), { open: desk.openPath }),
+      answer: oneAtATime(() => openLogsFolder(life.folder('logs'), { open: desk.openPath }), CLICK_MS),
     },
-    { channel: 'desktop:export-diagnostics', guard: localOrHome, answer: exportDiagnostics },
+    { channel: 'desktop:export-diagnostics', guard: localOrHome, answer: oneAtATime(exportDiagnostics) },
   ]
   answerRows(hub, rows)
+
+  /** A team's page may ask, too, and could cover the screen with windows. All that it asks meanwhile gets one answer. */
+  function oneAtATime<Result>(run: (from: Sender) => Promise<Result>, restMs = 0) {
+    let last: Promise<Result> | undefined
+    const over = () => {
+      last = undefined
+    }
+    return (from: Sender) => {
+      last ??= run(from).finally(() => (restMs ? clock.after(restMs, over) : over()))
+      return last
+    }
+  }
 
   async function saveFile({ page }: Sender, path: unknown): Promise<string | null> {
     return withSavableFile(path, { home: life.folder('home') }, async ({ name, copyTo }) => {

@@ -109,6 +109,7 @@ test('what needs the person’s click sends nothing without it', async () => {
       'Turn on the switch to open Marlzelk at login.',
     ],
     ['openAtLogin.set', [false], remote({ now: { 'home:page': true } }), undefined],
+    ['exportDiagnostics', [], remote({ now: { 'home:page': true } }), 'Choose to save a report.'],
     ['openAtLogin.set', [true], own(), undefined],
     ['placesTogether.setCommandsBetween', ['a', 'b', true], own(), between],
     ['placesTogether.setCommandsBetween', ['a', 'b', false], own(), undefined],
