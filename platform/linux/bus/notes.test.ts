@@ -65,4 +65,10 @@ test('a note is shown as the text it is, clicked and closed; without a server th
   const bad = await notes.note({ title: 'bad', body: '' })
   const reason = await new Promise((settle) => bad?.on('failed', settle))
   assert.match(String(reason), /no room/)
+
+  const endless = await notes.note({ title: 'long', body: 'x'.repeat(40_000_000) })
+  const outcome = await new Promise((settle) => {
+    for (const event of ['shown', 'failed'] as const) endless?.on(event, () => settle(event))
+  })
+  assert.equal(outcome, 'shown')
 })

@@ -10,6 +10,8 @@ const server: Peer = {
   face: 'org.freedesktop.Notifications',
 }
 const largestPicture = 256
+/** More than any note shows. A page can give one megabytes of text, at which the bus ends the app's connection. */
+const longestText = 2000
 
 type NoteEvents = { shown: undefined; failed: string; click: undefined; closed: undefined }
 
@@ -24,7 +26,8 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
     },
   }
 
-  function show({ title, body, silent, picture }: NoteText, abilities: unknown[]): Note {
+  function show({ silent, picture, ...text }: NoteText, abilities: unknown[]): Note {
+    const [title, body] = [startOf(text.title), startOf(text.body)]
     const events = createEmitter<NoteEvents>()
     const actions = abilities.includes('actions') ? ['default', ''] : []
     const hints = [
@@ -81,6 +84,7 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
   }
 }
 
+const startOf = (text: string) => text.slice(0, longestText).toWellFormed()
 /** Any of these says that the service reads a body as markup. Titles never are, by the rules. */
 const markup = ['body-markup', 'body-hyperlinks', 'body-images']
 /** Some services read markup where they shouldn't: an invisible sign behind the "<" keeps it a text for them too. */
