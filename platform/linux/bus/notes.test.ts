@@ -71,4 +71,12 @@ test('a note is shown as the text it is, clicked and closed; without a server th
     for (const event of ['shown', 'failed'] as const) endless?.on(event, () => settle(event))
   })
   assert.equal(outcome, 'shown')
+
+  // More than the bus lets one program listen for.
+  for (let more = 0; more < 50; more += 1) await notes.note({ title: 'again', body: '' })
+  const last = await notes.note({ title: 'last', body: '' })
+  const click = new Promise((settle) => last?.on('click', settle))
+  await until(() => shown.at(-1)?.title === 'last')
+  server.emit(path, 'ActionInvoked', shown.length, 'default')
+  await click
 })

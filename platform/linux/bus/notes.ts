@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { Note, NoteText } from '../../desk.ts'
-import { createEmitter } from '../../emitter.ts'
+import { createEmitter, type Emitter } from '../../emitter.ts'
 import type { Picture } from '../../pictures.ts'
 import type { Bus, Peer } from './bus.ts'
 
@@ -17,13 +17,32 @@ type NoteEvents = { shown: undefined; failed: string; click: undefined; closed: 
 
 /** Notes in the desktop's own corner. `entry` names the app's desktop entry, by which some desktops group them. */
 export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; entry: string; icon: string }) {
+  /** Those on screen, by the service's numbers. */
+  const there = new Map<unknown, Emitter<NoteEvents>>()
+  let hears = false
+
   return {
     /** Undefined where notes can't be shown. */
     async note(text: NoteText): Promise<Note | undefined> {
       const abilities = await bus.call(server, 'GetCapabilities').catch(() => undefined)
       if (!abilities) return undefined
+      hear()
       return show(text, Array.isArray(abilities[0]) ? abilities[0] : [])
     },
+  }
+
+  /** Once for all notes: the bus lets the app listen for only so many things, and a page can show notes without end. */
+  function hear() {
+    if (hears) return
+    hears = true
+    bus.hear(server, 'ActionInvoked', ([about, action]) => {
+      if (action === 'default') there.get(about)?.emit('click', undefined)
+    })
+    bus.hear(server, 'NotificationClosed', ([about]) => {
+      const events = there.get(about)
+      there.delete(about)
+      events?.emit('closed', undefined)
+    })
   }
 
   function show({ silent, picture, ...text }: NoteText, abilities: unknown[]): Note {
@@ -38,18 +57,6 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
     ]
     const content = markup.some((one) => abilities.includes(one)) ? escapeMarks(body) : breakMarks(body)
 
-    const hearOwn = (member: string, run: (detail: unknown) => void) =>
-      bus.hear(server, member, async ([about, detail]) => {
-        if (about === (await id)) run(detail)
-      })
-    const offs = [
-      hearOwn('ActionInvoked', (action) => action === 'default' && events.emit('click', undefined)),
-      hearOwn('NotificationClosed', () => {
-        for (const off of offs) off()
-        events.emit('closed', undefined)
-      }),
-    ]
-
     const id = bus
       .call(server, 'Notify', 'susssasa{sv}i', [
         app,
@@ -63,11 +70,11 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
       ])
       .then(
         ([number]) => {
+          there.set(number, events)
           events.emit('shown', undefined)
           return number
         },
         (error: Error) => {
-          for (const off of offs) off()
           events.emit('failed', error.message)
           return undefined
         },

@@ -13,7 +13,8 @@ export async function startOwnBus(t: TestContext) {
   writeFileSync(
     config,
     `<busconfig><type>session</type><listen>unix:path=${folder}/socket</listen><auth>EXTERNAL</auth>
-    <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy></busconfig>`,
+    <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy>
+    <limit name="max_match_rules_per_connection">50</limit></busconfig>`,
   )
   const daemon = spawn('dbus-daemon', ['--nofork', '--print-address', `--config-file=${config}`], {
     stdio: ['ignore', 'pipe', 'ignore'],
