@@ -6,7 +6,8 @@ import { startOwnBus, until } from './own-bus.ts'
 
 test('a note is shown as the text it is, clicked and closed; without a server there is none', async (t) => {
   const own = await startOwnBus(t)
-  const notes = createNotes({ bus: own.connect(), app: 'App', entry: 'com.example.app', icon: '/icon.png' })
+  const bus = own.connect()
+  const notes = createNotes({ bus, app: 'App', entry: 'com.example.app', icon: '/icon.png' })
   assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
   assert.equal(await notes.note({ title: 'a', body: 'b' }), undefined)
   assert.equal(own.log.length, 1, 'said once')
@@ -32,6 +33,7 @@ test('a note is shown as the text it is, clicked and closed; without a server th
       signals: {
         ActionInvoked: { args: { id: 'u', action: 's' } },
         NotificationClosed: { args: { id: 'u', reason: 'u' } },
+        Other: {},
       },
     },
   })
@@ -72,11 +74,11 @@ test('a note is shown as the text it is, clicked and closed; without a server th
   })
   assert.equal(outcome, 'shown')
 
-  // More than the bus lets one program listen for.
+  // With a rule for each, the bus would let the app hear nothing else.
   for (let more = 0; more < 50; more += 1) await notes.note({ title: 'again', body: '' })
-  const last = await notes.note({ title: 'last', body: '' })
-  const click = new Promise((settle) => last?.on('click', settle))
-  await until(() => shown.at(-1)?.title === 'last')
-  server.emit(path, 'ActionInvoked', shown.length, 'default')
-  await click
+  const service = 'org.freedesktop.Notifications'
+  const heard = new Promise((settle) => bus.hear({ service, path, face: service }, 'Other', settle))
+  await bus.taken(service)
+  server.emit(path, 'Other')
+  await heard
 })
