@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** Milliseconds, and the ticks of ten milliseconds in it from which on a process counts as busy. */
-const [moment, busy] = [1000, 25]
+const moment = 1000
+/** Ticks of ten milliseconds in it that an engine works which a page keeps busy, and the page. It waits for the engine. */
+const busy = { engine: 25, page: 10 }
 
 /**
  * Ends the page process that works most right now, without the help of the engine that it keeps busy. While the engine
@@ -13,8 +14,8 @@ export async function endBusiestPage(engine: number | undefined) {
   await sleep(moment)
   const grown = [...workOfAll(engine)].map(([pid, work]) => ({ pid, work: work - (before.get(pid) ?? work) }))
   const [busiest] = grown.filter(({ pid }) => pid !== engine).sort((one, other) => other.work - one.work)
-  const isKeptBusy = grown.some(({ pid, work }) => pid === engine && work >= busy)
-  if (isKeptBusy && busiest && busiest.work >= busy) process.kill(busiest.pid, 'SIGKILL')
+  const isKeptBusy = grown.some(({ pid, work }) => pid === engine && work >= busy.engine)
+  if (isKeptBusy && busiest && busiest.work >= busy.page) process.kill(busiest.pid, 'SIGKILL')
 }
 
 /** The time that the processor has spent on an engine and on each of its page processes. */
