@@ -259,9 +259,17 @@ test('a page that prints shows the desktop’s own dialog, and goes on after it'
   const window = windows.make({ title: 'Prints', box })
   await window.page.load(field('Letter'))
   await window.page.run('void setTimeout(print)')
+  const dialog = ['search', '--onlyvisible', '--name', '^Print$']
+  let shown = false
   await until(
-    () => spawnSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', 'key', 'Escape']).status,
-    (failed) => !failed,
+    () => {
+      const isThere = spawnSync('xdotool', dialog).status === 0
+      shown ||= isThere
+      // It takes keys only a moment after it can be seen.
+      if (isThere) spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
+      return shown && !isThere
+    },
+    (gone) => gone,
   )
   assert.equal(await window.page.run('1'), 1)
   window.destroy()
