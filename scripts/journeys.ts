@@ -143,7 +143,7 @@ async function liveOnAllCores() {
   }
 
   function finish(): never {
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
     console.log(`${lives} lives, ${broken} broken promises`)
     process.exit(broken ? 1 : 0)
   }
