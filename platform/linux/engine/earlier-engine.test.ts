@@ -13,14 +13,18 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
   const locked = join(folder, 'SingletonLock')
   const note = (pid: number | undefined) => noteEngine(folder, pid)
   const lock = (pid: number | undefined) => symlinkSync(`some-host-${pid}`, locked)
-  const start = (seconds: string, ...flags: string[]) =>
-    spawn('sh', ['-c', `sleep ${seconds}; exit`, 'engine', ...flags], { detached: true, stdio: 'ignore' })
+  // It starts no other process: for a moment, that would look like a second engine.
+  const start = (seconds: number, ...flags: string[]) =>
+    spawn(process.execPath, ['-e', `setTimeout(() => {}, ${seconds * 1000})`, 'engine', ...flags], {
+      detached: true,
+      stdio: 'ignore',
+    })
   for (const [seconds, how, known] of [
-    ['0.3', null, note],
-    ['60', 'SIGKILL', note],
+    [0.3, null, note],
+    [60, 'SIGKILL', note],
     // Nobody noted this one, but it has the folder.
-    ['0.3', null, lock],
-    ['60', 'SIGKILL', () => {}],
+    [0.3, null, lock],
+    [60, 'SIGKILL', () => {}],
   ] as const) {
     const engine = start(seconds, `--user-data-dir=${folder}`, '--no-first-run')
     const ended = once(engine, 'exit')
@@ -30,7 +34,7 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
   }
 
   // Another program, which has its number by now.
-  const other = start('60', `--user-data-dir=${folder}-2`)
+  const other = start(60, `--user-data-dir=${folder}-2`)
   t.after(() => other.kill())
   note(other.pid)
   lock(other.pid)
