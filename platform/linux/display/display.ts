@@ -70,8 +70,6 @@ export interface Display {
   readonly atoms: Atoms
   /** Whether this connection made the window. */
   owns(window: number): boolean
-  /** The same number for all windows of one connection. */
-  clientOf(window: number): number
   atom(name: string): Promise<number>
   /** Sends a request that has an answer. */
   ask<Answer>(request: (done: (error: Error | null, answer: Answer) => unknown) => void): Promise<Answer>
@@ -158,7 +156,6 @@ export async function openDisplay({ log }: { log: (line: string) => void }): Pro
     root: screen.root,
     atoms,
     owns: (window) => clientOf(window) === clientOf(clock),
-    clientOf,
     atom,
     ask,
     on,

@@ -33,7 +33,6 @@ export function createAppWindow({
   scale,
   managed,
   underBox,
-  hideHint,
   paneOf,
   onFocus,
   onEnd,
@@ -48,8 +47,6 @@ export function createAppWindow({
   managed: () => boolean
   /** Whether the person is in a box over it. */
   underBox: () => boolean
-  /** Keeps what the engine says about a page that fills the screen off the screen. */
-  hideHint: (surface: number) => Off
   /** The view's pane, free to stand here. */
   paneOf: (view: View) => Pane
   onFocus: (window: AppWindow) => void
@@ -63,7 +60,7 @@ export function createAppWindow({
   const main = createPane(page)
   /** The window's own page, then its views from the lowest up. */
   const panes = new Map<Pane, Off>()
-  const fullScreen = createFullScreen({ native, panes: () => panes.keys(), hideHint })
+  const fullScreen = createFullScreen({ native, panes: () => panes.keys() })
   let chosen = main
   let title = firstTitle
   let alive = true

@@ -1,4 +1,3 @@
-import type { Off } from '../../events.ts'
 import type { NativeWindow } from '../display/native-window.ts'
 import type { Pane } from './pane.ts'
 
@@ -6,15 +5,12 @@ import type { Pane } from './pane.ts'
 export function createFullScreen({
   native,
   panes,
-  hideHint,
 }: {
   native: Pick<NativeWindow, 'state' | 'set' | 'box' | 'on'>
   /** From the lowest up. */
   panes: () => Iterable<Pane>
-  hideHint: (surface: number) => Off
 }) {
   let filling: Pane | undefined
-  let showHints: Off | undefined
   let before: 'full-screen' | 'maximised' | 'normal' = 'normal'
 
   native.on('size', (size) => filling?.cover(size))
@@ -30,7 +26,6 @@ export function createFullScreen({
     const surface = pane.surface()
     if (!surface || filling === pane) return
     end()
-    showHints = hideHint(surface.id)
     filling = pane
     const { fullScreen, maximised } = native.state()
     before = fullScreen ? 'full-screen' : maximised ? 'maximised' : 'normal'
@@ -44,7 +39,6 @@ export function createFullScreen({
     const filled = filling
     if (!filled) return
     filling = undefined
-    showHints?.()
     filled.fillsScreen(false)
     filled.cover(undefined)
     for (const pane of panes()) pane.surface()?.raise()

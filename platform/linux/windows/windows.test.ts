@@ -164,7 +164,9 @@ test('where a see-through view paints nothing, the page below shows, and no scri
   window.destroy()
 })
 
-test('a page beside others fills the screen and comes back, whoever ends it', { timeout: 60_000 }, async () => {
+test('a page beside others fills the screen under a hint, and comes back whoever ends it', {
+  timeout: 60_000,
+}, async () => {
   const window = windows.make({ title: 'Video', box })
   const view = windows.view({})
   window.attach(view)
@@ -177,6 +179,12 @@ test('a page beside others fills the screen and comes back, whoever ends it', { 
     window.state().fullScreen,
   ]
   const small = ([page, full]: unknown[]) => page === '400 false' && !full
+  const { X, root, atoms, ask, property } = screen.display
+  const hints = async () => {
+    const { children } = await ask<{ children: number[] }>((done) => X.QueryTree(root, done))
+    const types = await Promise.all(children.map((window) => property(window, atoms._NET_WM_WINDOW_TYPE)))
+    return types.filter((type) => type?.readUInt32LE() === atoms._NET_WM_WINDOW_TYPE_NOTIFICATION).length
+  }
 
   for (const leave of [() => execFileSync('xdotool', ['key', 'Escape']), () => window.set('normal')]) {
     await until(
@@ -186,6 +194,8 @@ test('a page beside others fills the screen and comes back, whoever ends it', { 
       },
       ([page, full]) => page === '1400 true' && full === true,
     )
+    // Without it a page could pass for the whole desktop.
+    await until(hints, Boolean)
     leave()
     await until(seen, small)
   }

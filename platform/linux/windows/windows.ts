@@ -3,7 +3,6 @@ import type { PageOptions } from '../../pages.ts'
 import type { Picture } from '../../pictures.ts'
 import type { AppWindow, View, ViewOptions, WindowOptions, Windows } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
-import { createHintHider } from '../display/engine-hint.ts'
 import { createNativeWindow } from '../display/native-window.ts'
 import { displayAt, type Screens } from '../display/screens.ts'
 import type { WindowManager } from '../display/window-manager.ts'
@@ -43,7 +42,6 @@ export interface ApartOptions extends WindowOptions {
 export function createWindows(needs: WindowsNeeds): LinuxWindows {
   const { display, manager, screens, openPage } = needs
   const scale = createScale(screens.scale)
-  const hideHint = createHintHider(display)
   const open = new Map<AppWindow, OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean }>()
   const views = new Map<View, Pane>()
 
@@ -131,7 +129,6 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       scale,
       managed: manager.there,
       underBox: () => [...open.values()].some((box) => box.apart && box.parent === made.window && box.active()),
-      hideHint,
       paneOf(view) {
         const pane = views.get(view)
         if (!pane) throw new Error('The view is gone.')
