@@ -20,8 +20,8 @@ export interface Profile {
    */
   fetch(url: string, init?: RequestInit): Promise<Response>
   readonly cookies: Cookies
-  /** One origin's data by kind, or everything the session keeps. */
-  clear(what?: { readonly origin: string; readonly kinds: readonly StoredKind[] }): Promise<void>
+  /** One origin's data, all of it without kinds; or everything the session keeps. */
+  clear(what?: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
   clearCache(): Promise<void>
   /** Forgets the addresses of host names, so that the next request looks them up again. */
   clearHostCache(): Promise<void>
@@ -53,7 +53,7 @@ export interface Profile {
   onDownload(run: (download: Download) => void): Off
 }
 
-export type StoredKind = 'cookies' | 'local-storage' | 'indexed-db' | 'cache-storage' | 'service-workers'
+export type StoredKind = 'cookies' | 'local-storage' | 'indexed-db' | 'cache-storage' | 'service-workers' | 'files'
 
 export interface Cookie {
   readonly name: string

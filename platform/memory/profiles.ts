@@ -15,7 +15,7 @@ interface SessionRecord {
     | 'all'
     | 'cache'
     | 'host-cache'
-    | { readonly origin: string; readonly kinds: readonly StoredKind[] }
+    | { readonly origin: string; readonly kinds?: readonly StoredKind[] }
   )[]
   proxy: { readonly server: string; readonly bypass: string } | undefined
   spellcheck: boolean
@@ -77,7 +77,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     async clear(what) {
       record.cleared.push(what ?? 'all')
       if (!what) jar.clear()
-      else if (what.kinds.includes('cookies')) jar.clear(new URL(what.origin).hostname)
+      else if (what.kinds?.includes('cookies') ?? true) jar.clear(new URL(what.origin).hostname)
     },
     clearCache: async () => void record.cleared.push('cache'),
     clearHostCache: async () => void record.cleared.push('host-cache'),

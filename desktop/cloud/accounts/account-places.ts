@@ -1,4 +1,4 @@
-import type { Profile, StoredKind } from '../../../platform/profiles.ts'
+import type { Profile } from '../../../platform/profiles.ts'
 import { type EnvironmentsState, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { withNewEntry } from '../../places/environments/edits.ts'
@@ -27,26 +27,17 @@ export const withPlacesBack = (saved: EnvironmentsState, places: readonly Remote
     return isThere ? next : withNewEntry(next, place)
   }, saved)
 
-const COOKIES: readonly StoredKind[] = ['cookies']
-const EVERYTHING: readonly StoredKind[] = [
-  ...COOKIES,
-  'local-storage',
-  'indexed-db',
-  'cache-storage',
-  'service-workers',
-]
-
 /**
  * Signs the window out at places that leave. A team's Cloud may be another account's too, which must find nothing of
  * this one's there; the person's own Clouds keep what their pages stored.
  */
 export async function clearSessions(
-  session: Pick<Profile, 'clear' | 'cookies'>,
+  session: Pick<Profile, 'clear' | 'clearCache' | 'cookies'>,
   places: readonly RemoteEntry[],
   log: (line: string) => void,
 ) {
   const clear = async ({ origin, team }: RemoteEntry) => {
-    await session.clear({ origin, kinds: team ? EVERYTHING : COOKIES })
+    await session.clear(team ? { origin } : { origin, kinds: ['cookies'] })
     // A cookie for a whole domain belongs to no one address, and is sent to each all the same.
     const host = `.${new URL(origin).hostname}`
     const sent = (await session.cookies.list()).filter(({ domain }) => host.endsWith(`.${domain.replace(/^\./, '')}`))
@@ -55,4 +46,6 @@ export async function clearSessions(
   const failed = (error: unknown) =>
     log(`accounts: could not clear what the window kept for a place (${reasonOf(error)})`)
   await Promise.all(places.map((place) => clear(place).catch(failed)))
+  // Answers that a team's Cloud let the engine keep would be given to the next account, too.
+  if (places.some(({ team }) => team)) await session.clearCache().catch(failed)
 }

@@ -70,9 +70,10 @@ async function computer(t: TestContext) {
       session: () => ({
         cookies: session.cookies,
         async clear(what) {
-          act(`clear ${URL.parse(what?.origin ?? '')?.hostname.split('.')[0]} ${what?.kinds.length}`)
+          act(`clear ${URL.parse(what?.origin ?? '')?.hostname.split('.')[0]} ${what?.kinds ?? 'all'}`)
           await session.clear(what)
         },
+        clearCache: async () => act('clear answers'),
       }),
       leaveWindow: async (left) => act(`window leaves ${left.map(({ id }) => id).join(' ')}`),
       stopWork() {},
@@ -96,7 +97,14 @@ test('an account’s places leave the list, the window and its sessions, and com
   const { note, takeAway, bringBack } = launch()
   note(change())
   await takeAway(change())
-  assert.deepEqual(did(), ['save', 'window leaves lab mine acme', 'clear lab 1', 'clear mine 1', 'clear acme 5'])
+  assert.deepEqual(did(), [
+    'save',
+    'window leaves lab mine acme',
+    'clear lab cookies',
+    'clear mine cookies',
+    'clear acme all',
+    'clear answers',
+  ])
   assert.deepEqual([ids(), facts.saved.activeId, await cookies()], [['office', 'work'], 'local', ['office.test']])
 
   // The team was listed for the next account too, under an id of its own.
@@ -121,7 +129,7 @@ test('what can’t be noted keeps a switch from beginning, and whatever fails la
   facts.broken = 'save'
   note(change())
   await assert.rejects(async () => takeAway(change()), /no save/)
-  assert.deepEqual([did().length, await cookies()], [5, ['office.test']])
+  assert.deepEqual([did().length, await cookies()], [6, ['office.test']])
 
   rmSync(path)
   rmSync(home, { recursive: true })

@@ -18,7 +18,7 @@ interface Needs extends Pick<HandOver, 'stopWork' | 'placeWindow' | 'tell'> {
   readonly circles: () => readonly KeptCircle[]
   readonly cookieRequests: Pick<CookieRequests, 'whileNone'>
   /** The window's own. */
-  readonly session: () => Pick<Profile, 'clear' | 'cookies'>
+  readonly session: () => Pick<Profile, 'clear' | 'clearCache' | 'cookies'>
   /** Takes the window to this computer: always from one of these places, and from any other unless it was overtaken. */
   readonly leaveWindow: (left: readonly RemoteEntry[], overtaken: Change['overtaken']) => Promise<unknown>
   readonly log: (line: string) => void

@@ -82,7 +82,7 @@ test('a server is forgotten at the person’s word, and signed out there, but it
   assert.deepEqual(did(), ['stop sharing office', 'save local', `microphone ${office.origin}`, 'sign out'])
   const asked = web.requests.find(({ url }) => url === logout)
   assert.deepEqual([asked?.method, asked?.headers.get('origin')], ['POST', office.origin])
-  const kinds = ['local-storage', 'indexed-db', 'service-workers', 'cache-storage']
+  const kinds = ['local-storage', 'indexed-db', 'service-workers', 'cache-storage', 'files']
   assert.deepEqual(cleared(), [{ origin: office.origin, kinds }])
   assert.equal(lines.at(-1), 'own home: no home')
   assert.equal(await forget('office'), undefined)

@@ -117,7 +117,10 @@ export function createForgetPlace(needs: Needs) {
   async function clearStorage(origin: string) {
     try {
       // Not the cookies: servers on one host share them, whatever their ports.
-      await session().clear({ origin, kinds: ['local-storage', 'indexed-db', 'service-workers', 'cache-storage'] })
+      await session().clear({
+        origin,
+        kinds: ['local-storage', 'indexed-db', 'service-workers', 'cache-storage', 'files'],
+      })
     } catch (error) {
       log(`forget server: storage clear failed: ${(error as Error).message}`)
     }

@@ -24,6 +24,7 @@ const storageTypes: { readonly [Kind in StoredKind]: string } = {
   'indexed-db': 'indexeddb',
   'cache-storage': 'cache_storage',
   'service-workers': 'service_workers',
+  files: 'file_systems',
 }
 
 /** One partition's session, put together from its parts. */
@@ -89,7 +90,7 @@ export function createProfile({
     cookies,
     async clear(what) {
       if (what) {
-        const types = what.kinds.map((kind) => storageTypes[kind]).join(',')
+        const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'
         await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
       } else {
         await pages.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })

@@ -90,6 +90,13 @@ test('cookies belong to one session, and the app shares them with its pages', as
   await clear({ origin: site, kinds: ['local-storage'] })
   assert.equal(await own.run(`localStorage.getItem('a')`), null)
   assert.equal((await cookies.list(site)).length, 1)
+  const keep = 'navigator.storage.getDirectory().then((folder) => folder.getFileHandle("a", { create: true }))'
+  await own.run(`Promise.all([${keep}, navigator.storageBuckets.open('b')]).then(() => {})`)
+  await clear({ origin: site })
+  const left = 'Promise.all([Array.fromAsync(folder.keys()), navigator.storageBuckets.keys()])'
+  assert.deepEqual(await own.run(`navigator.storage.getDirectory().then((folder) => ${left})`), [[], []])
+  assert.equal((await cookies.list(site)).length, 0)
+  await cookies.set(site, { name: 'more', value: '2' })
   await clear()
   assert.deepEqual(await cookies.list(), [])
 })
