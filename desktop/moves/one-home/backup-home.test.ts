@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, mkdtempSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { send } from '../../ground/requests.ts'
@@ -86,11 +86,13 @@ test('all that was done on an ended Cloud comes home, however long it takes, and
   await request('/api/cloud-connections/email', { method: 'PUT', json: { accounts: [{ address: 'ana@here.test' }] } })
   await it.end()
 
-  // A killed app left one behind, and the best folder has no room.
+  // A killed app left one behind, and another user leads the best folder's name to the person's own backups.
   const [temporary = '', data = ''] = folders
   mkdirSync(data)
   writeFileSync(join(data, 'old.kivbackup'), '')
-  writeFileSync(temporary, 'no folder')
+  const own = mkdtempSync(join(dirname(data), 'own-'))
+  writeFileSync(join(own, '2026.kivbackup'), '')
+  symlinkSync(own, temporary)
   cloud.wish({ backupMs: 3 * MINUTE })
   const began = clock.now()
   let over = false
@@ -110,7 +112,7 @@ test('all that was done on an ended Cloud comes home, however long it takes, and
   ])
   const { restored, ...rest } = (await brought) as { restored: string }
   assert.deepEqual([typeof restored, rest], ['string', { switches }])
-  assert.deepEqual(readdirSync(data), [])
+  assert.deepEqual([readdirSync(data), readdirSync(own)], [[], ['2026.kivbackup']])
   assert.equal(it.asked(cloud, '/auth/logout').length, 1)
   assert.deepEqual(await it.routines(), [])
   const late = await request('/api/bots', { method: 'POST', json: { name: 'Late' } })

@@ -1,21 +1,23 @@
 import { randomBytes } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { chmod, mkdir, readdir, rm, statfs } from 'node:fs/promises'
+import { chmod, lstat, mkdir, readdir, rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 
 const ENDING = '.kivbackup'
+/** Of what is free. Whoever stands in for the Cloud can send without end, and nothing works on a full disk. */
+const MOST = 0.9
 
 /** Keeps a backup on its way home in the first of these folders that has room for it. Answers where. */
 export async function stageFile(folders: readonly string[], { body, headers }: Response): Promise<string> {
   if (!body) throw new Error('there is nothing to keep')
-  const size = Number(headers.get('content-length')) || 0
-  const folder = (await firstWithRoom(folders, size)) ?? folders.at(-1) ?? ''
+  const { folder, room } = await firstWithRoom(folders, Number(headers.get('content-length')) || 0)
   const path = join(folder, `${randomBytes(8).toString('hex')}${ENDING}`)
   try {
-    await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(path, { flags: 'wx', mode: 0o600 }))
+    const content = upTo(room, Readable.fromWeb(body as ReadableStream))
+    await pipeline(content, createWriteStream(path, { flags: 'wx', mode: 0o600 }))
     return path
   } catch (error) {
     await rm(path, { force: true })
@@ -26,7 +28,7 @@ export async function stageFile(folders: readonly string[], { body, headers }: R
 /** A killed app leaves its backup behind, which nobody can open any more. */
 export async function removeStaged(folders: readonly string[]) {
   for (const folder of folders) {
-    const names = await readdir(folder).catch(() => [])
+    const names = (await isOurs(folder)) ? await readdir(folder).catch(() => []) : []
     for (const name of names) if (name.endsWith(ENDING)) await rm(join(folder, name), { force: true }).catch(() => {})
   }
 }
@@ -35,13 +37,30 @@ async function firstWithRoom(folders: readonly string[], size: number) {
   for (const folder of folders) {
     try {
       await mkdir(folder, { recursive: true, mode: 0o700 })
-      // Fails for a folder that somebody else has put there.
+      if (!(await isOurs(folder))) continue
       await chmod(folder, 0o700)
       const { bavail, bsize } = await statfs(folder)
-      if (bavail * bsize > size) return folder
+      const room = bavail * bsize * MOST
+      if (room > size) return { folder, room }
     } catch {
       // The next one may do.
     }
   }
-  return undefined
+  throw new Error('there is no room for it')
+}
+
+/** Others use the temporary folder, too: one could lead this name to files that are the person's, and not to be removed. */
+const isOurs = (folder: string) =>
+  lstat(folder).then(
+    (found) => found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid),
+    () => false,
+  )
+
+async function* upTo(most: number, content: AsyncIterable<Uint8Array>) {
+  let size = 0
+  for await (const part of content) {
+    size += part.length
+    if (size > most) throw new Error('there is no room for all of it')
+    yield part
+  }
 }
