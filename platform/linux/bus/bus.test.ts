@@ -51,14 +51,16 @@ test('calls and signals work again after the connection was lost', async (t) => 
   await assert.rejects(bus.call(peer, 'Hang', '', [], 50), /50/)
 })
 
-test('on a bus with other users, nobody else speaks for a service', async (t) => {
+test('on a bus with other users, nobody else speaks for a service or keeps the app busy', async (t) => {
   const own = await startOwnBus(t)
   const bus = createBus({ address: own.address, shared: true, log() {} })
   t.after(() => bus.close())
   const heard: unknown[] = []
   bus.hear(peer, 'Said', ([text]) => heard.push(text))
   let name = () => ''
+  let connections = 0
   bus.connected((connection) => {
+    connections += 1
     name = () => connection.name ?? ''
   })
   const service = await own.serve('com.example.Echo', echo)
@@ -71,6 +73,12 @@ test('on a bus with other users, nobody else speaks for a service', async (t) =>
   service.emit(path, 'Said', 'the truth')
   await until(() => heard.includes('the truth'))
   assert.deepEqual(heard, ['the truth'])
+
+  stranger.connection.message({ ...lie, serial: 1003, destination: name(), body: ['a lie'.repeat(20_000)] })
+  await until(() => connections === 2)
+  await bus.call(peer, 'Say', 's', ['x'])
+  service.emit(path, 'Said', 'more')
+  await until(() => heard.includes('more'))
 })
 
 test('no bus, a dead one and one that hangs all fail within the limit', async (t) => {

@@ -26,6 +26,8 @@ const daemon: Peer = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/
 const callLimit = 5_000
 const reopenPause = 1_000
 const signal = 4
+/** The largest message that counts on a bus with other users: each may send this app any, and large ones take seconds to read. */
+const largestShared = 65_536
 
 interface Ear {
   readonly peer: Peer
@@ -146,7 +148,8 @@ export function createBus({
     if (!address) throw new Error('there is no message bus')
     const { createClient } = (await import('dbus-native')).default
     if (closed) throw new Error('the message bus is closed')
-    live = createClient({ busAddress: address, returnBigInt: false })
+    const limits = shared ? { maxMessageSize: largestShared } : {}
+    live = createClient({ busAddress: address, returnBigInt: false, ...limits })
     live.connection.on('message', receive)
     live.connection.on('error', (error) => logOnce('bus', `no desktop services: ${error.message}`))
     live.connection.on('close', () => {
