@@ -40,7 +40,8 @@ async function linked(copied: string) {
 test('a server opens at its pairing page once the person says yes, and keeps the name they gave it', async () => {
   const { addFromLink, addServerFromClipboard, places, clicks, person, did, last } = await linked(link)
   const refused = addServerFromClipboard()
-  assert.equal((await person.answer('Cancel')).message, 'Connect to Mini?')
+  const { message, detail } = await person.answer('Cancel')
+  assert.deepEqual([message, detail?.split('\n')[0]], ['Connect to Mini?', 'https://mini.example'])
   assert.deepEqual([await refused, did(), clicks.turn()], [false, [], 0])
 
   for (const [given, kept] of [

@@ -18,16 +18,18 @@ interface Needs {
   readonly t: NativeText
 }
 
-/** Saves servers that the person has a link to, once they have said yes to the server by its name. */
+/** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink({ places, desk, mainWindow, clicks, connect, t }: Needs) {
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
-  async function ask({ label, code, credential }: FoundServer): Promise<boolean> {
+  async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
+    const about = t(code || credential ? 'native.dialog.connect.withCode' : 'native.dialog.connect.noCode')
     const pressed = await desk.ask(
       {
         kind: 'question',
         message: t('native.dialog.connect.title', { host: label }),
-        detail: t(code || credential ? 'native.dialog.connect.withCode' : 'native.dialog.connect.noCode'),
+        // A server calls itself whatever it likes.
+        detail: `${origin}\n${about}`,
         buttons: [t('native.dialog.connect.button'), t('native.common.cancel')],
         preferred: 0,
         cancel: 1,
