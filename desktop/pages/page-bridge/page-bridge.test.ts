@@ -95,6 +95,7 @@ test('facts of the desktop stand on the page', () => {
 test('what needs the person’s click sends nothing without it', async () => {
   const place = 'Choose a place to open it.'
   const between = "Choose this from Settings on this computer's page."
+  const ownCloud = () => remote({ now: { 'this-computer:page': true } })
   const cases: [string, unknown[], MadeUpPage, string | undefined][] = [
     ['workspaces.open', ['a'], remote(), place],
     ['workspaces.open', ['a'], own(), undefined],
@@ -111,6 +112,10 @@ test('what needs the person’s click sends nothing without it', async () => {
     ['openAtLogin.set', [false], remote({ now: { 'home:page': true } }), undefined],
     ['exportDiagnostics', [], remote({ now: { 'home:page': true } }), 'Choose to save a report.'],
     ['openAtLogin.set', [true], own(), undefined],
+    ['openExternal', ['https://a.example'], ownCloud(), 'Choose the link to open it.'],
+    ['openExternal', ['https://a.example'], own(), undefined],
+    ['openHtmlInBrowser', ['<p>'], ownCloud(), 'Choose the page to open it.'],
+    ['relaunch', [], ownCloud(), 'Choose to restart Marlzelk.'],
     ['placesTogether.setCommandsBetween', ['a', 'b', true], own(), between],
     ['placesTogether.setCommandsBetween', ['a', 'b', false], own(), undefined],
     ['appUpdate.request', [], remote(), 'Choose Update app.'],

@@ -5,9 +5,12 @@ import { asIs, yes } from '../conversions.ts'
 export function fileOperations({ ask, shell }: BridgeTools) {
   return {
     copyText: ask('clipboard:write-text', [asIs]),
-    // Unlike a window that the page opens, this works after a request too, when the click is long over.
-    openExternal: ask('desktop:open-external', [asIs]),
-    openHtmlInBrowser: ask('desktop:open-html', [asIs, asIs], { plainErrors: true }),
+    // Unlike a window that the page opens, this works on this computer's page when the click is long over.
+    openExternal: ask('desktop:open-external', [asIs], { click: 'Choose the link to open it.' }),
+    openHtmlInBrowser: ask('desktop:open-html', [asIs, asIs], {
+      click: 'Choose the page to open it.',
+      plainErrors: true,
+    }),
     getPathForFile(file: object) {
       try {
         return shell.pathOf(file)

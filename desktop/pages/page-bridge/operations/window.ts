@@ -53,7 +53,7 @@ export function windowOperations({ ask, tell, hear, shell, platform, page, early
     applySkin: ask('desktop:skin', [asIs]),
     setUnreadCount: tell('desktop:unread-count', [asIs]),
     confirm: ask('dialog:confirm', [asIs]),
-    relaunch: ask('desktop:relaunch'),
+    relaunch: ask('desktop:relaunch', [], { click: 'Choose to restart Marlzelk.' }),
     getCapabilities: ask('desktop:capabilities'),
     onCapabilitiesChanged: hear('desktop:capabilities-changed'),
     onOpenAppSettings: early.settings,
