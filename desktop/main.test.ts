@@ -33,9 +33,15 @@ test('links reach the page: from the first start, and from later ones that bring
   const heard: unknown[] = []
   inside(window.page).on('chat:open', (link) => heard.push(link))
   await launched('the page to rest', () => !window.page.loading())
-  window.set('minimised')
-  system.secondStart('marlzelk://bot/b1')
-  assert.deepEqual([heard, window.state().minimised], [['marlzelk://bot/b1'], false])
+  const savedApp = 'marlzelk://app/la_AbCdEfGhIjKlMnOp'
+  for (const [link, told] of [
+    ['marlzelk://bot/b1', 'marlzelk://bot/b1'],
+    [`${savedApp}?window=1`, savedApp],
+  ] as const) {
+    window.set('minimised')
+    system.secondStart(link)
+    assert.deepEqual([heard.splice(0), window.state().minimised], [[told], false])
+  }
 })
 
 test('a hidden start stays without a window until somebody asks, then ends with it', async () => {

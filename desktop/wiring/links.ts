@@ -4,7 +4,7 @@ import type { Launching } from '../app/launch/begin-launch.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSecondStart } from '../app/launch/second-start.ts'
 import { activateExistingWindow } from '../app/launch/single-instance.ts'
-import { createAppLaunches } from '../app/links/app-links.ts'
+import { appLink, createAppLaunches } from '../app/links/app-links.ts'
 import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { takeTeamLink } from '../app/links/team-link.ts'
@@ -103,6 +103,8 @@ export function wireLinks({
     /** From here on, links and the person's wish for a window make one. */
     openWindows() {
       mayOpen = true
+      // Saved apps have no windows of their own yet, so the page opens them.
+      appLaunches.attach((id) => links.queueChatLink(appLink(id)))
       life.on('activate', reveal)
       if (wanted) reveal()
     },
