@@ -1,5 +1,4 @@
 import type { Picture } from '../../../pictures.ts'
-import { endBusiestPage } from '../../engine/busiest-page.ts'
 import type { Engine } from '../../engine/engine.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
@@ -49,6 +48,6 @@ export const pageFeatures = ({
   capture({ picture }),
   health({ patience }),
   restless,
-  renaming({ endBusiestPage: () => endBusiestPage(engine.pid()) }),
+  renaming({ engine }),
   debug({ root: engine.root }),
 ]

@@ -5,7 +5,6 @@ import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
-import { endBusiestPage } from '../../engine/busiest-page.ts'
 import type { EnginePage } from '../engine-page.ts'
 import { startSite } from './sample-site.ts'
 
@@ -270,7 +269,11 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('a page that renames itself without end is ended, whether it answers meanwhile or not', async () => {
+test('a page that renames itself without end is ended, whether it answers or not, and no other that is at work', async () => {
+  const innocent = open()
+  await innocent.load(`${other}/tall`)
+  const work = 'const end = Date.now() + 95; while (Date.now() < end)'
+  await innocent.run(`void setInterval(() => { ${work} document.body.offsetHeight }, 100)`)
   // Slow enough for the engine to tell of the end soon.
   const rename = '{ const end = performance.now() + 0.2; while (performance.now() < end); document.title = end }'
   for (const flood of [
@@ -281,17 +284,10 @@ test('a page that renames itself without end is ended, whether it answers meanwh
     await page.load(`${site}/things`)
     const end = new Promise((done) => page.on('gone', done))
     await page.run(`void ${flood}`)
-    assert.deepEqual(await end, { reason: 'killed', exitCode: 9 })
+    assert.equal(((await end) as { reason: string }).reason, 'crashed')
   }
-})
-
-test('a page that works hard is left alone while the engine has time', async () => {
-  const page = open()
-  await page.load(`${site}/things`)
-  await page.run('void setInterval(() => { const end = Date.now() + 80; while (Date.now() < end); }, 100)')
-  await endBusiestPage(engine.pid())
-  assert.equal(await page.run('location.href'), `${site}/things`)
-  page.close()
+  assert.equal(await innocent.run('location.href'), `${other}/tall`)
+  innocent.close()
 })
 
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {

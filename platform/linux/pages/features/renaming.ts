@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Engine } from '../../engine/engine.ts'
+import { holdPages, isKeptBusy } from '../../engine/held-pages.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { ownWorld } from './own-world.ts'
@@ -14,7 +16,7 @@ const meanwhile = 2
  * person's keys nor the page that they choose instead would get through, in the end not even the order to end the page.
  */
 export const renaming =
-  ({ endBusiestPage }: { endBusiestPage: () => Promise<void> }) =>
+  ({ engine }: { engine: Pick<Engine, 'pid'> }) =>
   ({ page }: FeatureHost): Feature => {
     page.onBody(({ surface, session, target }) => {
       let asking = false
@@ -23,9 +25,20 @@ export const renaming =
         titles += 1
         if (asking) return
         asking = true
-        if (await renamesWithoutEnd()) await endBusiestPage()
+        if (await renamesWithoutEnd()) await end()
         asking = false
       })
+
+      async function end() {
+        const pid = engine.pid()
+        if (!pid || !(await isKeptBusy(pid))) return
+        await holdPages(pid, () => {
+          session.send('Page.stopLoading')
+          session.send('Page.crash')
+          // Answered by the engine alone, once the order is on its way.
+          return session.send('Target.getTargetInfo')
+        })
+      }
 
       async function renamesWithoutEnd() {
         const answer = countTitles(session, target).catch(() => 0)
