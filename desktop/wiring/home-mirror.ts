@@ -19,9 +19,8 @@ import type { OneHome } from '../moves/one-home/one-home.ts'
 import { computerName } from '../moves/one-home/this-computer.ts'
 import type { Account } from './account.ts'
 
-/** A quit waits so long for this computer's bots to stop, for what was written here last, and for My Cloud to hear of it. */
+/** A quit waits so long for this computer's bots to stop, and for My Cloud to hear of it. */
 const REST_MS = 1_000
-const KEEP_MS = 3_000
 const LET_GO_MS = 3_000
 
 /** This computer and My Cloud share the person's bots. */
@@ -165,8 +164,6 @@ export function wireHomeMirror({
     /** Ends this computer's server, and only then My Cloud runs the bots. */
     async end(endServer: () => Promise<unknown>) {
       await Promise.race([closing?.stopped, wait(realClock, REST_MS)])
-      const kept = home.serverEnds().catch((error) => log(`one home: ${reasonOf(error)}`))
-      await Promise.race([kept, wait(realClock, KEEP_MS)])
       await endServer()
       await Promise.race([closing?.letGo(), wait(realClock, LET_GO_MS)])
       await session.end()

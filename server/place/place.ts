@@ -2,10 +2,10 @@ import { appendFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
-import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
+import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
-import { finishRestore, isReplacedNext } from '../workspace/backup.ts'
+import { finishRestore } from '../workspace/backup.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
@@ -20,6 +20,7 @@ import type { SessionsElsewhere } from './sessions-elsewhere.ts'
 import { createStop } from './stop.ts'
 import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
+import { refuseWhatWouldBeLost } from './would-be-lost.ts'
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
 export type PlaceKind = 'computer' | 'cloud' | 'team' | 'server'
@@ -56,7 +57,7 @@ interface PlaceNeeds {
 export async function openPlace(needs: PlaceNeeds) {
   const place = furnish(needs)
   const { sessions, workspace, begin, rest } = place
-  const rows = openToGuests(await rowsIn(new URL('rows/', import.meta.url), place), place)
+  const rows = openToGuests(refuseWhatWouldBeLost(await rowsIn(new URL('rows/', import.meta.url), place), place), place)
   let closed = false
   const power = createPower({
     ...needs,
@@ -78,9 +79,7 @@ export async function openPlace(needs: PlaceNeeds) {
     },
   }
 
-  function identify({ method, url, headers }: Incoming): Caller | Answer {
-    const keeps = method === 'GET' || url.startsWith('/api/workspace-backup/')
-    if (!keeps && isReplacedNext(needs.dataDir)) return refused(503, 'this server is about to start again')
+  function identify({ headers }: Incoming): Caller {
     const { port, host } = new URL(needs.origin())
     // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
     const ownPage = !headers.origin || URL.parse(headers.origin)?.host === headers.host

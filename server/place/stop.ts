@@ -50,3 +50,4 @@ export function createStop(dataDir: string, { now }: Pick<Clock, 'now'>) {
     }
   }
 }
+export type Stop = ReturnType<typeof createStop>

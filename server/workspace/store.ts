@@ -153,6 +153,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         throw error
       }
     },
+    /** How much has changed since it was opened. */
+    changes: () => Number(sql('select total_changes() as count').get()?.count),
     /** Everything else is deleted. */
     keepOnly(kept: readonly string[]) {
       store.atOnce(() => {

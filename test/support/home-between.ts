@@ -147,7 +147,6 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
         if (!isThere()) await clock.pass(clock.waits()[0] ?? 1_000)
       }
       app.close()
-      if (!isDead) await Promise.race([app.serverEnds(), blade.fell])
       return opensAgain && !isDead
     }
     return { ...app, file, goOn }

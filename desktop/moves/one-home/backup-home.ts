@@ -21,6 +21,7 @@ const BACKUP = '/api/workspace-backup'
 
 const withId = cleaner(v.object({ id: v.string() }))
 const withError = cleaner(v.object({ error: v.string() }))
+const withState = cleaner(v.object({ state: v.string() }))
 const withRestore = cleaner(v.object({ restoreId: v.string() }))
 const withAutomations = cleaner(v.object({ automations: v.array(v.unknown()) }))
 const automation = cleaner(
@@ -101,12 +102,14 @@ export function createBackupHome({
 
   return {
     stage,
-    async bring(): Promise<BroughtHome> {
+    async bring(keep = async () => {}): Promise<BroughtHome> {
       const ready = await stage()
       if (!('id' in ready)) return ready
       const { id, switches } = ready
-      const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE' }, WORK)
-      // This computer is at work: the same backup goes as soon as it isn't.
+      const { state } = withState((await local.call('GET', `${BACKUP}/state`)).body) ?? {}
+      await keep()
+      const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE', state }, WORK)
+      // This computer is at work, or something came that isn't kept yet: the same backup goes soon.
       if (answer.status === 409) return { later: BUSY_MS }
       staged = undefined
       if (!answer.ok) throw refused(answer, "This computer could not restore My Cloud's backup.")

@@ -42,8 +42,6 @@ export interface WaysHome {
   gone(move: Move, from: OneHomeJournal, word: 'deleted' | 'ended'): Promise<unknown>
   /** Automations go on here once a backup is in place. Answers whether the look ends with it. */
   switchBack(move: Move): Promise<boolean>
-  /** Keeps what is written here until a backup takes the place of everything. */
-  keepWritten(move: Move): Promise<unknown>
   /** The app may bring them home by itself. */
   byThemselves(move: Move, look: Look): Promise<unknown>
   /** How long until it looks at that again; nothing when it doesn't. */

@@ -81,7 +81,8 @@ export interface BackupHome {
       }
     | NothingYet
   >
-  bring(): Promise<BroughtHome>
+  /** `keep` keeps what is here: nothing that comes after it is replaced. */
+  bring(keep?: () => Promise<unknown>): Promise<BroughtHome>
   /** The next one is fetched anew. */
   drop(): void
 }

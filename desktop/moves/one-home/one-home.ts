@@ -113,10 +113,6 @@ export function createOneHome({
     /** What only a look finds out. */
     facts: () => ({ noted: move.noted, waiting: move.heldBy && (move.heldBy.what ?? '') }),
     close: move.close,
-    /** This computer's server is about to end. With a backup to put in place, it was written to until now. */
-    async serverEnds() {
-      if (move.restarting) await ways.keepWritten?.(move)
-    },
   }
 
   /** Goes on from where the move is. Settles once that is looked at, also when a look is under way. */

@@ -20,7 +20,6 @@ export const rows: Rows<Place> = ({
   turns,
   homeInbox,
   travellers,
-  stop,
   random,
 }) => {
   /** A message is kept together with the answer that it waits for. */
@@ -38,7 +37,6 @@ export const rows: Rows<Place> = ({
       return { message, threadId }
     })
   const noBot = () => refused(404, 'there is no such bot')
-  const noAnswers = () => refused(409, 'the bots here have moved')
   const left = ({ id, name }: Bot) => {
     const to = travellers.movedTo(id)?.team.name
     return to && refused(409, `${name} moves to ${to}`)
@@ -51,7 +49,6 @@ export const rows: Rows<Place> = ({
       body: message,
       answer({ path, body }) {
         const { text, attachments, sendId, threadId } = body
-        if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const gone = left(bot)
@@ -72,7 +69,6 @@ export const rows: Rows<Place> = ({
       body: message,
       answer({ path, body }) {
         const { text, sendId, threadId } = body
-        if (stop.on()) return noAnswers()
         const bot = bots.get(path.id ?? '')
         if (!bot) return noBot()
         const gone = left(bot)
@@ -102,7 +98,6 @@ export const rows: Rows<Place> = ({
       body: message,
       answer({ path, body }) {
         const { text, attachments, sendId } = body
-        if (stop.on()) return noAnswers()
         const room = rooms.get(path.id ?? '')
         if (!room) return refused(404, 'there is no such room')
         const said = { id: sendId, kind: 'text', role: 'user', text, ...(attachments && { attachments }) } as const

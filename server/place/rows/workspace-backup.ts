@@ -11,6 +11,9 @@ const PAUSE_MS = 2_000
 /** A place's whole workspace, to take along and to put in the place of another. */
 export const rows: Rows<Place> = (place) => {
   const backups = createBackups({ dataDir: place.dataDir, newId: place.random.id })
+  const begun = place.clock.now()
+  /** Another one after every change here. */
+  const state = () => `${begun}-${place.workspace.store.changes()}`
 
   return [
     row({
@@ -46,14 +49,19 @@ export const rows: Rows<Place> = (place) => {
         return opened ? { id: opened } : refused(400, 'this backup can’t be opened with this password')
       },
     }),
+    row({ at: 'GET /api/workspace-backup/state', who: ['owner'], answer: () => ({ state: state() }) }),
     row({
       at: 'POST /api/workspace-backup/restore',
       who: ['owner'],
-      body: v.object({ id: v.string(), confirmation: v.literal('REPLACE') }),
-      answer({ body: { id } }) {
+      /** With the state that somebody has kept, it replaces no later one. */
+      body: v.object({ id: v.string(), confirmation: v.literal('REPLACE'), state: v.optional(v.string()) }),
+      answer({ body: { id, state: kept } }) {
         const holds = workAt(place)
         if (holds) return refused(409, 'a bot is at work', holds)
-        return backups.restore(id) ? { restoreId: id } : refused(404, 'there is no such backup')
+        if (kept !== undefined && kept !== state()) return refused(409, 'something has changed here since')
+        if (!backups.restore(id)) return refused(404, 'there is no such backup')
+        place.rest()
+        return { restoreId: id }
       },
     }),
   ]

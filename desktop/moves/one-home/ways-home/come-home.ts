@@ -7,7 +7,7 @@ import { quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
-import { forgetWritten, markWritten, putInPlace } from './written-here.ts'
+import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -148,7 +148,7 @@ async function open(move: Move) {
 async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
   const { needs, journal } = move
   await needs.settled?.().catch(() => {})
-  const brought = await putInPlace(move, home)
+  const brought = await home.bring(() => keepWritten(move))
   if ('later' in brought && brought.later <= MINUTE) return { soon: brought.later }
   if (!('restored' in brought)) return notYet(brought)
   const { switchBack = {} } = journal.read() ?? {}

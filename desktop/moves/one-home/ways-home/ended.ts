@@ -3,7 +3,7 @@ import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { Look, Move } from '../move.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
-import { forgetWritten, markWritten, putInPlace } from './written-here.ts'
+import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
 
@@ -74,7 +74,7 @@ async function bringBack(move: Move) {
     const staged = await again.stage()
     const busyFor = 'switches' in staged ? await busyHereFor(move) : 0
     if (busyFor > 0) return waitFor(busyFor)
-    const brought = 'switches' in staged ? await putInPlace(move, again) : staged
+    const brought = 'switches' in staged ? await again.bring(() => keepWritten(move)) : staged
     if ('later' in brought) return waitFor(brought.later)
     if ('deleted' in brought) {
       journal.change({ phase: 'back', lost: true, retryAt: undefined })

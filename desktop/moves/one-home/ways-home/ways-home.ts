@@ -3,13 +3,11 @@ import { homeEnded } from './ended.ts'
 import { homeGone } from './gone.ts'
 import { keepHere } from './keep-here.ts'
 import { switchBack } from './switch-back.ts'
-import { keepWritten } from './written-here.ts'
 
 /** How bots come home to this computer from the Cloud that they moved to. */
 export const waysHome: Omit<WaysHome, 'byThemselves' | 'nextLook'> = {
   ended: homeEnded,
   gone: homeGone,
   switchBack,
-  keepWritten,
   keepHere,
 }

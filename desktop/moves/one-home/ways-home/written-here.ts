@@ -3,13 +3,11 @@ import { join } from 'node:path'
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { jsonFile } from '../../../ground/json-file.ts'
-import { reasonOf } from '../../../ground/steps.ts'
 import { readTaken } from '../../cloud-send/chat-batch.ts'
 import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
-import type { BackupHome, BroughtHome } from '../needs.ts'
 import { addMade, keepMade, lacksMade, thingsHere } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
@@ -49,7 +47,7 @@ export async function markWritten(move: Move) {
   })
 }
 
-/** Keeps what came since. The last time is when the app ends, with little time: what was said comes first. */
+/** Keeps what came since. */
 export async function keepWritten(move: Move) {
   const known = read(move)
   if (!known) return
@@ -71,22 +69,7 @@ export async function keepWritten(move: Move) {
     }
     ends[threadId] = from
   }
-  write(move, { ends, pages, things, on })
-  if (things) write(move, { ends, pages, things, on: [...(await keepMade(move, folder, things))] })
-}
-
-/**
- * Has a backup take the place of everything when the app opens again. This computer's server takes nothing new from then
- * on, so what came just before is kept right after.
- */
-export async function putInPlace(move: Move, home: BackupHome): Promise<BroughtHome> {
-  await keepWritten(move)
-  const brought = await home.bring()
-  if ('restored' in brought) {
-    // The app's end tries once more.
-    await keepWritten(move).catch((error) => move.log(`one home: ${reasonOf(error)}`))
-  }
-  return brought
+  write(move, { ends, pages, things, on: things ? [...(await keepMade(move, folder, things))] : on })
 }
 
 /** The automations of it that are on. */
