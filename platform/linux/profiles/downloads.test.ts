@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createEmitter } from '../../emitter.ts'
+import type { Download } from '../../profiles.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { createDownloads, fileName } from './downloads.ts'
@@ -22,7 +23,8 @@ test('what a server proposes becomes a name that every disk takes', () => {
   assert.ok(Buffer.byteLength(long) <= 200)
 })
 
-test('a page that saves file after file by itself is stopped until the person does something there', () => {
+/** A page's downloads, as the engine tells of them. */
+function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
   const engine = createEmitter<Record<string, object>>()
   const behaviours: string[] = []
   const session = {
@@ -36,8 +38,14 @@ test('a page that saves file after file by itself is stopped until the person do
     sourceOf: () => ({ urls: [], type: '' }),
     pickSavePath: async () => undefined,
     log() {},
+    ...more,
   })
   downloads.prepare({} as EnginePage, session)
+  return { engine, behaviours, downloads }
+}
+
+test('a page that saves file after file by itself is stopped until the person does something there', () => {
+  const { engine, behaviours } = begin()
   const save = (files: number) => {
     for (let file = 0; file < files; file += 1)
       engine.emit('Page.downloadWillBegin', { guid: `${file}`, suggestedFilename: 'x' })
@@ -55,4 +63,23 @@ test('a page that saves file after file by itself is stopped until the person do
   assert.deepEqual(behaviours, ['allowAndName', 'deny'])
   act()
   assert.deepEqual(behaviours, ['allowAndName', 'deny', 'allowAndName'])
+})
+
+test('a large download ends before the disk is full', async () => {
+  let room = 10e9
+  const { engine, downloads } = begin({ free: async () => room })
+  const large = new Promise<Download>((done) => {
+    downloads.on((download) => {
+      download.saveTo('/nowhere/large')
+      done(download)
+    })
+  })
+  engine.emit('Page.downloadWillBegin', { guid: '1', suggestedFilename: 'x' })
+  const grow = () =>
+    engine.emit('Page.downloadProgress', { guid: '1', state: 'inProgress', receivedBytes: 1e9, totalBytes: 0 })
+  grow()
+  await new Promise((next) => setImmediate(next))
+  room = 1e8
+  grow()
+  assert.equal((await (await large).ended).state, 'cancelled')
 })

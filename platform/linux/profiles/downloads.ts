@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { constants, copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
+import { constants, copyFile, mkdir, open, rename, rm, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
@@ -12,6 +12,8 @@ import type { Extension } from './extension.ts'
 
 /** So many files may pages save between two acts of the person's. They could fill the disk, and the screen with folders. */
 const most = 20
+/** Nothing works on a full disk. All those files together fit into its last room, unless one of them is larger than this. */
+const [lastRoom, small] = [256 * 2 ** 20, 10 * 2 ** 20]
 
 type Ended = Awaited<Download['ended']>
 type Progress = Protocol.Page.DownloadProgressEvent
@@ -31,12 +33,15 @@ export function createDownloads({
   extension,
   sourceOf,
   pickSavePath,
+  free = freeBytes,
   log,
 }: {
   folder: string
   extension: Extension
   sourceOf(frame: string, url: string): Source
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
+  /** How much room the disk of a folder has. */
+  free?: (folder: string) => Promise<number>
   log: (line: string) => void
 }) {
   const events = createEmitter<{ download: Download }>()
@@ -138,6 +143,12 @@ export function createDownloads({
       finish('completed', target)
     }
 
+    const leaveRoom = async () => {
+      if ((await free(folder)) >= lastRoom || cancelled) return
+      log('download stopped: the disk is nearly full')
+      cancel()
+    }
+
     const download: Download = {
       ...facts,
       saveTo: (to) => goTo(Promise.resolve(to)),
@@ -152,10 +163,16 @@ export function createDownloads({
       progress(event: Progress | undefined) {
         if (event) progress.emit('got', { received: event.receivedBytes, total: event.totalBytes })
         if (event?.state !== 'inProgress') write(event?.state === 'completed')
+        else if (event.receivedBytes > small) leaveRoom().catch(() => {})
         if (cancelled) rm(part, { force: true }).catch(() => {})
       },
     }
   }
+}
+
+async function freeBytes(folder: string) {
+  const { bavail, bsize } = await statfs(folder)
+  return bavail * bsize
 }
 
 /** Tells that the person presses something on the page, at most once a second. */
