@@ -1,4 +1,21 @@
 // @ts-check
+// The runtime's own modules come compiled, but for its usual flags alone, and some of those change below. So whatever the
+// engine's start needs of them is loaded first.
+import 'node:child_process'
+import 'node:cluster'
+import 'node:crypto'
+import 'node:dns'
+import 'node:dns/promises'
+import 'node:fs'
+import 'node:fs/promises'
+import 'node:net'
+import 'node:perf_hooks'
+import 'node:sqlite'
+import 'node:stream'
+import 'node:stream/promises'
+import 'node:timers/promises'
+import 'node:util'
+import 'node:worker_threads'
 import * as nodeModule from 'node:module'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -11,6 +28,8 @@ import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 // reads every module as it was compiled, without its types. Taking them out of one file alone takes 60 ms.
 
 const { env } = process
+process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
+
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
 // less for as long as it runs.
 setFlagsFromString('--semi-space-growth-factor=1')

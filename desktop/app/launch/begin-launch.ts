@@ -4,8 +4,8 @@ import { CLOUD_LINK, ORGANIZATION_LINK, takeLink } from '../links/fixed-links.ts
 import { takeTeamLink } from '../links/team-link.ts'
 import { setGraphicsSwitches } from '../main-window/graphics-switches.ts'
 import { isHiddenStart } from '../native/hidden-start.ts'
+import { ranLast } from './last-run-version.ts'
 import { createLaunchLog } from './launch-log.ts'
-import { evictStartupCacheOnce } from './startup-cache.ts'
 
 /** What a launch knows of itself before the app is made. */
 export interface Launching {
@@ -39,12 +39,17 @@ export async function beginLaunch({
   }
 
   const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
-  await evictStartupCacheOnce({
-    userData: life.folder('data'),
-    currentVersion: life.facts.version,
-    clearCache: () => profiles.get().clearCache(),
-    log,
-  })
+  const userData = life.folder('data')
+  const { version } = life.facts
+  if (!ranLast({ userData, version })) {
+    const { evictStartupCacheOnce } = await import('./startup-cache.ts')
+    await evictStartupCacheOnce({
+      userData,
+      currentVersion: version,
+      clearCache: () => profiles.get().clearCache(),
+      log,
+    })
+  }
   return {
     hasOrganizationLink,
     hasCloudLink,

@@ -1,7 +1,7 @@
-import { join } from 'node:path'
 import * as v from 'valibot'
 import { jsonFile, replaceFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
+import { recordFile, textOf } from './last-run-version.ts'
 
 const record = v.object({
   version: v.pipe(
@@ -9,7 +9,6 @@ const record = v.object({
     v.transform((version) => version.slice(0, 256)),
   ),
 })
-const recordFile = (userData: string) => join(userData, 'last-run-version.json')
 
 /** The version of the app that ran last; none on a first launch. */
 export function readLastRunVersion(userData: string): string | undefined {
@@ -23,7 +22,7 @@ export function readLastRunVersion(userData: string): string | undefined {
 /** False when it couldn't be written. */
 export function rememberLastRunVersion(userData: string, version: string): boolean {
   try {
-    replaceFile(recordFile(userData), JSON.stringify({ version }, null, 2))
+    replaceFile(recordFile(userData), textOf(version))
     return true
   } catch {
     return false

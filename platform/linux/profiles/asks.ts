@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import * as v from 'valibot'
 import type { Frame } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import type { Question } from './question.ts'
 
 /** Who asks, as the engine tells it. */
 export interface Asker {
@@ -12,25 +12,6 @@ export interface Asker {
   /** Whether the person acted on the page just now. */
   gesture(): Promise<boolean>
 }
-
-const question = v.variant('what', [
-  v.object({ id: v.number(), what: v.literal('media'), audio: v.boolean(), video: v.boolean() }),
-  v.object({ id: v.number(), what: v.literal('capture'), audio: v.boolean(), video: v.boolean() }),
-  v.object({ id: v.number(), what: v.literal('capture-answer'), sdp: v.string() }),
-  v.object({ id: v.number(), what: v.literal('check'), name: v.string() }),
-  v.object({
-    id: v.number(),
-    what: v.picklist([
-      'notifications',
-      'clipboard-read',
-      'clipboard-sanitized-write',
-      'fullscreen',
-      'pointerLock',
-      'keyboardLock',
-    ]),
-  }),
-])
-export type Question = v.InferOutput<typeof question>
 
 /** Hears what pages want to be allowed, which the engine's protocol has no event for. */
 export function createAsks({
@@ -44,16 +25,18 @@ export function createAsks({
   let script: string | undefined
 
   async function hear(page: EnginePage, session: Session, world: number, payload: string) {
-    const asked = v.safeParse(question, parsed(payload))
-    if (!asked.success) return
+    // Loaded with the first question: the engine starts sooner without it.
+    const { readQuestion } = await import('./question.ts')
+    const question = readQuestion(payload)
+    if (!question) return
     const id = await frameOf(session, world)
     const frame = id && page.frame(id)
     const given = frame
-      ? await answer(asked.output, { page, frame, gesture: () => activated(session, id) }).catch((error) =>
-          log(`${asked.output.what} refused: ${error.message}`),
+      ? await answer(question, { page, frame, gesture: () => activated(session, id) }).catch((error) =>
+          log(`${question.what} refused: ${error.message}`),
         )
       : false
-    const detail = JSON.stringify(JSON.stringify({ id: asked.output.id, answer: given }))
+    const detail = JSON.stringify(JSON.stringify({ id: question.id, answer: given }))
     session.send('Runtime.evaluate', {
       contextId: world,
       expression: `void dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`,
@@ -73,14 +56,6 @@ export function createAsks({
 function readScript(binding: string) {
   const text = readFileSync(new URL('./page-asks.js', import.meta.url), 'utf8')
   return `(${text.slice(text.indexOf(';(binding)') + 1)})('${binding}')`
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** The engine's id of the frame that a script world belongs to. A page can't replace `document`. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mkdirSync, rmSync } from 'node:fs'
 import { constants, copyFile, mkdir, open, rename, rm, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
@@ -45,11 +46,14 @@ export function createDownloads({
   log: (line: string) => void
 }) {
   const events = createEmitter<{ download: Download }>()
-  const emptied = rm(folder, { recursive: true, force: true }).then(() =>
-    mkdir(folder, { recursive: true, mode: 0o700 }),
-  )
-  emptied.catch((error) => log(`folder for downloads not ready: ${error.message}`))
   let left = most
+  try {
+    // At once: the engine's start would wait for the threads that work in the background.
+    rmSync(folder, { recursive: true, force: true })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+  } catch (error) {
+    log(`folder for downloads not ready: ${(error as Error).message}`)
+  }
 
   /** Holds for all pages of the partition. */
   function allow(session: Session) {

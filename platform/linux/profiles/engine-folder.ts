@@ -12,7 +12,6 @@ const inMemory = 'memory-'
 export function createEngineFolder({ folder, log }: { folder: string; log: (line: string) => void }) {
   const names = new Map<string | undefined, string>()
   const launch = randomUUID().slice(0, 8)
-  void sweep().catch((error) => log(`old profiles not removed: ${error.message}`))
 
   /** The partition's folder name: safe, and its own whatever the partition is called. */
   function nameOf(partition: string | undefined): string {
@@ -29,13 +28,6 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
 
   const settingsFile = (partition: string | undefined) => join(folder, nameOf(partition), 'Preferences')
   const stored = (file: string) => parsed(existsSync(file) ? readFileSync(file, 'utf8') : '')
-
-  /** Folders of partitions in memory hold settings alone, but each launch would leave some more. */
-  async function sweep() {
-    for (const name of await readdir(folder).catch(() => []))
-      if (name.startsWith(inMemory) && !name.startsWith(inMemory + launch))
-        await rm(join(folder, name), { recursive: true, force: true })
-  }
 
   return {
     path: (partition: string | undefined) => join(folder, nameOf(partition)),
@@ -77,6 +69,17 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
         rmSync(path, { recursive: true, force: true })
       mkdirSync(dirname(inTheWay), { recursive: true, mode: 0o700 })
       for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
+    },
+
+    /** Folders of partitions in memory hold settings alone, but each launch would leave some more. */
+    async sweep() {
+      try {
+        for (const name of await readdir(folder))
+          if (name.startsWith(inMemory) && !name.startsWith(inMemory + launch))
+            await rm(join(folder, name), { recursive: true, force: true })
+      } catch (error) {
+        log(`old profiles not removed: ${(error as Error).message}`)
+      }
     },
 
     /** As the partition's settings have it. The engine checks unless told otherwise. */

@@ -1,8 +1,9 @@
 import type { PermissionRequest, Profile } from '../../profiles.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
-import type { Asker, Question } from './asks.ts'
+import type { Asker } from './asks.ts'
 import type { Extension } from './extension.ts'
+import type { Question } from './question.ts'
 
 type Rules = Parameters<Profile['setPermissions']>[0]
 type Wish = Pick<PermissionRequest, 'name' | 'mediaTypes'>

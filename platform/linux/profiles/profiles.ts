@@ -107,6 +107,8 @@ export function createProfiles({
   )
 
   engine.onUp((root) => {
+    // Not before: the first work with files in the background takes 15 ms to begin with.
+    void engineFolder.sweep()
     contexts.clear()
     byContext.clear()
     for (const { engineStarted } of made.values()) engineStarted()
