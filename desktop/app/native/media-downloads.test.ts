@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, utimesSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
@@ -67,6 +67,15 @@ test('what the menu opens is a private copy, named for what it really is', async
   assert.equal(readFileSync(path, 'utf8'), 'bytes')
   assert.equal(statSync(dirname(path)).mode & 0o777, 0o700)
   assert.deepEqual([readdirSync(openFolder).includes('m-old'), readdirSync(openFolder).length], [false, 2])
+})
+
+test('what another user puts in the way of the copies keeps nothing from opening', async () => {
+  const { seen, openFolder, page, downloads, serve } = await start()
+  serve('/clip', 'video/mp4', 'clip')
+  symlinkSync('nowhere', openFolder)
+  downloads.start(page, `${SITE}/clip`, 'open')
+  const path = await until('the copy', () => seen.opened[0])
+  assert.match(relative(openFolder, path), /^\.\.\/open-media-\w+\/clip\.mp4$/)
 })
 
 test('a file that a page made itself comes without a type, and opens by the ending of its name', () => {

@@ -82,12 +82,17 @@ export function createMediaDownloads({
   }
 
   function folderOfItsOwn(): string {
-    mkdirSync(openFolder, { recursive: true, mode: 0o700 })
-    const { uid } = lstatSync(openFolder)
-    // Others on this computer use the same temporary folder: one who made ours first could exchange what is opened.
-    if (uid !== (process.getuid?.() ?? uid)) return mkdtempSync(`${openFolder}-`)
+    // Others on this computer use the same temporary folder: one who took the name first could exchange what is opened.
+    if (!isOurs()) return mkdtempSync(`${openFolder}-`)
     sweep()
     return mkdtempSync(join(openFolder, 'm-'))
+  }
+
+  function isOurs(): boolean {
+    const found = lstatSync(openFolder, { throwIfNoEntry: false })
+    if (found) return found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid)
+    mkdirSync(openFolder, { mode: 0o700 })
+    return true
   }
 
   function sweep() {
