@@ -12,7 +12,7 @@ const SIGN_OUT_MS = 3_000
 export function wireOneHome(needs: MovesNeeds) {
   const { shell, senders, account, log } = needs
   const has = (name: string) => existsSync(join(shell.life.folder('data'), name))
-  const hasMoved = () => has('one-home.json') || has('bot-moves.json')
+  const hasMoved = () => ['one-home', 'bot-moves', 'home-mirror'].some((name) => has(`${name}.json`))
   const hasLine = () => Boolean(needs.ownHome.line() ?? needs.teamMove())
   const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>

@@ -318,7 +318,7 @@ test('an app that starts while nobody says where My Cloud is knows that the bots
   assert.equal(isSharing(), false)
 })
 
-test('a sign-out is heard after a hitch, and however late My Cloud can be reached again', async (t) => {
+test('a sign-out is heard after a hitch, and however late My Cloud can be reached again: it runs the routines until then', async (t) => {
   const { open, pass, runs, clock, facts, to } = await twoSides(t)
   const { leave, kick } = await open({
     cloud: () => (facts.active === 'no' ? undefined : { account: 'ana', origin: to.origin }),
@@ -341,9 +341,12 @@ test('a sign-out is heard after a hitch, and however late My Cloud can be reache
   await pass(MINUTE)
   assert.deepEqual([...new Set(runs(heardAt).map(({ at }) => at))], ['Here'])
 
-  await signIn()
+  const onAt = await signIn()
   facts.online = false
   await signOut()
+  await pass(MINUTE)
+  ranOnce(runs(onAt), 40 * SECOND)
+  assert.equal(runs(onAt).at(-1)?.at, 'My Cloud')
   facts.online = true
   await pass(MINUTE)
   const reachedAt = clock.now()

@@ -7,6 +7,7 @@ import { createDelivery } from './delivery.ts'
 import { createEndedCloud } from './ended-cloud.ts'
 import { sayLastWords } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
+import { createLeftThere } from './left-there.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
 import { createTurn, type Routines } from './turn.ts'
@@ -74,6 +75,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     return mirrored.on && (origin !== undefined || needs.active(mirrored) === 'wait')
   }
 
+  const leftThere = createLeftThere({ ...needs, note: (line) => mirror.note(line) })
+  /** Clouds of accounts that aren't in use. */
+  const unheard = () => state.unheard().filter((origin) => origin !== needs.cloud()?.origin)
+
   const mirror: Mirror = {
     needs,
     turn,
@@ -104,6 +109,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     carried({ records, memory }) {
       since = { records: records ? startWatch() : since.records, memory: memory ? startWatch() : since.memory }
     },
+    settleLeft: async (origin) => (await leftThere.takeBack(origin)) && leftThere.rest(unheard()),
     deliver: createDelivery({
       ...needs,
       holder: () => holder,
@@ -168,7 +174,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         ...needs,
         holder,
         isOver: () => closed || needs.cloud()?.origin === origin,
-        said: () => state.turn(origin, false),
+        soonOn: () => state.left(origin),
+        said() {
+          state.turn(origin, false)
+          void tick()
+        },
       })
 
       async function free() {
@@ -244,6 +254,9 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (turn.isSilent()) lose(OLD)
     const cloud = needs.cloud()
     if (cloud) await follow(cloud)
+
+    for (const origin of state.allLeft())
+      if (!state.isOn(origin) || (cloud?.ended && cloud.origin === origin)) await leftThere.takeBack(origin)
 
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
@@ -326,7 +339,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const mirrored = origin !== undefined && state.isOn(origin)
     if (apart && (mirrored || needs.everything())) {
       try {
-        await needs.send.mirrorLeave()
+        await needs.send.mirrorLeave(mirrored ? state.left(origin) : [])
       } catch (error) {
         const reason = words(error)
         log(`home mirror: this computer's automations could not be stopped on My Cloud yet (${reason}); trying again`)
@@ -338,6 +351,9 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       const heard = await lease.release(routines ?? {}, { forget: true, at: session }).catch(() => false)
       if (heard && mirrored) state.turn(origin, false)
     }
+    // One whose lease this computer still holds counts on it.
+    const isHeld = turn.mode() === 'running' && shared !== undefined && unheard().includes(shared.origin)
+    if (isHeld || !(await leftThere.rest(unheard()))) return false
     if (turn.mode() !== 'off') mirror.note('this computer no longer keeps My Cloud in step')
     shared = undefined
     await turn.stop()

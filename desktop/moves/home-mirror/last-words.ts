@@ -13,6 +13,7 @@ export async function sayLastWords({
   send,
   holder,
   isOver,
+  soonOn,
   said,
   clock,
   log,
@@ -20,6 +21,8 @@ export async function sayLastWords({
   readonly holder: string | undefined
   /** The account is back, or the app closes. */
   readonly isOver: () => boolean
+  /** Automations that go on here as soon as it has heard. */
+  readonly soonOn: () => readonly string[]
   readonly said: () => void
 }) {
   const session = await lastSession()
@@ -27,7 +30,7 @@ export async function sayLastWords({
   const words = { v: 1, holder, release: true, forget: true, routines: {} }
   for (await wait(clock, AGAIN_MS); !isOver(); await wait(clock, AGAIN_MS)) {
     try {
-      await send.mirrorLeave(session)
+      await send.mirrorLeave(soonOn(), session)
       await session.call('POST', LEASE_ROUTE, words)
       said()
       log('home mirror: My Cloud has heard that its account left this computer')

@@ -16,6 +16,13 @@ interface Mirrored {
   pulled: Map<string, PullCursor>
   /** Bots of it that went to a server of the person's. */
   readonly away: Set<string>
+  left?: Left | undefined
+}
+
+/** Automations that were on here and go on there alone; `off` once they are off here. */
+interface Left {
+  readonly keys: readonly string[]
+  readonly off: boolean
 }
 
 /** A lost cursor costs one page that comes again; a file for each of thousands would stop the windows. */
@@ -24,7 +31,8 @@ const ORIGIN = /^https?:\/\/[^/\s]+$/
 const THREAD = /^[\w-]{1,200}$/
 
 const cursor = v.union([v.literal('removed'), v.object({ after: v.pipe(v.number(), v.safeInteger()), id: v.string() })])
-const bots = v.parser(fittingItems(v.string()))
+const texts = v.parser(fittingItems(v.string()))
+const leftForm = cleaner(v.object({ keys: fittingItems(v.string()), off: v.boolean() }))
 const document = cleaner(v.object({ v: v.literal(1), clouds: v.custom<object>(isRecord) }))
 
 /** How far this computer and each Cloud that it ever mirrored into are in step. */
@@ -75,6 +83,18 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       isOwed = true
       state.save()
     },
+    /** The Clouds that haven't heard that this computer let go of them, and to which nothing was left yet. */
+    unheard: (): readonly string[] => [...clouds].flatMap(([origin, { on, left }]) => (on && !left?.off ? origin : [])),
+    left: (origin: string): readonly string[] => clouds.get(origin)?.left?.keys ?? [],
+    /** Those to which something was left. */
+    allLeft: (): readonly string[] => [...clouds].flatMap(([origin, { left }]) => (left ? origin : [])),
+    /** Answers whether it is on disk. */
+    leave(origin: string, left?: Left): boolean {
+      if (!left && !clouds.get(origin)?.left) return true
+      entry(origin).left = left
+      isOwed = true
+      return state.save()
+    },
     /** The Cloud answers elsewhere now. */
     follow(former: readonly string[], origin: string) {
       const from = former.find((one) => one !== origin && clouds.has(one))
@@ -85,18 +105,20 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       state.save()
     },
     /** Writes what waits. If that fails, the next change tries again. */
-    save() {
+    save(): boolean {
       callOff()
-      if (!isOwed) return
+      if (!isOwed) return true
       isOwed = false
-      const all = [...clouds].map(([origin, { on, pulled, away }]) => [
+      const all = [...clouds].map(([origin, { on, pulled, away, left }]) => [
         origin,
-        { on, pulled: Object.fromEntries(pulled), ...(away.size && { away: [...away] }) },
+        { on, pulled: Object.fromEntries(pulled), ...(away.size && { away: [...away] }), ...(left && { left }) },
       ])
       try {
         file.write({ v: 1, clouds: Object.fromEntries(all) })
+        return true
       } catch {
-        // What it says is found out again.
+        // Most of what it says is found out again.
+        return false
       }
     },
   }
@@ -113,11 +135,11 @@ export type MirrorState = ReturnType<typeof openMirrorState>
 function readClouds(file: JsonFile): Map<string, Mirrored> {
   const kept = Object.entries(readFile(file) ?? {}).filter(([origin, one]) => ORIGIN.test(origin) && isRecord(one))
   return new Map(
-    kept.map(([origin, { on, pulled, away }]) => {
+    kept.map(([origin, { on, pulled, away, left }]) => {
       const cursors = Object.entries(isRecord(pulled) ? pulled : {}).filter(
         (one): one is [string, PullCursor] => THREAD.test(one[0]) && v.is(cursor, one[1]),
       )
-      return [origin, { on: on === true, pulled: new Map(cursors), away: new Set(bots(away)) }]
+      return [origin, { on: on === true, pulled: new Map(cursors), away: new Set(texts(away)), left: leftForm(left) }]
     }),
   )
 }

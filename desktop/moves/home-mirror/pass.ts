@@ -44,6 +44,8 @@ export interface Mirror {
   soon(): void
   /** They went along. */
   carried(what: Pick<Look, 'records' | 'memory'>): void
+  /** What was left to this Cloud while its account was away is on here again. Answers whether it is. */
+  settleLeft(origin: string): Promise<boolean>
   /** Begins to hand over what is written on My Cloud's page. */
   deliver(): void
 }
@@ -138,9 +140,10 @@ async function comesFirst(mirror: Mirror, { sole, records }: Look) {
   return false
 }
 
-async function notWaiting({ needs, turn, note }: Mirror, { cloud }: Look) {
+async function notWaiting({ needs, turn, note, settleLeft }: Mirror, { cloud }: Look) {
   needs.state.turn(cloud.origin, true)
-  if (await turn.wait()) return false
+  // My Cloud's switches follow this computer's.
+  if ((await turn.wait()) && (await settleLeft(cloud.origin))) return false
   note("this computer's server could not hold its bots yet")
   return true
 }

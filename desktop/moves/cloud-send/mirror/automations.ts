@@ -13,7 +13,7 @@ const KINDS = ['routine', 'call', 'webhook']
 export const isSwitched = ({ kind }: Pick<SendItem, 'kind'>) => KINDS.includes(kind)
 
 /** Whether an automation is on here; nothing when this computer doesn't say. */
-export async function onHere({ source }: Sides, { key, kind }: SendItem): Promise<boolean | undefined> {
+export async function onHere({ source }: Pick<Sides, 'source'>, { key, kind }: SendItem): Promise<boolean | undefined> {
   const copy = await readCopy(source, key).catch(() => undefined)
   return isRecord(copy?.record) ? isOn(kind, copy.record) : undefined
 }

@@ -1,6 +1,6 @@
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
-import { itemKey, type PlanRow, type SendKind, type SendSummary } from '../kinds.ts'
+import { itemKey, type PlanRow, type SendItem, type SendKind, type SendSummary } from '../kinds.ts'
 import { createPass, FILES_STEP, summaryRoute } from '../one-pass.ts'
 import {
   CloudSendError,
@@ -90,10 +90,18 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
     },
 
     /**
-     * This computer goes on by itself: what is on here stops there. Answers how many automations did. With a session that
-     * is left of an account, also after that has signed out.
+     * This computer goes on by itself: what is on here stops there, and what will be on again. Answers how many
+     * automations did. With a session that is left of an account, also after that has signed out.
      */
-    mirrorLeave: (left?: OwnerSession): Promise<number> => (left ? stopThere(left) : signedIn(stopThere)),
+    mirrorLeave: (soonOn: readonly string[] = [], left?: OwnerSession): Promise<number> =>
+      left ? stopThere(left, soonOn) : signedIn((session) => stopThere(session, soonOn)),
+
+    /** The automations that are on here and went to that Cloud, as far as this computer knows by itself. */
+    async sharedWith(to: string): Promise<readonly string[]> {
+      const items = [...(await itemsHere()).items.values()]
+      const both = items.filter((item) => isSwitched(item) && record(to).get('sent', item.key) !== undefined)
+      return whatIsOn(both)
+    },
 
     /**
      * What was made there alone comes to this computer: all of it once My Cloud has ended, or what belongs to one bot.
@@ -108,16 +116,20 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
       }),
   }
 
-  async function stopThere(session: OwnerSession): Promise<number> {
+  async function stopThere(session: OwnerSession, soonOn: readonly string[]): Promise<number> {
     const { here, there } = await lookAtBoth(session)
-    const keys: string[] = []
-    for (const item of [...here.items.values()].filter((one) => isSwitched(one) && there.items.has(one.key))) {
-      if (await onHere({ source, session }, item)) keys.push(item.key)
-    }
+    const both = [...here.items.values()].filter((one) => isSwitched(one) && there.items.has(one.key))
+    const keys = [...new Set([...(await whatIsOn(both)), ...soonOn])]
     if (!keys.length) return 0
     const { answer, off } = await switchOff({ source, session }, keys)
     if (!answer.ok) throw refusedError('refused', answer, "My Cloud did not stop this computer's automations.")
     return off
+  }
+
+  async function whatIsOn(items: readonly SendItem[]): Promise<readonly string[]> {
+    const keys: string[] = []
+    for (const item of items) if (await onHere({ source }, item)) keys.push(item.key)
+    return keys
   }
 
   async function signedIn<Result>(work: (session: OwnerSession) => Promise<Result>): Promise<Result> {
@@ -130,9 +142,13 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
   }
 
   async function lookAtBoth(session: OwnerSession) {
+    return { here: await itemsHere(), there: await heldBy(await session.call('GET', ROUTE)) }
+  }
+
+  async function itemsHere(): Promise<SendSummary> {
     const here = readSummary(await source.json(ROUTE))
     if (!here) throw noAnswerHere()
-    return { here, there: await heldBy(await session.call('GET', ROUTE)) }
+    return here
   }
 
   async function pass(to: string, session: OwnerSession, options: MirrorOptions): Promise<SendResult> {
