@@ -1,3 +1,5 @@
+import type { Off } from './events.ts'
+
 /** Encrypts with a key that this user's session keeps. */
 export interface Secrets {
   /**
@@ -10,4 +12,6 @@ export interface Secrets {
   encrypt(text: string): Promise<Uint8Array>
   /** Fails when the bytes were made with another key, or changed. */
   decrypt(bytes: Uint8Array): Promise<string>
+  /** Told when the keyring came, opened or closed: what has failed may work now. */
+  onChange(run: () => void): Off
 }

@@ -112,7 +112,15 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     quit: life.quit,
     log,
   })
-  const secrets = createSecrets({ bus: session, folder: folder('data'), app: entry, env, log })
+  const power = createPower({ system, session, idle, app: facts.name, env })
+  const secrets = createSecrets({
+    bus: session,
+    folder: folder('data'),
+    app: entry,
+    env,
+    onUnlock: (run) => power.on('unlock', run),
+    log,
+  })
   profiles.complete({
     secrets,
     openPage: (page) => pages.open(page),
@@ -151,7 +159,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       screens: createScreenPictures({ display, screens, pictures }),
       claimShortcut: () => false,
     },
-    power: createPower({ system, session, idle, app: facts.name, env }),
+    power,
     secrets,
     pictures,
     startChild: createStartChild({ ahead: begun.ahead, log }),

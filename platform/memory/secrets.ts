@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import { createEmitter } from '../emitter.ts'
 import type { Secrets } from '../secrets.ts'
 
 type Keyring = 'open' | 'locked' | 'refused' | 'missing'
@@ -7,6 +8,7 @@ type Keyring = 'open' | 'locked' | 'refused' | 'missing'
 export function createSecrets({ folder }: { folder: () => string }) {
   let keyring: Keyring = 'open'
   let generation = 0
+  const events = createEmitter<{ change: undefined }>()
   const key = () => {
     if (keyring === 'locked') throw new Error('the keyring is locked')
     if (keyring === 'refused') throw Object.assign(new Error('the keyring stays locked'), { name: 'KeyringLocked' })
@@ -27,6 +29,7 @@ export function createSecrets({ folder }: { folder: () => string }) {
       decipher.setAuthTag(bytes.subarray(12, 28))
       return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8')
     },
+    onChange: (run) => events.on('change', run),
   }
 
   return {
@@ -35,6 +38,7 @@ export function createSecrets({ folder }: { folder: () => string }) {
       /** "refused": the person is asked to unlock it, and doesn't. "missing" leaves the app with a key in a file. */
       setKeyring(state: Keyring) {
         keyring = state
+        events.emit('change', undefined)
       },
       /** The keyring lost its key: nothing encrypted before can be read any more. */
       loseKey() {

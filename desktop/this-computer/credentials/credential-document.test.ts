@@ -134,7 +134,7 @@ test('with unreadable keys the settings stay as they are, and nothing can be sav
   assert.deepEqual([read(), environment], [{}, { KIV_CREDENTIAL_STORE: 'unavailable', KIV_BOAT_SIGN_IN: '' }])
   await assert.rejects(
     updateSecureCredentialDocument((keys) => keys),
-    /could not be read on this launch/,
+    /could not be read/,
   )
 })
 

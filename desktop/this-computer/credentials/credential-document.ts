@@ -42,15 +42,15 @@ export function createCredentialDocument({
 
     /** Brings the document that the store read up to date and opens it to writers. No server may start before. */
     async open(found: CredentialDocument) {
-      const writable = !store.unreadable()
-      let document = writable ? await withoutUnusedKey(found) : found
-      if (packaged && writable) {
+      const readable = !store.unreadable()
+      let document = readable ? await withoutUnusedKey(found) : found
+      if (packaged && readable) {
         const configPath = join(defaultDir, 'config.json')
         removeDrafts(configPath)
         document = await secureComposioConfig({ configPath, credentials: document, save, log })
         document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save, log })
       }
-      state = createSecureCredentialState(document, save, { writable })
+      state = createSecureCredentialState(document, save)
     },
     /**
      * Takes the place of the empty document that an unreadable one left. The settings are a running server's now: keys

@@ -25,6 +25,7 @@ function made() {
         const text = reversed(Buffer.from(bytes).toString())
         return text.startsWith('!') ? Promise.reject(new Error('another key')) : text
       },
+      onChange: () => () => {},
     },
   })
   return { folder, file, keyring, record }

@@ -96,14 +96,3 @@ test('nobody shares the committed document', async () => {
   assert.deepEqual(read(), { given: { list: [1] } })
   assert.equal(Object.hasOwn(file, '__proto__'), false)
 })
-
-test('a store that could not be read is never written', async () => {
-  const { read, update } = createSecureCredentialState({}, async () => assert.fail(), { writable: false })
-  await assert.rejects(
-    update(() => assert.fail()),
-    {
-      message: 'The credential store could not be read on this launch, so credentials cannot be saved',
-    },
-  )
-  assert.deepEqual(read(), {})
-})

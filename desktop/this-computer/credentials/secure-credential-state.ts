@@ -28,7 +28,6 @@ export interface SecureCredentialState {
 export function createSecureCredentialState(
   initialCredentials: CredentialDocument,
   persist: (document: CredentialDocument, confirm: () => Promise<void>) => Promise<void>,
-  { writable = true } = {},
 ): SecureCredentialState {
   let committed = copyDocument(initialCredentials)
   let last: Promise<unknown> = Promise.resolve()
@@ -38,9 +37,6 @@ export function createSecureCredentialState(
     afterPersist?: (document: CredentialDocument) => Promise<Answer>,
   ) => {
     const changed = last.then(async () => {
-      if (!writable) {
-        throw new Error('The credential store could not be read on this launch, so credentials cannot be saved')
-      }
       const before = committed
       const next = copyDocument(await derive(copyDocument(before)))
       let answer: Answer | undefined

@@ -69,26 +69,28 @@ test('a keyring that waits for its person holds up the launch for seconds; when 
   await launch().saveSecureCredentials({ a: 1 })
   const clock = createMadeUpClock()
   const { promise: limit, resolve: endWait } = Promise.withResolvers<void>()
-  let locked = true
   const { secrets } = desktop.shell
+  desktop.system.setKeyring('refused')
+  let tries = 0
   async function decrypt(bytes: Uint8Array) {
-    if (!locked) return secrets.decrypt(bytes)
+    tries += 1
     await limit
-    throw new Error('nobody answered')
+    return secrets.decrypt(bytes)
   }
   const store = launch({ clock, secrets: { ...secrets, decrypt } })
   const loading = store.loadSecureCredentials()
   await clock.pass(3_000)
   assert.deepEqual([await loading, store.unreadable()], [{}, true])
-  await assert.rejects(store.saveSecureCredentials({ b: 2 }), /could not be read this launch/)
+  await assert.rejects(store.saveSecureCredentials({ b: 2 }), { name: 'KeyringLocked' })
 
   const late = store.readLate()
   endWait()
+  // Each of the launch's own tries, and one more.
+  while (tries < 6) await clock.pass(1_000)
   await clock.pass(60_000)
-  assert.equal(store.unreadable(), true)
-  locked = false
-  // The file is read for real meanwhile.
-  while (store.unreadable()) await clock.pass(5_000)
+  assert.deepEqual([tries, clock.waits(), store.unreadable()], [6, [], true])
+  await assert.rejects(store.saveSecureCredentials({ b: 2 }), { name: 'KeyringLocked' })
+  desktop.system.setKeyring('open')
   assert.deepEqual(await late, { a: 1 })
   await store.saveSecureCredentials({ a: 1, b: 2 })
   assert.deepEqual(await launch().loadSecureCredentials(), { a: 1, b: 2 })

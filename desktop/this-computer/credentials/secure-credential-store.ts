@@ -9,14 +9,12 @@ import type { CredentialDocument } from './secure-credential-state.ts'
 const CREDENTIAL_READ_DELAYS_MS = [100, 200, 400, 800] as const
 /** The person waits for their bots meanwhile, so the launch goes on without keys that take longer. */
 const LAUNCH_WAITS_MS = 3_000
-/** Between later looks: the person may be away for days, or just back. */
-const LOOK_AGAIN_MS = 5_000
 
 /** "unavailable" is never "empty": a file is there, and writing over it would erase the keys that it holds. */
 interface CredentialRead {
   readonly status: 'empty' | 'ok' | 'unavailable'
   readonly credentials: CredentialDocument
-  readonly error?: string
+  readonly error?: Error
 }
 
 const realFiles = {
@@ -57,35 +55,40 @@ interface Needs {
 export function createSecureCredentialStore({ folder, secrets, log, clock = realClock, ...more }: Needs) {
   const files = { ...realFiles, ...more.files }
   const file = join(folder, 'credentials.bin')
-  let credentialStoreUnavailable = false
+  /** Why the saved keys aren't there. */
+  let failure: Error | undefined
   let reading: Promise<CredentialRead> | undefined
 
   return {
     /** Whether there is a file that this launch could not read so far. */
-    unreadable: () => credentialStoreUnavailable,
+    unreadable: () => failure !== undefined,
     available: () => secrets.available(),
 
     /** The document, or an empty one where it can't be read soon. Never fails. */
     async loadSecureCredentials(): Promise<CredentialDocument> {
       removeDrafts(file)
       reading = readSecureCredentials(CREDENTIAL_READ_DELAYS_MS)
-      const { status, credentials, error } = await inTime(reading)
-      credentialStoreUnavailable = status === 'unavailable'
-      if (credentialStoreUnavailable) {
-        log(`credential store unreadable after retries (${error}); saved keys are not loaded this launch`)
+      const { credentials, error } = await inTime(reading)
+      failure = error
+      if (error) {
+        log(`credential store unreadable after retries (${error.message}); saved keys are not loaded this launch`)
       }
       return credentials
     },
 
     /** The document that was unreadable, once the keyring gives it out. From then on it can be saved, too. */
     async readLate(): Promise<CredentialDocument> {
-      let found = await reading
-      while (found?.status !== 'ok') {
-        await wait(clock, LOOK_AGAIN_MS)
-        found = await readSecureCredentials()
+      // It may go on for as long as the person is asked to open the keyring.
+      await reading
+      for (;;) {
+        const change = Promise.withResolvers<void>()
+        const off = secrets.onChange(change.resolve)
+        const { status, credentials, error = failure } = await readSecureCredentials()
+        failure = status === 'ok' ? undefined : error
+        if (failure) await change.promise
+        off()
+        if (!failure) return credentials
       }
-      credentialStoreUnavailable = false
-      return found.credentials
     },
 
     /**
@@ -93,9 +96,9 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
      * old file stays as it was, whatever ends the save.
      */
     async saveSecureCredentials(document: CredentialDocument, confirm?: () => Promise<void>) {
-      if (credentialStoreUnavailable) {
-        throw new Error('The operating-system credential store could not be read this launch')
-      }
+      // Opening a locked keyring is enough to go on, and whoever hears this name says so.
+      if (failure?.name === 'KeyringLocked') throw failure
+      if (failure) throw new Error('The operating-system credential store could not be read this launch')
       if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
       const bytes = await secrets.encrypt(JSON.stringify(document))
       const draft = `${file}.${process.pid}.tmp`
@@ -118,25 +121,25 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
 
   function inTime(read: Promise<CredentialRead>): Promise<CredentialRead> {
     const late = Promise.withResolvers<CredentialRead>()
-    const error = 'the keyring has not answered yet'
+    const error = Object.assign(new Error('the keyring has not answered yet'), { name: 'KeyringLocked' })
     const off = clock.after(LAUNCH_WAITS_MS, () => late.resolve({ status: 'unavailable', credentials: {}, error }))
     return Promise.race([read, late.promise]).finally(off)
   }
 
   async function readSecureCredentials(delays: readonly number[] = []): Promise<CredentialRead> {
     if (!(await files.exists(file))) return { status: 'empty', credentials: {} }
-    let error = ''
+    let error: Error | undefined
     for (const delay of [0, ...delays]) {
       if (delay) await wait(clock, delay)
       try {
         if (!(await secrets.available())) throw new Error('the operating-system credential store is unavailable')
         const credentials = readDocument(await secrets.decrypt(await files.read(file)))
         if (!credentials) {
-          return { status: 'unavailable', credentials: {}, error: 'the credential store is not readable' }
+          return { status: 'unavailable', credentials: {}, error: new Error('the credential store is not readable') }
         }
         return { status: 'ok', credentials }
-      } catch (failure) {
-        error = (failure as Error).message
+      } catch (thrown) {
+        error = thrown as Error
       }
     }
     return { status: 'unavailable', credentials: {}, error }

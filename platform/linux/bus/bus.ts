@@ -22,7 +22,12 @@ export interface Bus {
   close(): Promise<void>
 }
 
-const daemon: Peer = { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', face: 'org.freedesktop.DBus' }
+/** The bus itself. */
+export const daemon: Peer = {
+  service: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  face: 'org.freedesktop.DBus',
+}
 const callLimit = 5_000
 const reopenPause = 1_000
 const signal = 4

@@ -1,13 +1,15 @@
 import { createCipheriv, createDecipheriv, getDiffieHellman, hkdfSync, randomBytes } from 'node:crypto'
 import type { Variant } from 'dbus-native'
 import * as v from 'valibot'
-import type { Bus, Peer } from './bus.ts'
+import type { Off } from '../../events.ts'
+import { type Bus, daemon, type Peer } from './bus.ts'
 
 const service: Peer = {
   service: 'org.freedesktop.secrets',
   path: '/org/freedesktop/secrets',
   face: 'org.freedesktop.Secret.Service',
 }
+const collectionFace = 'org.freedesktop.Secret.Collection'
 const algorithm = 'dh-ietf1024-sha256-aes128-cbc-pkcs7'
 const personLimit = 120_000
 
@@ -34,7 +36,25 @@ export function createKeyring({
 }) {
   const about = Object.entries(attributes)
 
-  return { exists: () => bus.taken(service.service), find, add }
+  return { exists: () => bus.taken(service.service), find, add, onChange }
+
+  /** Told when it came, opened or closed. Which signal tells of that differs from keyring to keyring. */
+  function onChange(run: () => void): Off {
+    const properties = { ...service, path: '', face: 'org.freedesktop.DBus.Properties' }
+    const offs = [
+      bus.hear(service, 'CollectionCreated', run),
+      bus.hear(service, 'CollectionChanged', run),
+      bus.hear(properties, 'PropertiesChanged', ([face]) => {
+        if (face === collectionFace) run()
+      }),
+      bus.hear(daemon, 'NameOwnerChanged', ([name, , owner]) => {
+        if (name === service.service && owner) run()
+      }),
+    ]
+    return () => {
+      for (const off of offs) off()
+    }
+  }
 
   /** Every secret kept there. Fails when the keyring doesn't answer or stays locked. */
   async function find(mayAsk: boolean): Promise<Buffer[]> {
@@ -74,7 +94,7 @@ export function createKeyring({
         ['org.freedesktop.Secret.Item.Label', new Variant('s', label)],
         ['org.freedesktop.Secret.Item.Attributes', new Variant('a{ss}', about)],
       ]
-      const inside = { ...service, path: collection, face: 'org.freedesktop.Secret.Collection' }
+      const inside = { ...service, path: collection, face: collectionFace }
       const values = [properties, [session, iv, sealed, 'application/octet-stream'], false]
       const [item, prompt] = await bus.call(inside, 'CreateItem', 'a{sv}(oayays)b', values)
       if (item === '/') await ask(prompt, mayAsk)
@@ -88,7 +108,7 @@ export function createKeyring({
 
   async function isLocked(collection: string) {
     if (collection === '/') return false
-    const inside = { ...service, path: collection, face: 'org.freedesktop.Secret.Collection' }
+    const inside = { ...service, path: collection, face: collectionFace }
     return (await bus.property(inside, 'Locked').catch(() => false)) === true
   }
 

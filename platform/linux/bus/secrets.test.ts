@@ -18,6 +18,11 @@ async function world(t: TestContext) {
     /** A new run of the app on the same data. */
     run: (env: NodeJS.ProcessEnv = {}) =>
       createSecrets({ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) }),
+    lockKeyring() {
+      const path = '/org/freedesktop/secrets'
+      const service = { service: 'org.freedesktop.secrets', path, face: 'org.freedesktop.Secret.Service' }
+      return bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]])
+    },
     forgetKeyring: () => rmSync(join(home, 'keyrings'), { recursive: true, force: true }),
     async startKeyring({ locked = false } = {}) {
       const env = {
@@ -86,6 +91,20 @@ test('a keyring that is locked at the very first save refuses it in words, and n
   await startKeyring()
   assert.equal(await secrets.decrypt(await secrets.encrypt('x')), 'x')
   assert.equal(await secrets.backend(), 'secret_service')
+})
+
+test('whoever waits for the keyring hears when it comes, and when it opens or closes', async (t) => {
+  const { run, startKeyring, lockKeyring } = await world(t)
+  const secrets = run()
+  for (const change of [startKeyring, lockKeyring]) {
+    const heard = Promise.withResolvers<void>()
+    const off = secrets.onChange(heard.resolve)
+    // What it listens for has reached the bus by then.
+    await secrets.available()
+    await change()
+    await heard.promise
+    off()
+  }
 })
 
 test('without a keyring the key lies in a private file, which opens old texts when a keyring comes', async (t) => {

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Off } from '../../events.ts'
 import type { Secrets } from '../../secrets.ts'
 import { writeWhole } from '../write-whole.ts'
 import type { Bus } from './bus.ts'
@@ -40,12 +41,15 @@ export function createSecrets({
   folder,
   app,
   env,
+  onUnlock = () => () => {},
   log,
 }: {
   bus: Bus
   folder: string
   app: string
   env: NodeJS.ProcessEnv
+  /** The person unlocked their screen. */
+  onUnlock?: (run: () => void) => Off
   log: (line: string) => void
 }): OwnSecrets {
   const keyring = createKeyring({ bus, label: `${app} data key`, attributes: { application: app, use: 'data-key' } })
@@ -86,6 +90,13 @@ export function createSecrets({
         if (text !== undefined) return text
       }
       throw new Error('the text was encrypted with another key, or changed since')
+    },
+    onChange(run) {
+      // The password for the screen opens the keyring, too, which then tells nobody.
+      const offs = [keyring.onChange(run), onUnlock(run)]
+      return () => {
+        for (const off of offs) off()
+      }
     },
   }
 

@@ -2,7 +2,7 @@ import type { DefinedInterface, InterfaceDefinition, MessageBus } from 'dbus-nat
 import type { MenuItem, Tray } from '../../desk.ts'
 import { createEmitter } from '../../emitter.ts'
 import type { Picture } from '../../pictures.ts'
-import type { Bus, Peer } from './bus.ts'
+import { type Bus, daemon, type Peer } from './bus.ts'
 import { createTrayMenu } from './tray-menu.ts'
 
 const watcher: Peer = {
@@ -48,13 +48,9 @@ export function createTrays({ bus, id, title }: { bus: Bus; id: string; title: s
         connection.requestName(name, 0, () => {})
         register()
       }),
-      bus.hear(
-        { service: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', face: 'org.freedesktop.DBus' },
-        'NameOwnerChanged',
-        ([changed, , owner]) => {
-          if (changed === watcher.service && owner) register()
-        },
-      ),
+      bus.hear(daemon, 'NameOwnerChanged', ([changed, , owner]) => {
+        if (changed === watcher.service && owner) register()
+      }),
     ]
 
     return {
