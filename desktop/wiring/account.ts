@@ -217,7 +217,8 @@ export function wireAccount({
     },
     /** Asks the service how My Cloud is, unless it has only just said so. False when it doesn't answer. */
     async powerChecked(): Promise<boolean> {
-      const hasJustSaid = () => Date.now() - (account?.state().verifiedAt ?? 0) < JUST_SAID_MS
+      // A word from ahead of now says nothing: the clock was set back.
+      const hasJustSaid = () => Math.abs(Date.now() - (account?.state().verifiedAt ?? 0)) < JUST_SAID_MS
       if (!hasJustSaid()) await account?.refresh()
       return hasJustSaid()
     },

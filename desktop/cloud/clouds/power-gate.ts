@@ -28,7 +28,7 @@ export function surelyAwake(
   { verifiedAt, now }: { verifiedAt: number | undefined; now: number },
 ): boolean {
   if (verifiedAt === undefined) return false
-  return !power || (power.state === 'awake' && now - verifiedAt < AWAKE_WORD_MS)
+  return !power || (power.state === 'awake' && Math.abs(now - verifiedAt) < AWAKE_WORD_MS)
 }
 
 export type CloudPowerGate = ReturnType<typeof createCloudPowerGate>
