@@ -39,7 +39,12 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     mainWindow: () => mainWindow,
     account: () => account.client(),
-    whenReady: [{ name: 'rail', run: railChanged }, listLooksAgain, { name: 'moves', run: () => moves.serverReady() }],
+    whenReady: [
+      { name: 'rail', run: railChanged },
+      listLooksAgain,
+      { name: 'moves', run: () => moves.serverReady() },
+      { name: 'Clouds on offer', run: () => app.buying.offers.serverStarted() },
+    ],
   })
   const { localServer } = thisComputer
   const account = wireAccount({

@@ -19,11 +19,13 @@ export function createCloudOffers({
   onKnown: () => void
 }) {
   let branded: boolean | undefined
+  let wasAsked = false
 
   const allowed = () => possible() && branded === false
 
   /** Asks for the brand until it is known. Without an answer it is asked again at the next chance. */
   async function readBrand() {
+    wasAsked = true
     if (branded !== undefined || !possible()) return
     const answer = await askBrand()
     if (!answer || branded !== undefined) return
@@ -43,6 +45,8 @@ export function createCloudOffers({
   return {
     allowed,
     readBrand,
+    /** The one that comes up during a launch is asked once the launch has time for it. */
+    serverStarted: async () => wasAsked && readBrand(),
     async ready(): Promise<boolean> {
       if (serverReady()) await readBrand()
       return allowed()

@@ -124,7 +124,11 @@ test('Clouds are offered once the server says that no company put its brand on t
     () => Response.json({ source: 'default' }),
   ]
   const plain = kept({ brand: () => answers.shift()?.() ?? assert.fail('asked again') })
-  for (const offered of [false, false, true, true]) assert.equal(await plain.offers.ready(), offered)
+  // The launch asks it in its own time.
+  await plain.offers.serverStarted()
+  for (const offered of [false, false]) assert.equal(await plain.offers.ready(), offered)
+  await plain.offers.serverStarted()
+  assert.deepEqual([plain.offers.allowed(), await plain.offers.ready()], [true, true])
   assert.equal(plain.facts.built, 1)
   await plain.person.choose('add-cloud')
   assert.equal(plain.asked.at(-1), 'app_menu')
