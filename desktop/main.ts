@@ -20,16 +20,17 @@ import { wireWindow } from './wiring/window.ts'
 
 /** One launch that has its place. Nothing here waits: what must wait is a step of the launch in `wiring/launch.ts`. */
 export function startApp(shell: Shell, launching: Launching, env: NodeJS.ProcessEnv = process.env) {
+  /** What names the person's places, and the one that is their home. */
+  const drawnPlaces = [
+    { name: 'menu', run: () => app.menu.refresh() },
+    { name: 'window title', run: () => mainWindow.renewTitle() },
+    { name: 'rail', run: () => rail.changed() },
+  ]
   const ground = wireGround({
     shell,
     launching,
     env,
-    placesChanged: [
-      { name: 'menu', run: () => app.menu.refresh() },
-      { name: 'window title', run: () => mainWindow.renewTitle() },
-      { name: 'rail', run: () => rail.changed() },
-      { name: 'moves', run: () => moves.placesChanged() },
-    ],
+    placesChanged: [...drawnPlaces, { name: 'moves', run: () => moves.placesChanged() }],
   })
   const railChanged = () => rail.changed()
   /** The one list of bots may now be another account's, Cloud's or workspace's. */
@@ -108,6 +109,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     teamReached: (team) => void teams.reached(team),
     afterSwap: [
+    homeChanged: drawnPlaces,
       listLooksAgain,
       { name: 'behind My Cloud', run: () => together.background.changed() },
       { name: 'moves', run: () => moves.workspaceChanged() },

@@ -19,7 +19,7 @@ import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
 import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
-import { reasonOf } from '../ground/steps.ts'
+import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createWayBack } from '../places/start/reopen-server.ts'
@@ -51,6 +51,7 @@ export function wireHomeWindow({
   waking,
   openCloudSettings,
   teamReached,
+  homeChanged,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 't' | 'log'> & {
@@ -71,6 +72,8 @@ export function wireHomeWindow({
   openCloudSettings: () => unknown
   /** A page of a team's Cloud stands in the window. */
   teamReached: (team: { readonly id: string; readonly origin: string }) => void
+  /** What names the person's home, in order. */
+  homeChanged: readonly Step[]
 }) {
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
@@ -147,6 +150,7 @@ export function wireHomeWindow({
       const page = mainWindow.current()?.page
       if (page && isLocalSender({ page })) page.send('home:state-changed', view)
     },
+    homeChanged: () => runSteps(homeChanged, log),
     fetch: cookieRequests.fetch,
     sessionAt,
     gate: account.gate,

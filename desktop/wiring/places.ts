@@ -69,6 +69,8 @@ interface Needs {
   /** A page of a team's Cloud stands in the window. */
   readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
   /** What looks again once this computer's server runs on another workspace, in order. */
+  /** What names the person's home, in order. */
+  readonly homeChanged: readonly Step[]
   readonly afterSwap: readonly Step[]
   readonly ownHome: () => Pick<OwnHome, 'look' | 'home' | 'origin'>
   /** Those that are signed in here beside the one in use. */

@@ -58,6 +58,7 @@ function made(state = connected()) {
     [],
     [],
   ]
+  const homes: string[] = []
   let remembered: RememberedPlace | undefined
   let there = true
   async function serve(folder: string) {
@@ -149,6 +150,7 @@ function made(state = connected()) {
     gate: createCloudPowerGate({ power: () => now.state.machine?.power, clock }),
     say() {},
     publish: (view) => views.push(view),
+    homeChanged: () => homes.push(window.current().kind),
     clock,
     t: englishText.t,
     log: (line) => lines.push(line),
@@ -156,7 +158,7 @@ function made(state = connected()) {
   const close = () => {
     there = false
   }
-  return { window, clock, now, went, asked, views, dropped, lines, close, remembered: () => remembered }
+  return { window, clock, now, went, asked, views, homes, dropped, lines, close, remembered: () => remembered }
 }
 
 test('My Cloud opens with one code, and further looks leave its page alone', async () => {
@@ -565,4 +567,14 @@ test('bots that moved to a server of the person’s own take the window back the
   now.loads = true
   await clock.pass(4_000)
   assert.deepEqual(went, ['/home', 'https://garage.example'])
+})
+
+test('whatever names the home hears of a new one, wherever the person is', async () => {
+  const { window, now, went, homes } = made()
+  now.moved = undefined
+  await window.show()
+  window.cancel()
+  now.moved = { origin: cloud, account: 'ana' }
+  await Promise.all([window.look(), window.look()])
+  assert.deepEqual([went, homes], [['computer'], ['cloud']])
 })

@@ -46,6 +46,8 @@ interface Needs
   /** The startup screen's line. */
   readonly say: (line: string) => void
   readonly publish: (view: HomeView) => void
+  /** The person's home is another one than before. */
+  readonly homeChanged: () => void
 }
 export type HomeWindow = ReturnType<typeof createHomeWindow>
 
@@ -134,7 +136,9 @@ export function createHomeWindow(needs: Needs) {
     readyClock.seen(state)
     if (state?.account?.id !== waitsFor) waits.clear()
     waitsFor = state?.account?.id
+    const before = JSON.stringify(home)
     home = orClean(homeOf(kept, state), state)
+    if (JSON.stringify(home) !== before) needs.homeChanged()
     return home
   }
 
