@@ -69,6 +69,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     launching,
     home: () => placeSwitch.home,
     openThisComputer: () => void placeSwitch.comeBack(),
+    openMyCloud: () => void placeSwitch.openMyCloud(),
     pageStopped() {
       app.menu.pageChanged()
       together.arrived()
@@ -108,8 +109,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     signOut,
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     teamReached: (team) => void teams.reached(team),
-    afterSwap: [
     homeChanged: drawnPlaces,
+    afterSwap: [
       listLooksAgain,
       { name: 'behind My Cloud', run: () => together.background.changed() },
       { name: 'moves', run: () => moves.workspaceChanged() },

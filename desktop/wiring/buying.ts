@@ -42,7 +42,6 @@ export function wireBuying({
   }) {
   const { hub, desk, life } = shell
   const { server, request } = localServer
-  const { home } = placeSwitch
   const { look } = account
   const state = () => account.client()?.state()
   const run = createMenuAction({ errorBox, t })
@@ -63,7 +62,7 @@ export function wireBuying({
     serverReady: () => server.ready,
     thinClient: () => false,
     reveal: links.reveal,
-    home,
+    home: { refresh: placeSwitch.home.refresh, show: placeSwitch.openMyCloud },
     cloudAccount: {
       canSignIn: () => account.allowed,
       restored: async () => account.restoring(),
@@ -110,7 +109,7 @@ export function wireBuying({
       name: () => look.current().name,
       open() {
         links.reveal()
-        void run(home.openCloud)
+        void placeSwitch.openMyCloud()
       },
       shown: () => account.client()?.checkoutDone(),
       t,

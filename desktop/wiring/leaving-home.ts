@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
@@ -19,11 +20,16 @@ export interface LeavingHomeNeeds extends Ground {
 }
 
 /** This computer as the home that all its bots leave, wherever they go. */
-export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t, log }: LeavingHomeNeeds) {
+export function openLeavingHome({ shell, places, localServer, mainWindow, placeSwitch, t, log }: LeavingHomeNeeds) {
   const { life, power } = shell
   const { clean } = placeSwitch
   const request = clean.realCopy(localServer.request)
   const path = (name: string) => join(life.folder('data'), name)
+  /** The person looks at a place that is neither My Cloud nor this computer. */
+  function isElsewhere() {
+    const place = activeRemote(places.current())
+    return place !== undefined && !place.home && !placeSwitch.home.isMyCloud(place.origin)
+  }
 
   return {
     path,
@@ -65,15 +71,18 @@ export function openLeavingHome({ shell, localServer, mainWindow, placeSwitch, t
         const { home } = placeSwitch
         void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
       },
+      /** The same here, and for somebody on the way to one. */
       async openLocal() {
+        await placeSwitch.clicks.idle()
         // Only just home, the window may still take this computer for a copy that was left behind.
         await placeSwitch.home.refresh()
+        if (isElsewhere()) return
         await placeSwitch
           .toThisComputer()
           .catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
       },
       restart() {
-        placeSwitch.hereNext()
+        if (!isElsewhere()) placeSwitch.hereNext()
         mainWindow.relaunch()
       },
     },

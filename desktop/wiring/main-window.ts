@@ -50,6 +50,8 @@ interface Needs {
   readonly home: () => HomeWindow & Pick<PlaceOnScreen, 'takesFailure'>
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
+  /** Takes it to the bots' home, as a click does. */
+  readonly openMyCloud: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   readonly unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
@@ -84,7 +86,7 @@ export function wireMainWindow(needs: Needs) {
     places: needs.places,
     home: {
       cloudHome: () => needs.home().cloudOrigin(),
-      showCloudHome: () => void needs.home().show('cloud'),
+      showCloudHome: needs.openMyCloud,
       takesFailure: (failure) => needs.home().takesFailure(failure),
       cancelOpening: () => needs.home().cancel(),
     },

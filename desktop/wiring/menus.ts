@@ -89,7 +89,7 @@ export function wireMenus({
     cloudMenu,
     cloudHome() {
       const origin = home.cloudOrigin()
-      return origin === undefined ? undefined : { origin, onBack: () => void home.show('cloud') }
+      return origin === undefined ? undefined : { origin, onBack: () => void placeSwitch.openMyCloud() }
     },
     settingsFile: createSettingsFile({
       here: () =>

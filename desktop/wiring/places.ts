@@ -37,6 +37,7 @@ import { offerWayOut } from '../places/switching/hanging-page.ts'
 import { unwatchedServers } from '../places/switching/neighbours.ts'
 import type { MadeHere } from '../places/switching/new-bot-there.ts'
 import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
+import { showsThisComputer } from '../places/switching/shown-page.ts'
 import { createSwitching } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
@@ -68,9 +69,9 @@ interface Needs {
   readonly openCloudSettings: () => unknown
   /** A page of a team's Cloud stands in the window. */
   readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
-  /** What looks again once this computer's server runs on another workspace, in order. */
   /** What names the person's home, in order. */
   readonly homeChanged: readonly Step[]
+  /** What looks again once this computer's server runs on another workspace, in order. */
   readonly afterSwap: readonly Step[]
   readonly ownHome: () => Pick<OwnHome, 'look' | 'home' | 'origin'>
   /** Those that are signed in here beside the one in use. */
@@ -351,7 +352,12 @@ export function wirePlaces(needs: Needs) {
       runSteps([{ name: 'this computer as the next place', run: places.stayHere }], log)
     },
     /** The server on screen can't be reached. A copy of bots that live in My Cloud is never shown for it. */
-    comeBack: () => (home.away() ? goHome() : comeBack()),
+    async comeBack() {
+      if (!home.away()) return comeBack()
+      // A place that the person has chosen since goes first.
+      await clicks.idle()
+      if (!mainWindow.place.remote() && !home.onScreen() && !showsThisComputer(window())) await goHome()
+    },
     forget: forgetEnvironment,
     addFromClipboard: fromLink.addServerFromClipboard,
     addFromLink: fromLink.addFromLink,

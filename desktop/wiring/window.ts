@@ -12,6 +12,7 @@ export function wireWindow({
   launching,
   home,
   openThisComputer,
+  openMyCloud,
   pageStopped,
   unreachableCause,
   openCloudLink,
@@ -24,6 +25,8 @@ export function wireWindow({
   home: () => HomeWindow & Pick<PlaceOnScreen, 'takesFailure'>
   /** Takes the window back to this computer. */
   openThisComputer: () => void
+  /** Takes it to the bots' home, as a click does. */
+  openMyCloud: () => void
   /** A page came to rest in the window. */
   pageStopped: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
@@ -47,6 +50,7 @@ export function wireWindow({
     },
     home,
     openThisComputer,
+    openMyCloud,
     unreachableCause,
     watch,
     rail,

@@ -1,0 +1,70 @@
+import './journeys/stage.ts'
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { MINUTE, openLife } from './journeys/life.ts'
+import { pass } from './journeys/made-up-time.ts'
+
+/** Ana's bots have moved to My Cloud. She also has a server, Garage, and is in a team, Acme. */
+async function evening(t: { after(run: () => unknown): void }) {
+  const life = await openLife(1)
+  t.after(life.end)
+  const { laptop, garage } = life
+  await laptop.start()
+  await laptop.ask('workspaces:add', 'link', garage.origin, garage.admit())
+  await laptop.ask('workspaces:this-computer')
+  await life.signIn('ana@example.com')
+  laptop.leave()
+  while (life.journal().phase !== 'done') await pass(MINUTE)
+  laptop.touch()
+
+  return {
+    ...life,
+    shown: () => new URL(laptop.shown()).origin,
+    /** In the menu of the app. */
+    click(name: string) {
+      const rows = laptop.desktop().seen.appMenu.flatMap(({ items = [] }) => items)
+      rows.find(({ label }) => label?.startsWith(name))?.click?.()
+    },
+  }
+}
+
+test('a workspace that waited for another one’s work leaves the window to the link that was clicked since', async (t) => {
+  const { laptop, cloud, shown } = await evening(t)
+  const newWorkspace = (name: string) => laptop.askOnSheet('workspaces:local-new', name)
+  const post = (route: string, body: object) =>
+    laptop.page().fetch(shown() + route, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+  await newWorkspace('Work')
+  await post('/api/bots', { id: 'busy', name: 'Busy' })
+  await post('/api/bots/busy/messages', { text: 'work 60', threadId: 'one', sendId: 'one' })
+  await newWorkspace('Waits')
+  laptop.desktop().system.secondStart('marlzelk://cloud')
+  await pass(2 * MINUTE)
+  assert.equal(shown(), cloud.origin)
+})
+
+test('a server that turns out to be away leaves the window to the team that was clicked since', async (t) => {
+  const { acme, click, shown, trouble } = await evening(t)
+  trouble('garage', { after: 2_000, fate: 'lost' })
+  trouble('hosted', { after: 4_000 })
+  click('Garage')
+  await pass(500)
+  click('Acme')
+  await pass(MINUTE)
+  assert.equal(shown(), acme.origin)
+})
+
+test('bots that come home leave a person where they are, also when the app opens again for them', async (t) => {
+  const { hosted, cloud, acme, click, journal, shown } = await evening(t)
+  click('Acme')
+  await pass(MINUTE)
+  hosted.clouds().end(cloud.identity())
+  for (const phase of ['home-again', 'back']) {
+    while (journal().phase !== phase) await pass(1_000)
+    await pass(5_000)
+    assert.equal(shown(), acme.origin, phase)
+  }
+})
