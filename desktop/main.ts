@@ -1,6 +1,7 @@
 import type { Shell } from '../platform/shell.ts'
 import type { Launching } from './app/launch/begin-launch.ts'
 import type { CloudAccountClient } from './cloud/cloud-account/cloud-account.ts'
+import { succeeds } from './ground/steps.ts'
 import { wireAccount } from './wiring/account.ts'
 import { wireAccounts } from './wiring/accounts.ts'
 import { wireApp } from './wiring/app.ts'
@@ -69,7 +70,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     launching,
     home: () => placeSwitch.home,
     openThisComputer: () => void placeSwitch.comeBack(),
-    openMyCloud: () => void placeSwitch.openMyCloud(),
+    openMyCloud: () => void succeeds(placeSwitch.connectCloud()),
     pageStopped() {
       app.menu.pageChanged()
       together.arrived()

@@ -44,6 +44,11 @@ test('a workspace that waited for another one’s work leaves the window to the 
   laptop.desktop().system.secondStart('marlzelk://cloud')
   await pass(2 * MINUTE)
   assert.equal(shown(), cloud.origin)
+
+  // The link opens My Cloud just as well where nothing is in the window yet.
+  await laptop.quit()
+  await laptop.start(['marlzelk://cloud'])
+  assert.equal(shown(), cloud.origin)
 })
 
 test('a server that turns out to be away leaves the window to the team that was clicked since', async (t) => {

@@ -62,7 +62,7 @@ export function wireBuying({
     serverReady: () => server.ready,
     thinClient: () => false,
     reveal: links.reveal,
-    home: { refresh: placeSwitch.home.refresh, show: placeSwitch.openMyCloud },
+    home: { refresh: placeSwitch.home.refresh, show: () => placeSwitch.connectCloud() },
     cloudAccount: {
       canSignIn: () => account.allowed,
       restored: async () => account.restoring(),
@@ -109,7 +109,7 @@ export function wireBuying({
       name: () => look.current().name,
       open() {
         links.reveal()
-        void placeSwitch.openMyCloud()
+        void run(placeSwitch.connectCloud)
       },
       shown: () => account.client()?.checkoutDone(),
       t,

@@ -89,7 +89,7 @@ export function wireMenus({
     cloudMenu,
     cloudHome() {
       const origin = home.cloudOrigin()
-      return origin === undefined ? undefined : { origin, onBack: () => void placeSwitch.openMyCloud() }
+      return origin === undefined ? undefined : { origin, onBack: () => void run(placeSwitch.connectCloud) }
     },
     settingsFile: createSettingsFile({
       here: () =>
