@@ -54,6 +54,8 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
     /** The bots here have copies on one of these Clouds of others, and none on My Cloud. */
     isAnothers: (mine: string | undefined, others: readonly string[]) =>
       !(mine !== undefined && clouds.has(mine)) && others.some((origin) => clouds.has(origin)),
+    /** The Clouds on which the bots here may have copies, but for this one. */
+    others: (mine: string | undefined): readonly string[] => [...clouds.keys()].filter((origin) => origin !== mine),
     /** The bots here have copies there, or soon will. */
     know(origin: string) {
       if (clouds.has(origin)) return

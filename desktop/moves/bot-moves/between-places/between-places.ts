@@ -30,13 +30,15 @@ const PAIR = 'place'
 
 const scoped = cleaner(v.object({ scope: v.string() }))
 
-interface BetweenNeeds {
+export interface BetweenNeeds {
   /** Nothing while a place can't be named, or isn't proved. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
   /** The person took the other place off this app, or it is a Cloud that has ended. */
   readonly isGone: () => boolean
   /** The bot has a copy on the My Cloud of an account that waits on this computer: only that account can stop it. */
   readonly isAnothers: () => Promise<boolean>
+  /** The My Clouds of accounts that are signed in nowhere here, and which may have a copy. */
+  readonly absent: () => Promise<readonly string[]>
   /** What sends from the first place to the second remember. */
   readonly records: (from: string, to: string) => SendRecords
   /** The move as it is on disk now. */
@@ -55,7 +57,7 @@ interface BetweenNeeds {
 
 /** One run of a bot's move between this computer and another place of the person's. */
 export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
-  const { place, isGone, isAnothers, read, note, decide, gate, clock, now, log, t } = needs
+  const { place, isGone, isAnothers, absent, read, note, decide, gate, clock, now, log, t } = needs
   const { bot, team, from, to } = move
   const here = comesHere(move)
   const refuse = refusalOf(move, t)
@@ -209,7 +211,8 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
         await may.isThere()
         await may.bothMoveOne()
         // On disk before the other place is asked for anything: it has to be let go of, too.
-        return { sized: read()?.sized ?? (await may.measure()), there: true }
+        const sized = read()?.sized ?? (await may.measure())
+        return { sized, there: true, ...(!here && { absent: await absent() }) }
       }),
     begin: () =>
       step(async () => {

@@ -14,6 +14,7 @@ const GB = 1024 ** 3
 const SHARED = {
   isSharing: () => false,
   isAnothers: () => false,
+  absent: () => [],
   async catchUp() {},
   async bringMade() {},
   myCloud: async () => undefined,
@@ -65,6 +66,40 @@ test('a bot that My Cloud shares with this computer becomes a line there, too, i
   await until(house, () => app.moving().length === 0)
   app.close()
   assert.deepEqual(await lines(), [`moved place-${key}`, 'lives', `moved place-${key}`])
+})
+
+test('a copy on a My Cloud whose account was away follows the bot once that is in use, with all that it has since', async (t) => {
+  const house = await household(t)
+  const { key, here, there, atCloud, cloud, clock } = house
+  await fillWithRover(atCloud)
+  await here.call('PATCH', '/api/routines/r1', { enabled: false })
+  let isBack = false
+  const app = house.start({
+    shared: async () => ({ ...SHARED, absent: () => [cloud.origin] }),
+    whose: () => (isBack ? { account: 'ana', cloud: { origin: cloud.origin } } : undefined),
+  })
+  void app.start(rover, { to: key })
+  await until(house, () => app.moving().length === 0)
+  await atCloud.call('POST', '/api/bots/rover/messages', { text: 'Still there?', threadId: 'trip', sendId: 'm2' })
+  await app.kick()
+  await clock.pass(MINUTE)
+  assert.deepEqual(
+    [await lineAt(there), await lineAt(atCloud), house.moves()[0]?.reported],
+    ['lives', 'lives', undefined],
+  )
+
+  isBack = true
+  await app.kick()
+  await until(house, () => house.moves()[0]?.reported)
+  app.close()
+  assert.deepEqual([await lineAt(there), await lineAt(atCloud)], ['lives', `moved place-${key}`])
+  const { messages } = Object((await there.call('GET', '/api/threads/trip/messages')).body)
+  assert.deepEqual(
+    messages.map(({ id }: { id: string }) => id),
+    ['m1', 'm1-answer', 'm2', 'm2-answer'],
+  )
+  const { routines } = Object((await there.call('GET', '/api/routines')).body)
+  assert.equal(routines[0].enabled, true)
 })
 
 test('each way has its own order of writes, and each place its own words; back home is told of until it is heard', async (t) => {

@@ -13,6 +13,7 @@ import { goOn } from '../move-table.ts'
 import { leavesBoth, type Sharing, sharedCopy } from '../shared-bot.ts'
 import { createLostMoves, type WhoseCloud } from '../whose-cloud.ts'
 import { betweenPlaces } from './between-places.ts'
+import { followCopy } from './follow-copy.ts'
 import { createGate, type Gate } from './gate.ts'
 import type { MovePlace } from './move-place.ts'
 import { comesHere, type FarEnd, farEnd, isDecided, type PlaceMove, readPlaceMove } from './place-move.ts'
@@ -28,6 +29,8 @@ const WATCH_MS = 15_000
 export interface SharedBots extends Sharing {
   /** Another account's My Cloud has them, too, and that account waits on this computer. */
   isAnothers(): boolean
+  /** The My Clouds that have them, too, and whose accounts aren't in use. */
+  absent(): readonly string[]
   /** What was made for a bot on My Cloud alone comes to this computer. */
   bringMade(botId: string): Promise<void>
 }
@@ -112,6 +115,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
       ...{ place, records, read, gate, clock, now, log, t },
       isGone: () => isFarGone(move),
       isAnothers: async () => (await shared?.())?.isAnothers() === true,
+      absent: async () => (await shared?.())?.absent() ?? [],
       note: (fields) => void engine.note(id, () => fields),
       decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
       onSent({ running }) {
@@ -194,6 +198,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
   async function tellArrival(move: PlaceMove) {
     const botId = move.bot.id
     try {
+      if (!(await followCopies(move))) return
       await arrived(move)
       engine.note(botId, ({ phase }) => (phase === 'done' ? { reported: true } : undefined))
     } catch (error) {
@@ -201,6 +206,18 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     } finally {
       telling.delete(botId)
     }
+  }
+
+  /** Each once its account is in use. Answers whether all have. */
+  async function followCopies(move: PlaceMove): Promise<boolean> {
+    const { absent = [] } = move
+    const mine = whose()?.cloud.origin
+    const left = absent.filter((origin) => origin !== mine)
+    if (left.length < absent.length) {
+      await followCopy(move, { place, records, clock, now, log, t })
+      engine.note(move.bot.id, () => ({ absent: left }))
+    }
+    return !left.length
   }
 
   /** Why a bot can't begin another move now. */

@@ -70,13 +70,18 @@ export async function alignSwitches(
   return switched + (await switchAllOff(pass, off))
 }
 
+/** What is left of a bot here is a line. It wasn't deleted, and My Cloud's copy follows it by itself. */
+export const livesElsewhere = (bots: Awaited<ReturnType<Pass['bots']>>, id: string | undefined) =>
+  Boolean(bots.get(id ?? '')?.movedTo)
+
 /** Automations that the person deleted here would go on there whenever this computer is off. */
 export async function stopDeleted(pass: Pass, { everything }: { readonly everything: boolean }): Promise<number> {
   const { record, here, there } = pass
+  const bots = await pass.bots()
   const deleted = [...there.values()].filter((item) => {
     const wasOn = record.get('on', item.key)
     const isOwn = wasOn ?? (everything && record.get('sent', item.key) !== undefined)
-    return isSwitched(item) && !here.has(item.key) && isOwn
+    return isSwitched(item) && !here.has(item.key) && isOwn && !livesElsewhere(bots, item.bot)
   })
   const off: string[] = []
   for (const item of deleted) {

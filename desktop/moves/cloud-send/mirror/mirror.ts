@@ -19,7 +19,7 @@ import type { SendRecord } from '../send-record.ts'
 import { noAnswerHere } from '../source.ts'
 import { readSummary } from '../summary.ts'
 import { OUTDATED_FOR_MOVE } from '../takes-move.ts'
-import { alignSwitches, isSwitched, onHere, stopDeleted, switchOff } from './automations.ts'
+import { alignSwitches, isSwitched, livesElsewhere, onHere, stopDeleted, switchOff } from './automations.ts'
 import { bringMade } from './bring-made.ts'
 import { type MayRunHere, mayRunAlone, mayRunBesideOthers } from './may-run-here.ts'
 
@@ -220,9 +220,10 @@ async function archiveDeleted(pass: Pass) {
   const { session, record, result, here, there } = pass
   result.archived = 0
   if (!hasBots(pass)) return
+  const bots = await pass.bots()
   for (const { key, kind, id, label } of there.values()) {
     const isDeleted = kind === 'bot' && id && !here.has(key) && record.get('sent', key) && !record.get('archived', key)
-    if (!isDeleted) continue
+    if (!isDeleted || livesElsewhere(bots, id)) continue
     const fail = (error: unknown) =>
       void result.failed.push(failureOf({ key: itemKey.bot(id), kind, label }, error, NOT_ARCHIVED))
     const answer = await session.call('PATCH', `/api/bots/${id}`, { hidden: true }).catch(fail)
