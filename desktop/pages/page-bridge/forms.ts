@@ -15,6 +15,8 @@ interface Rules {
   readonly clickEverywhere?: string
   /** Which of the values that are sent need the click at all. */
   readonly clickFor?: (...values: never[]) => unknown
+  /** Milliseconds from one such call to the next. A click counts for seconds, in which a page could ask for thousands. */
+  readonly apart?: number
   /** What the page gets of the answer. */
   readonly gives?: (answer: unknown) => unknown
   /** A refusal reaches the page in the main process's words alone, so that it can be shown. */
@@ -28,13 +30,15 @@ export function createForms(shell: BridgeWorld, ownPage: boolean) {
 
   return {
     /** A request: the page gets a promise of the answer. */
-    ask:
-      (channel: string, takes: Takes = [], rules: Rules = {}) =>
-      async (...given: unknown[]): Promise<unknown> => {
+    ask(channel: string, takes: Takes = [], rules: Rules = {}) {
+      let last = Number.NEGATIVE_INFINITY
+      return async (...given: unknown[]): Promise<unknown> => {
         const values = convert(takes, given)
         const click = rules.clickEverywhere ?? (ownPage ? undefined : rules.click)
         const needsClick = rules.clickFor?.(...(values as never[])) ?? true
-        if (click && needsClick && !shell.personActs()) throw new Error(click)
+        const isEarly = performance.now() - last < (rules.apart ?? 0)
+        if (click && needsClick && (isEarly || !shell.personActs())) throw new Error(click)
+        last = performance.now()
         try {
           const answer = await shell.call(channel, ...values)
           return rules.gives ? rules.gives(answer) : answer
@@ -42,7 +46,8 @@ export function createForms(shell: BridgeWorld, ownPage: boolean) {
           if (!rules.plainErrors) throw error
           throw new Error((error as Error).message.replace(/^Error invoking remote method '[^']*': (Error: )?/, ''))
         }
-      },
+      }
+    },
     /** A question that the page stands still for. */
     askNow: (channel: string) => () => shell.callNow(channel),
     tell:

@@ -6,9 +6,10 @@ export function fileOperations({ ask, shell }: BridgeTools) {
   return {
     copyText: ask('clipboard:write-text', [asIs]),
     // Unlike a window that the page opens, this works on this computer's page when the click is long over.
-    openExternal: ask('desktop:open-external', [asIs], { click: 'Choose the link to open it.' }),
+    openExternal: ask('desktop:open-external', [asIs], { click: 'Choose the link to open it.', apart: 1_000 }),
     openHtmlInBrowser: ask('desktop:open-html', [asIs, asIs], {
       click: 'Choose the page to open it.',
+      apart: 1_000,
       plainErrors: true,
     }),
     getPathForFile(file: object) {
