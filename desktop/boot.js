@@ -98,7 +98,8 @@ try {
     await vouchForServers({ path: join(userData, cloudTarget(env).environments), switches: begun.life.switches })
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
-    if (packaged) begun.ahead.begin('marlzelk-server')
+    const { DESKTOP_PORTS } = await import('./this-computer/server-child/local-server.ts')
+    if (packaged) begun.ahead.begin('marlzelk-server', DESKTOP_PORTS)
     const { startApp } = await import('./main.ts')
     const { completeShell } = await import('../platform/linux/shell.ts')
     startApp(await completeShell(begun), launching)

@@ -10,6 +10,22 @@ export interface ChildOptions {
   /** The child's whole environment. */
   readonly env: Readonly<Record<string, string>>
   readonly args?: readonly string[]
+  /** Where it will listen. */
+  readonly port?: KeptPort | undefined
+}
+
+/**
+ * Keeps a port of this computer for programs of the app's own: once the first of them listens there, no other program can,
+ * also while one of them follows another. 0 stands for any port. Nothing where somebody else has it.
+ */
+export type KeepPort = (wanted: number) => KeptPort | undefined
+
+export interface KeptPort {
+  readonly number: number
+  /** Its open socket. */
+  readonly descriptor: number
+  /** Lets others have it. */
+  release(): void
 }
 
 export interface Child {

@@ -1,4 +1,4 @@
-import type { StartChild } from './children.ts'
+import type { KeepPort, StartChild } from './children.ts'
 import type { Desk } from './desk.ts'
 import type { Hub } from './hub.ts'
 import type { Life } from './life.ts'
@@ -20,6 +20,7 @@ export interface Shell {
   readonly secrets: Secrets
   readonly pictures: Pictures
   readonly startChild: StartChild
+  readonly keepPort: KeepPort
   /** Fails with "updater unavailable" where this kind of package doesn't update itself. */
   updates(): Promise<UpdateClient>
 }

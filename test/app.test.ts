@@ -174,7 +174,7 @@ test('the workspace that the person left the app in opens again, on the first se
   await next.ended
 })
 
-test('a server that dies comes back with its page, also where its port is taken; one that won’t stop doesn’t hold the quit for ever', async (t) => {
+test('a server that dies comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
@@ -185,15 +185,15 @@ test('a server that dies comes back with its page, also where its port is taken;
   await until('the end of the server', () => home.log().includes('exited code=137'))
   await page.run('location.reload()').catch(() => {})
   await until('a new server', () => home.log().split('server ready').length === 3)
-  await pagesAt(port).showing('Your team is at home')
   assert.match(home.log(), /exited code=137\nserver recovery attempt 1\/3 in 1000ms/)
 
+  const again = await pagesAt(port).showing('Your team is at home')
+  await again.run(`typed = 'half a sentence'`)
   killServer()
-  await until('its port to be free', () => home.log().split('exited code=137').length === 3)
-  const stranger = await strangerOn(DESKTOP_PORTS[0])
-  t.after(() => stranger.close().closeAllConnections())
-  await pagesAt(port).at(`http://127.0.0.1:${DESKTOP_PORTS[1]}`)
-  await pagesAt(port).showing('Your team is at home')
+  await until('its end', () => home.log().split('exited code=137').length === 3)
+  await assert.rejects(strangerOn(DESKTOP_PORTS[0]), /EADDRINUSE/)
+  await until('a third server', () => home.log().split('server ready').length === 4)
+  assert.equal(await again.run('fetch("/api/health").then(() => typed)'), 'half a sentence')
 
   home.wish({ ignoreTermination: true })
   app.kill('SIGTERM')
@@ -212,18 +212,30 @@ test('where the engine’s folder can’t be written, the start ends and says wh
   assert.match(home.log(), /engine\/Default/)
 })
 
-test('where other programs hold every port, the window says so, and the page comes once one of them lets go', async (t) => {
+test('where other programs hold every port of the app’s own, it opens on another, and on its own next time', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const strangers = await Promise.all(DESKTOP_PORTS.map(strangerOn))
-  t.after(() => strangers.forEach((server) => void server.close().closeAllConnections()))
+  const letGo = () => strangers.forEach((server) => void server.close().closeAllConnections())
+  t.after(letGo)
   const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  await pagesAt(port).showing('Every Marlzelk port answered health checks from another process')
-  strangers.at(-1)?.close().closeAllConnections()
-  await pagesAt(port).showing('Your team is at home')
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const app = open()
+  const page = await pagesAt(port).showing('Your team is at home')
+  const at = await page.run('location.port')
+  assert.ok(!DESKTOP_PORTS.some((one) => String(one) === at))
+  assert.equal(
+    await page.run('fwb.environments.state().then(({ localOrigin }) => localOrigin)'),
+    `http://127.0.0.1:${at}`,
+  )
   app.kill('SIGTERM')
   await app.ended
+  letGo()
+
+  const next = open()
+  await pagesAt(port).at(`http://127.0.0.1:${DESKTOP_PORTS[0]}`)
+  next.kill('SIGTERM')
+  await next.ended
 })
 
 async function strangerOn(port: number): Promise<Server> {

@@ -150,6 +150,7 @@ export function wireLocalServer(needs: Needs) {
   const launcher = createServerLauncher({
     server,
     startChild: shell.startChild,
+    keepPort: shell.keepPort,
     watch: supervisor.watch,
     isCurrent: supervisor.isCurrent,
     ready: supervisor.ready,

@@ -163,6 +163,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     secrets,
     pictures,
     startChild: createStartChild({ ahead: begun.ahead, log }),
+    keepPort: begun.ahead.keepPort,
     updates: () => Promise.reject(new Error('updater unavailable')),
   }
 }

@@ -96,6 +96,7 @@ export function createMemoryShell({
     secrets: secrets.secrets,
     pictures,
     startChild: children.startChild,
+    keepPort: (number) => ({ number, descriptor: -1, release() {} }),
     async updates() {
       if (!updates) throw new Error('updater unavailable')
       return updates

@@ -135,7 +135,7 @@ export async function createMadeUpPlaces(
     proxyKnown: async () => {},
     log,
     clock,
-    findPort: async ([port]) => port,
+    keepPort: shell.keepPort,
     async probe({ pid }) {
       await settle()
       const name = basename(lease.dir())
@@ -175,7 +175,7 @@ export async function createMadeUpPlaces(
   })
 
   lease.take(dir('own'))
-  const { proc } = await launcher.startServerOn(server.port)
+  const { proc } = await launcher.startServerAgain()
   if (proc) supervisor.ready(proc)
   did.length = 0
 

@@ -1,6 +1,9 @@
 import type { Child } from '../../../platform/children.ts'
 
-/** The ports that this app's server uses, in this order. Each is an origin, with page storage of its own. */
+/**
+ * The ports that this app's server uses, in this order. Each is an origin, with page storage of its own: on any other port
+ * the pages have nothing of what they kept, so that is for computers where other programs hold all of these.
+ */
 export const DESKTOP_PORTS = [8799, 18799, 28799] as const
 
 /** What the desktop knows of its server now: one record for the launch, changed by the launcher and the supervisor. */
@@ -9,7 +12,7 @@ export interface LocalServer {
   ready: boolean
   /** The ready child. */
   proc: Child | undefined
-  /** Whether the last start found every port taken by somebody else. */
+  /** Whether the last start found no port at all. */
   conflictOnly: boolean
   /** Whether a child that was told to stop still lives: nothing may start beside it. */
   stuck: boolean

@@ -1,7 +1,6 @@
 import { subscribe } from 'node:diagnostics_channel'
 import type { Server } from 'node:net'
 import type { Child } from '../../../platform/children.ts'
-import { DESKTOP_PORTS } from './local-server.ts'
 
 // Loaded before anything listens, so that no port of this process is missed.
 const ports = new Set<number>()
@@ -10,8 +9,6 @@ let target: Child | undefined
 subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
   const address = (notice as { server: Server }).server.address()
   if (!address || typeof address === 'string' || ports.has(address.port)) return
-  // The server's own: this process listens there for a moment only, to learn which of them is free.
-  if (DESKTOP_PORTS.some((port) => port === address.port)) return
   ports.add(address.port)
   report()
 })

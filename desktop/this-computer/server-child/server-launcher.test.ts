@@ -2,16 +2,22 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { createLocalServer, isServing } from './local-server.ts'
+import { createLocalServer, DESKTOP_PORTS, isServing } from './local-server.ts'
 import { createServerLauncher, type ServerLauncherNeeds, UTILITY_SERVER_STOP_TIMEOUT_MS } from './server-launcher.ts'
 
-function launch(probe: ServerLauncherNeeds['probe'], { free = 8799 as number | undefined } = {}) {
+function launch(probe: ServerLauncherNeeds['probe'], { taken = [] as number[] } = {}) {
   const { shell, seen } = createMemoryShell()
   const clock = createMadeUpClock()
   const server = createLocalServer({ packaged: true })
-  const { startServerAgain, stopUtilityServer } = createServerLauncher({
+  const launcher = createServerLauncher({
     server,
     startChild: shell.startChild,
+    keepPort(wanted) {
+      if (taken.includes(wanted)) return undefined
+      const number = wanted || 45000
+      taken.push(wanted)
+      return { number, descriptor: -1, release: () => void taken.splice(taken.indexOf(wanted), 1) }
+    },
     watch() {},
     isCurrent: () => true,
     ready: () => true,
@@ -29,10 +35,9 @@ function launch(probe: ServerLauncherNeeds['probe'], { free = 8799 as number | u
     log() {},
     clock,
     probe,
-    findPort: async () => free,
   })
-  const start = startServerAgain()
-  return { start, clock, child: seen.children[0], children: seen.children, server, stop: stopUtilityServer }
+  const start = launcher.startServerAgain()
+  return { ...launcher, start, clock, child: seen.children[0], children: seen.children, server, taken }
 }
 
 test('a port that somebody holds and never answers on costs a second, not the whole budget', async () => {
@@ -55,29 +60,39 @@ test('who answers in the name of a child that never listened is not taken for th
   assert.ok((await own.start).proc)
 })
 
-test('a server whose port was taken comes back where there is one, and one that fails by itself is not tried twice', async () => {
-  for (const [outcome, free, starts] of [
-    ['foreign-owner', 18799, 2],
-    ['foreign-owner', 8799, 2],
-    ['exited', 18799, 2],
-    ['exited', 8799, 1],
-    ['exited', undefined, 1],
+test('the server takes the first of its ports that is free, any other only for want of those, and keeps it', async () => {
+  const failing: ServerLauncherNeeds['probe'] = async () => ({ outcome: 'exited' })
+  for (const [taken, port] of [
+    [[], 8799],
+    [[8799, 18799], 28799],
+    [DESKTOP_PORTS, 45000],
   ] as const) {
-    const again = launch(async () => ({ outcome }), { free })
-    await again.start
-    assert.deepEqual([again.children.length, again.server.port], [starts, free ?? 8799], `${outcome} ${free}`)
+    const first = launch(async () => ({ outcome: 'ready', latencyMs: 1 }), { taken: [...taken] })
+    first.child?.write('marlzelk server on http://127.0.0.1')
+    assert.ok((await first.start).proc)
+    first.taken.length = 0
+    const again = first.startServerAgain()
+    first.children[1]?.write('marlzelk server on http://127.0.0.1')
+    assert.ok((await again).proc)
+    assert.deepEqual([first.server.port, first.taken], [port, []])
   }
+  const failed = launch(failing)
+  await failed.start
+  assert.deepEqual(failed.taken, [], 'no page has anything there yet')
+  const without = launch(failing, { taken: [...DESKTOP_PORTS, 0] })
+  await without.start
+  assert.deepEqual([without.children, without.server.conflictOnly], [[], true])
 })
 
 test('nobody asks a server anything once it is told to end, unless it won’t', async () => {
-  const { start, clock, child, server, stop } = launch(async () => ({ outcome: 'ready', latencyMs: 1 }))
+  const { start, clock, child, server, stopUtilityServer } = launch(async () => ({ outcome: 'ready', latencyMs: 1 }))
   child?.write('marlzelk server on http://127.0.0.1:8799')
   const { proc } = await start
   assert.ok(proc && child)
   Object.assign(server, { proc, ready: true })
   assert.equal(isServing(server), true)
   child.stubborn = true
-  const stopped = stop(proc)
+  const stopped = stopUtilityServer(proc)
   assert.equal(isServing(server), false)
   await clock.pass(UTILITY_SERVER_STOP_TIMEOUT_MS)
   assert.deepEqual([await stopped, isServing(server)], [false, true])

@@ -1,4 +1,4 @@
-import type { Child, StartChild } from '../../../platform/children.ts'
+import type { Child, KeepPort, KeptPort, StartChild } from '../../../platform/children.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import { runSteps, type Step } from '../../ground/steps.ts'
 import {
@@ -9,7 +9,6 @@ import {
   type ServerIdentityOutcome,
 } from './boot-probe.ts'
 import type { ServerStart } from './environment.ts'
-import { firstFreePort } from './first-free-port.ts'
 import { listeningSignal } from './listening-signal.ts'
 import { DESKTOP_PORTS, type LocalServer } from './local-server.ts'
 import type { ServerChildLaunch } from './server-child-entry.ts'
@@ -17,6 +16,7 @@ import type { ServerStartResult } from './server-supervisor.ts'
 
 /** The server's own limit is 8 s, plus 1 s to flush its log. */
 export const UTILITY_SERVER_STOP_TIMEOUT_MS = 9_500
+const ANY_PORT = 0
 const PAUSE_AFTER_PASS_MS = 2_500
 /** A child that found its port taken ends at once; whoever has the port gets this long to say so. */
 const LAST_WORD_MS = 1_000
@@ -27,6 +27,7 @@ type ServerMark = 'serverForked' | 'serverSpawned' | 'serverListening'
 export interface ServerLauncherNeeds {
   readonly server: LocalServer
   readonly startChild: StartChild
+  readonly keepPort: KeepPort
   /** The supervisor's: takes a child over right after its fork. */
   watch(child: Child): void
   isCurrent(child: Child): boolean
@@ -51,25 +52,27 @@ export interface ServerLauncherNeeds {
   log(line: string): void
   readonly clock?: Clock
   readonly probe?: typeof pollServerIdentity
-  readonly findPort?: typeof firstFreePort
 }
 
 /** Starts and stops the local server, one child at a time. */
 export function createServerLauncher(needs: ServerLauncherNeeds) {
   const { server, isCurrent, isQuitting, mark, analytics, log } = needs
-  const { clock = realClock, probe = pollServerIdentity, findPort = firstFreePort } = needs
+  const { clock = realClock, probe = pollServerIdentity } = needs
   const exits = new WeakMap<Child, Promise<void>>()
+  let kept: KeptPort | undefined
+  let served = false
 
-  return { startServerOn, startServerAgain, startServerPackaged, stopUtilityServer }
+  return { startServerAgain, startServerPackaged, stopUtilityServer }
 
-  async function startServerOn(port: number, dataDir = needs.dataDir()): Promise<ServerStartResult> {
+  async function startServerOn(socket: KeptPort, dataDir = needs.dataDir()): Promise<ServerStartResult> {
     // From here to the fork nothing waits, so that two starts can never both fork a child.
     if (isQuitting()) return { proc: null, abort: true }
     const { entry, compileCacheDir } = needs.entry()
+    const port = socket.number
     const env = needs.environment({ port, dataDir, compileCacheDir })
     log(`fork ${entry} port=${port}`)
     mark('serverForked')
-    const child = needs.startChild(entry, { name: 'marlzelk-server', env })
+    const child = needs.startChild(entry, { name: 'marlzelk-server', env, port: socket })
     const { signal, hasExited, exit } = wire(child)
     try {
       needs.watch(child)
@@ -96,6 +99,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     })
     const identity = await Promise.race([confirmed, end])
     if (identity.outcome === 'ready' && isCurrent(child)) {
+      served = true
       runSteps(needs.atHealthReady, log, child)
       return { proc: child }
     }
@@ -107,6 +111,11 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     const stopped = await stopUtilityServer(child)
     if (!stopped) log(`child on port ${port} did not exit after termination; refusing to start a sibling server`)
     server.stuck = !stopped
+    if (!served) {
+      // Another program may have been quicker there, and no page has anything to lose yet.
+      kept?.release()
+      kept = undefined
+    }
     const reason = stopped ? identity.outcome : 'stuck-child'
     analytics.serverFailed(reason)
     return { proc: null, reason, abort: !stopped }
@@ -144,50 +153,42 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     return { signal, hasExited: () => exited, exit }
   }
 
-  /**
-   * In the middle of a launch: on the port of its last server, so that pages keep their origin, or on another one if
-   * somebody else has taken that since and may keep it.
-   */
+  /** In the middle of a launch: on the port of its last server, so that pages keep their origin. */
   async function startServerAgain(dataDir?: string): Promise<ServerStartResult> {
-    if (server.conflictOnly && (await allPortsTaken())) return { proc: null, reason: 'foreign-owner' }
-    const result = await startServerOn(server.port, dataDir)
-    if (result.proc || result.abort) return result
-    if (await allPortsTaken()) return result
-    const port = (await findPort([server.port, ...DESKTOP_PORTS])) ?? server.port
-    const wasTaken = port !== server.port || result.reason === 'foreign-owner'
-    server.port = port
-    return wasTaken ? startServerOn(port, dataDir) : result
+    const port = keepPort(DESKTOP_PORTS)
+    return port ? startServerOn(port, dataDir) : { proc: null, reason: 'foreign-owner' }
   }
 
   /** The start of a launch: each port in turn, twice over. */
   async function startServerPackaged(): Promise<boolean> {
     await needs.proxyKnown()
-    if (await allPortsTaken()) return false
     for (let pass = 0; pass < 2; pass += 1) {
-      for (const port of DESKTOP_PORTS) {
+      for (const first of DESKTOP_PORTS.keys()) {
         if (isQuitting()) return false
+        const port = keepPort(DESKTOP_PORTS.slice(first))
+        if (!port) return false
         const { proc, abort } = await startServerOn(port)
-        if (proc) {
-          server.port = port
-          if (needs.ready(proc)) {
-            analytics.stage('server_ready')
-            return true
-          }
+        if (proc && needs.ready(proc)) {
+          analytics.stage('server_ready')
+          return true
         }
         if (abort) return false
       }
       await wait(clock, PAUSE_AFTER_PASS_MS)
     }
-    await allPortsTaken()
     return false
   }
 
-  /** Looking takes no time, while a start would load a whole server to find out. */
-  async function allPortsTaken() {
-    const taken = (await findPort(DESKTOP_PORTS)) === undefined
-    if (taken && !server.conflictOnly) log('other programs have every port; waiting for one of them to let go')
-    server.conflictOnly = taken
-    return taken
+  /**
+   * The port on which a server has answered in this launch. Until then the first of these that is to be had, or any other:
+   * whoever holds them all keeps nobody out.
+   */
+  function keepPort(ports: readonly number[]): KeptPort | undefined {
+    for (const port of [...ports, ANY_PORT]) kept ??= needs.keepPort(port)
+    if (kept) server.port = kept.number
+    else if (!server.conflictOnly) log('other programs have every port; waiting for one of them to let go')
+    server.conflictOnly = !kept
+    return kept
   }
 
   /**

@@ -3,8 +3,6 @@ import { createServer } from 'node:http'
 import { test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
 import type { LocalRequest, Profile, Profiles } from '../../../platform/profiles.ts'
-import { firstFreePort } from './first-free-port.ts'
-import { DESKTOP_PORTS } from './local-server.ts'
 import { reportOwnListeners } from './own-listeners.ts'
 import { installServerSessions, targetsServer } from './server-session.ts'
 
@@ -77,11 +75,10 @@ test('only the window’s session, and in it only the server’s own pages, act 
   assert.deepEqual(ask(own, 'http://127.0.0.1:18799/', { 'sec-fetch-site': 'none' }), header)
 })
 
-test('the server hears of every port that this app opens, its own aside', async () => {
+test('the server hears of every port that this app opens', async () => {
   const posts: { ports: number[] }[] = []
   const child = { post: (message: never) => void posts.push(message) } as unknown as Child
   reportOwnListeners(child, [1234])
-  await firstFreePort(DESKTOP_PORTS)
   const server = createServer().listen(0, '127.0.0.1')
   await new Promise((done) => server.once('listening', done))
   const { port } = server.address() as { port: number }

@@ -1,10 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
+import type { KeepPort, KeptPort } from '../../children.ts'
+import { keepPort } from './kept-port.ts'
 
 export interface Program {
   readonly entry: string
   readonly args: readonly string[]
   readonly env: Readonly<Record<string, string>>
+}
+
+interface Start {
+  /** For the system's list of processes. */
+  readonly name: string
+  readonly env: NodeJS.ProcessEnv
+  readonly port?: KeptPort | undefined
 }
 
 const waiting = fileURLToPath(new URL('./waiting-child.js', import.meta.url))
@@ -16,44 +25,48 @@ export type ChildAhead = ReturnType<typeof createChildAhead>
 
 /** One child that is started before it is known what it will run, since its runtime takes half of a program's start. */
 export function createChildAhead() {
-  let ahead: { readonly name: string; readonly child: ChildProcess; readonly env: NodeJS.ProcessEnv } | undefined
+  let ahead: (Start & { readonly child: ChildProcess }) | undefined
 
   return {
-    begin(name: string) {
-      const env = { ...process.env }
-      const child = spawnChild(waiting, [], { name, env })
+    /** It has the first of these ports that is to be had. */
+    begin(name: string, ports: readonly number[] = []) {
+      let port: KeptPort | undefined
+      for (const wanted of ports) port ??= keepPort(wanted)
+      const start = { name, env: { ...process.env }, port }
+      const child = spawnChild(start)
       child.on('error', () => {}) // Then the program is started by itself.
-      ahead = { name, child, env }
+      ahead = { ...start, child }
       return child.pid
     },
     /** Gives it this program, if it can run that as well as one of its own. */
-    take(name: string, program: Program): ChildProcess | undefined {
+    take({ name, port }: Start, program: Program): ChildProcess | undefined {
       const taken = ahead
       ahead = undefined
       if (!taken) return
       const { child, env } = taken
       const names = Object.keys({ ...env, ...program.env }).filter((each) => readAtStart.test(each))
-      const fits = taken.name === name && names.every((each) => env[each] === program.env[each])
+      const fits = taken.name === name && taken.port === port && names.every((each) => env[each] === program.env[each])
       if (fits && child.connected && child.exitCode === null && child.signalCode === null) {
         child.send(program, () => {})
         return child
       }
       child.kill()
+      if (taken.port !== port) taken.port?.release()
     },
+    /** The port that it has counts as free. */
+    keepPort: ((wanted) => (ahead?.port?.number === wanted ? ahead.port : keepPort(wanted))) satisfies KeepPort,
   }
 }
 
-export function spawnChild(
-  entry: string,
-  args: readonly string[],
-  { name, env }: { name: string; env: NodeJS.ProcessEnv },
-) {
-  return spawn(process.execPath, [entry, ...args], {
+export function spawnChild({ name, env, port }: Start): ChildProcess {
+  // The first free number after the four that every child has.
+  const [args, more] = port ? [['4'], [port.descriptor]] : [[], []]
+  return spawn(process.execPath, [waiting, ...args], {
     argv0: name,
     // Ctrl+C in a terminal is the app's to answer.
     detached: true,
     env,
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc', ...more],
     serialization: 'advanced',
   })
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -101,6 +101,45 @@ test('a port counts as the child’s while that very process has it, and never a
   assert.equal(child.listensOn(port), false)
   await once(own.listen(port, '127.0.0.1'), 'listening')
   assert.equal(child.listensOn(port), false)
+})
+
+test('a port that is kept stays with the app’s own programs, each of which answers only what it was asked', async (t) => {
+  const entry = write(
+    'serve.ts',
+    `import { createServer } from 'node:net'
+    const server = createServer((caller) => caller.end(process.argv[2]))
+    server.listen({ port: Number(process.argv[3]), host: '127.0.0.1' }, () => process.send?.('up'))`,
+  )
+  const ahead = createChildAhead()
+  const free = ahead.keepPort(0)
+  assert.ok(free)
+  free.release()
+  const pid = ahead.begin('serve', [free.number])
+  const port = ahead.keepPort(free.number)
+  assert.ok(port)
+  t.after(port.release)
+  const start = createStartChild({ ahead, log() {} })
+  const env = process.env as Record<string, string>
+  const serve = async (name: string) => {
+    const child = start(entry, { name: 'serve', env, args: [name, String(port.number)], port })
+    t.after(() => child.stop())
+    await next(child, 'message')
+    return child
+  }
+
+  const first = await serve('first')
+  assert.deepEqual([first.pid, first.listensOn(port.number)], [pid, true])
+  assert.equal(await text(connect(port.number, '127.0.0.1')), 'first')
+  process.kill(pid as number, 'SIGSTOP')
+  const unheard = Array.from({ length: 20 }, () => connect(port.number, '127.0.0.1'))
+  await Promise.all(unheard.map((caller) => once(caller, 'connect')))
+  first.stop('at-once')
+  await next(first, 'exit')
+  for (const host of ['127.0.0.1', '0.0.0.0'])
+    assert.equal((await once(createServer().listen(port.number, host), 'error'))[0].code, 'EADDRINUSE')
+  await serve('second')
+  assert.equal((await Promise.all(unheard.map(text))).join(''), '')
+  assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
 })
 
 test('a child that can not be started ends with a line in the log', async () => {

@@ -29,9 +29,10 @@ export function createStartChild({
   ahead?: ChildAhead
   log: (line: string) => void
 }): StartChild {
-  return (entry, { name, env, args = [] }) => {
+  return (entry, { name, env, args = [], port }) => {
     const { on, emit } = createEmitter<Events>()
-    const begun = ahead?.take(name, { entry, args, env })
+    const program = { entry, args, env }
+    const begun = ahead?.take({ name, env, port }, program)
     const child = begun ?? start()
     const listening = new Map<number, () => boolean>()
 
@@ -66,7 +67,9 @@ export function createStartChild({
 
     function start(): ChildProcess | undefined {
       try {
-        return spawnChild(entry, args, { name, env })
+        const started = spawnChild({ name, env, port })
+        started.send(program, () => {})
+        return started
       } catch (error) {
         setImmediate(failed, error)
       }

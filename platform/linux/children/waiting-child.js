@@ -1,11 +1,48 @@
 // @ts-check
+import { createServer, Server } from 'node:net'
 import { pathToFileURL } from 'node:url'
 
-// What a child runs that was started ahead: its program comes with the first message, and finds all as if it had been
-// started by itself. Later messages wait until the program listens.
+// What every child runs first. Its program comes with the first message, since a child can be started before it is known
+// what it will run; the program finds all as if it had been started by itself. Later messages wait until it listens.
+const [, , socket] = process.argv
+if (socket) await offerPort(Number(socket))
 process.once('message', (/** @type {import('./child-ahead.ts').Program} */ { entry, args, env }) => {
   for (const name of Object.keys(process.env)) if (!(name in env)) delete process.env[name]
   Object.assign(process.env, env)
   process.argv.splice(1, process.argv.length, entry, ...args)
   import(pathToFileURL(entry).href)
 })
+
+/**
+ * Has the program listen on the socket that the app keeps for it, once it asks for that port. Whoever comes before that is
+ * turned away: what was asked of an earlier program is not this one's to answer.
+ * @param {number} fd
+ */
+async function offerPort(fd) {
+  let came = false
+  const door = createServer((caller) => {
+    came = true
+    caller.destroy()
+  })
+  door.on('error', () => {}) // Somebody was quicker. The program hears of it when it listens itself.
+  door.listen({ fd })
+  let port = /** @type {import('node:net').AddressInfo | null} */ (door.address())?.port
+  const { listen } = Server.prototype
+  Server.prototype.listen = function (/** @type {any[]} */ ...asked) {
+    const [first] = asked
+    if (port === undefined || Number(first?.port ?? first) !== port)
+      return listen.apply(this, /** @type {any} */ (asked))
+    port = undefined
+    return listen.call(
+      this,
+      door,
+      asked.findLast((each) => typeof each === 'function'),
+    )
+  }
+  // The loop takes one caller at a time. No more than these can have waited, whoever still comes.
+  for (let turn = 0; turn < 512; turn += 1) {
+    came = false
+    await new Promise(setImmediate)
+    if (!came) return
+  }
+}
