@@ -137,9 +137,10 @@ async function liveOnAllCores() {
   async function* liveApart(from: number, count: number, shorten = 0): AsyncGenerator<Result> {
     const args = ['--from', from, '--lives', count, '--shorten', shorten].map(String)
     const child = spawn(process.execPath, [import.meta.filename, ...args], { stdio: ['ignore', 'pipe', 'ignore'] })
-    const timeUp = setTimeout(() => child.kill('SIGKILL'), Math.min(end - Date.now(), 2 ** 31 - 1))
+    // However busy the computer is, one life is lived to its end.
+    const timeUp = setInterval(() => lives > 0 && Date.now() > end && child.kill('SIGKILL'), 100)
     for await (const line of createInterface(child.stdout)) if (line.startsWith('{"seed"')) yield JSON.parse(line)
-    clearTimeout(timeUp)
+    clearInterval(timeUp)
   }
 
   function finish(): never {
