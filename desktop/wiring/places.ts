@@ -28,7 +28,7 @@ import { createServerFromLink } from '../places/saving/server-from-link.ts'
 import { createServerConnect } from '../places/servers/server-connect.ts'
 import { onTailnet } from '../places/servers/tailnet.ts'
 import { createDoubtedPlace } from '../places/start/doubted-place.ts'
-import { createHomePlaces, type RememberedPlace } from '../places/start/home-places.ts'
+import { createHomePlaces } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
 import { createCloudSessions } from '../places/switching/cloud-places.ts'
@@ -38,7 +38,7 @@ import { unwatchedServers } from '../places/switching/neighbours.ts'
 import type { MadeHere } from '../places/switching/new-bot-there.ts'
 import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
-import { createSwitching } from '../places/switching/switching.ts'
+import { createSwitching, type PlaceBefore } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
 import { wireClouds } from './clouds.ts'
@@ -95,7 +95,7 @@ export function wirePlaces(needs: Needs) {
   const { server, supervisor, launcher, request } = localServer
   const window = mainWindow.current
   const homePlaces = createHomePlaces({ file: jsonFile(join(life.folder('data'), 'home-place.json')), places, log })
-  const clicks = createPlaceSwitch<RememberedPlace>({
+  const clicks = createPlaceSwitch<PlaceBefore>({
     changed() {
       if (!clicks.target()) {
         workspaces.last.keep()
@@ -104,7 +104,7 @@ export function wirePlaces(needs: Needs) {
       needs.railChanged()
     },
     stop: () => home.stopOpening(),
-    kept: homePlaces.remembered,
+    kept: () => ({ id: places.current().activeId, opens: homePlaces.remembered() }),
     pageSettled: () => pageSettled(window()),
     log,
   })

@@ -7,7 +7,7 @@ import type { NativeText } from '../ground/words/native-text.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withActive } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
-import type { HomePlaces, RememberedPlace } from '../places/start/home-places.ts'
+import type { HomePlaces } from '../places/start/home-places.ts'
 import { createLastWorkspace } from '../places/start/last-workspace.ts'
 import type { FolderSwitch } from '../places/switching/folder-switch.ts'
 import type { PlaceSwitch, Stale } from '../places/switching/place-switch.ts'
@@ -45,7 +45,7 @@ export function wireWorkspaces({
   homePlaces: HomePlaces
   defaultDir: string
   folders: FolderSwitch
-  clicks: PlaceSwitch<RememberedPlace>
+  clicks: Pick<PlaceSwitch<unknown>, 'ask' | 'turn'>
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'create' | 'navigate' | 'ownPage'>
   /** What the running server works on, or null. */
   busy: () => Promise<{ readonly name: string } | null>

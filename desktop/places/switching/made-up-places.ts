@@ -16,6 +16,7 @@ import type { RememberedPlace } from '../start/home-places.ts'
 import { createFolderSwitch } from './folder-switch.ts'
 import type { HomeWindow, OwnWorkspaces } from './neighbours.ts'
 import { createPlaceSwitch } from './place-switch.ts'
+import type { PlaceBefore } from './switching.ts'
 
 export const LOCAL = 'http://127.0.0.1:8799'
 
@@ -155,7 +156,11 @@ export async function createMadeUpPlaces(
     },
   }
   let remembered: RememberedPlace | undefined
-  const clicks = createPlaceSwitch<RememberedPlace>({ kept: () => remembered, clock, log })
+  const clicks = createPlaceSwitch<PlaceBefore>({
+    kept: () => ({ id: places.current().activeId, opens: remembered }),
+    clock,
+    log,
+  })
   const boxes: string[] = []
   const folders = createFolderSwitch({
     packaged: true,

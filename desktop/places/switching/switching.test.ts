@@ -156,6 +156,21 @@ test('a click back to the place on screen undoes the one before, whose page neve
   assert.deepEqual([did(), remembered()], [['stay'], { profile: 'mine' }])
 })
 
+test('a second click on a server whose page still loads leaves it what the next launch opens', async () => {
+  for (const cloudOrigin of [undefined, 'https://cloud.example']) {
+    const { goTo, mainWindow, remembered } = await start({ home: { cloudOrigin: () => cloudOrigin } })
+    const { navigate } = mainWindow
+    let again: Promise<unknown> | undefined
+    mainWindow.navigate = (url) => {
+      again ??= goTo('cab')
+      return navigate(url)
+    }
+    await goTo('cab')
+    await again
+    assert.deepEqual(remembered(), cloudOrigin && { server: 'cab' })
+  }
+})
+
 test('a server that was left while its page loaded is not what the next launch opens', async () => {
   const { goTo, mainWindow, remembered } = await start({ home: { cloudOrigin: () => 'https://cloud.example' } })
   const { navigate } = mainWindow

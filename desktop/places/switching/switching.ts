@@ -19,12 +19,18 @@ import { showsThisComputer } from './shown-page.ts'
 
 const TUNNEL_WAIT_MS = 10_000
 
+/** The place on screen before the person's clicks, and what the next launch would have opened then. */
+export interface PlaceBefore {
+  readonly id: string
+  readonly opens: RememberedPlace | undefined
+}
+
 interface Needs {
   readonly places: SavedPlaces
   /** This computer's usual data folder. */
   readonly defaultDir: string
   readonly folders: FolderSwitch
-  readonly clicks: Pick<PlaceSwitch<RememberedPlace>, 'ask' | 'idle' | 'replacing' | 'before'>
+  readonly clicks: Pick<PlaceSwitch<PlaceBefore>, 'ask' | 'idle' | 'replacing' | 'before'>
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
   /** The address of this computer's own page. */
   readonly localPage: () => string
@@ -109,7 +115,7 @@ export function createSwitching(needs: Needs) {
     const dir = folderOf(id)
     if (!dir) return undefined
     const isThere = folders.runsOn(dir)
-    if (isThere && isOnScreen(id) && showsThisComputer(mainWindow.current())) return stay()
+    if (isThere && isOnScreen(id) && showsThisComputer(mainWindow.current())) return stay(id)
     remember(undefined)
     home.cancel()
     if (!isThere) return folders.switchLocalEnvironmentTo(dir, id)
@@ -133,7 +139,7 @@ export function createSwitching(needs: Needs) {
 
   async function toServer(entry: RemoteEntry, stale: Stale) {
     const { id, name, origin, team, cloud, ssh } = entry
-    if (isOnScreen(id)) return stay()
+    if (isOnScreen(id)) return stay(id, opensAgain(entry))
     if (team) return home.show({ team: team.id, name, origin })
     if (cloud) return home.show({ cloud: cloud.id, name, origin })
     remember(undefined)
@@ -146,7 +152,15 @@ export function createSwitching(needs: Needs) {
     if (isHandSaved(entry) && !(await servers.opens(entry))) return
     if (stale()) return
     await show(id)
-    if (isHandSaved(entry) && home.cloudOrigin() && !stale()) remember({ server: id })
+    if (!stale()) remember(opensAgain(entry))
+  }
+
+  /** What the next launch has to know to open a place; nothing for one that it finds by itself. */
+  function opensAgain(entry: RemoteEntry): RememberedPlace | undefined {
+    const { id, team, cloud } = entry
+    if (team) return { team: team.id }
+    if (cloud) return { cloud: cloud.id }
+    return isHandSaved(entry) && home.cloudOrigin() ? { server: id } : undefined
   }
 
   /** Opens My Cloud. True when that failed although the window is signed in there: its page may open all the same. */
@@ -166,11 +180,12 @@ export function createSwitching(needs: Needs) {
     return places.current().activeId === id && !home.asking()
   }
 
-  /** A click back to the place on screen undoes the one that it replaced. */
-  function stay(): undefined {
+  /** A click back to the place on screen undoes those that it replaced, but for one that had just brought it there. */
+  function stay(id: string, opens?: RememberedPlace): undefined {
     if (!clicks.replacing()) return
     home.stay()
-    remember(clicks.before())
+    const before = clicks.before()
+    remember(before?.id === id ? before.opens : opens)
   }
 
   async function show(id: string) {
