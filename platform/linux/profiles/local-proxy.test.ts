@@ -62,6 +62,23 @@ test('another program on this computer gets through with nothing, and learns not
   assert.deepEqual(seen, [])
 })
 
+test('another program that knocks without end keeps nobody out', async () => {
+  const chatty = connect(proxy.port, '127.0.0.1')
+  chatty.write(`GET http://127.0.0.1:${proxy.port}/ HTTP/1.1\r\nHost: x\r\n\r\n`.repeat(10))
+  assert.equal((await chatty.toArray()).join('').match(/HTTP/g)?.length, 1)
+
+  const first = connect(proxy.port, '127.0.0.1').resume()
+  const silent = [first]
+  while (!first.closed && silent.length < 3000) {
+    const socket = connect(proxy.port, '127.0.0.1')
+    silent.push(socket)
+    await once(socket, 'connect')
+  }
+  assert.ok(first.closed)
+  assert.equal(await bodyOf(await ask('/')), 'hello')
+  for (const socket of silent) socket.destroy()
+})
+
 test('adds what the rule gives, in place of what a page sends, and keeps our own sign-in from the server', async () => {
   const { headers } = JSON.parse(await bodyOf(await ask('/echo', { 'x-key': 'forged', 'X-Other': 'kept' })))
   assert.equal(headers['x-key'], 'key of me')

@@ -4,8 +4,9 @@ import type { AddressInfo, Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
 import { connectChecked } from '../../checked-connection.ts'
 import type { LocalRequest } from '../../profiles.ts'
+import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
-import { Agent, createServer, request } from './http.ts'
+import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isLoopback, reachable } from './loopback.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
@@ -23,7 +24,10 @@ type Onward = RequestOptions & { readonly headers: RawHeaders } & Checked
 type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
 
 const tlsHello = 0x16
-const signInFirst = { 'Proxy-Authenticate': 'Basic realm="local"', 'Content-Length': '0' }
+const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines([
+  ...['Proxy-Authenticate', 'Basic realm="local"'],
+  ...['Content-Length', '0', 'Connection', 'close'],
+])}\r\n`
 
 /**
  * The road of the pages' requests to this computer. It stands on a port that every local program can find, so it
@@ -50,12 +54,13 @@ export async function openLocalProxy({
   const patient = { keepAliveTimeout: 0, requestTimeout: 0 }
   const inner = createServer(patient, pass).on('upgrade', passUpgrade)
   const outer = createServer(patient, pass).on('upgrade', passUpgrade).on('connect', passTunnel)
-  await new Promise<void>((done, fail) => outer.once('error', fail).listen(0, '127.0.0.1', done))
-  outer.unref()
-  const { port } = outer.address() as AddressInfo
+  const { door, close } = createDoor(letIn)
+  await new Promise<void>((done, fail) => door.once('error', fail).listen(0, '127.0.0.1', done))
+  door.unref()
+  const { port } = door.address() as AddressInfo
   const ownAddress = `http://127.0.0.1:${port}/`
   // Node.js has no public name for it.
-  const { fd } = (outer as unknown as { _handle: { fd: number } })._handle
+  const { fd } = (door as unknown as { _handle: { fd: number } })._handle
 
   return {
     port,
@@ -63,19 +68,36 @@ export async function openLocalProxy({
     descriptor: fd,
     password,
     close() {
-      outer.close()
+      close()
       outer.closeAllConnections()
       for (const socket of tunnels.keys()) socket.destroy()
       kept.destroy()
     },
   }
 
-  function callerOf({ socket, headers }: IncomingMessage): Caller | undefined {
-    const tunnel = tunnels.get(socket)
-    if (tunnel) return tunnel
-    const [, sent = ''] = /^basic (.+)$/i.exec(headers['proxy-authorization'] ?? '') ?? []
+  function letIn(socket: Socket, words: Buffer) {
+    const head = words.toString('latin1', 0, maxHeaderSize)
+    const [, sign] = /^proxy-authorization: *(.+)$/im.exec(head) ?? []
+    if (callerBy(sign)) {
+      socket.unshift(words)
+      return void outer.emit('connection', socket)
+    }
+    const isDocument = head.startsWith(`GET ${ownAddress} `) || /^accept:.*text\/html/im.test(head)
+    // The engine can sign in while it loads a document. Anything else would wait for a password box nobody sees.
+    if (isDocument || head.startsWith('CONNECT ')) socket.write(signInFirst)
+    socket.destroySoon()
+    if (!isDocument) refused()
+  }
+
+  function callerBy(sign = ''): Caller | undefined {
+    const [, sent = ''] = /^basic (.+)$/i.exec(sign.trim()) ?? []
     const [user, given] = Buffer.from(sent, 'base64').toString().split(':')
     return user && given && same(given, password) ? { user } : undefined
+  }
+
+  /** The engine signs each request. */
+  function callerOf({ socket, headers }: IncomingMessage): Caller | undefined {
+    return tunnels.get(socket) ?? callerBy(headers['proxy-authorization'])
   }
 
   /** The way on for a request; undefined when it may not go. */
@@ -103,13 +125,7 @@ export async function openLocalProxy({
 
   function pass(incoming: IncomingMessage, response: ServerResponse) {
     const caller = callerOf(incoming)
-    if (!caller) {
-      // The engine can sign in while it loads a document. Anything else would wait for a password box nobody sees.
-      const canSignIn = incoming.url === ownAddress || incoming.headers.accept?.includes('text/html')
-      if (canSignIn) return void response.writeHead(407, signInFirst).end()
-      incoming.socket.destroy()
-      return refused()
-    }
+    if (!caller) return void incoming.socket.destroy()
     if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
     const way = wayOf(incoming, caller)
     if (!way) return void incoming.socket.destroy()
@@ -154,7 +170,7 @@ export async function openLocalProxy({
   function passUpgrade(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => {})
     const caller = callerOf(incoming)
-    if (!caller) return refuse(socket)
+    if (!caller) return void socket.destroy()
     const way = wayOf(incoming, caller)
     if (!way) return void socket.destroy()
     const upgrade = ['Connection', 'Upgrade', 'Upgrade', incoming.headers.upgrade ?? '']
@@ -177,7 +193,7 @@ export async function openLocalProxy({
   function passTunnel(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => {})
     const caller = callerOf(incoming)
-    if (!caller) return refuse(socket)
+    if (!caller) return void socket.destroy()
     const url = URL.parse(`https://${incoming.url}`)
     if (!url || Number(url.port) === port) return void socket.destroy()
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n')
@@ -191,11 +207,6 @@ export async function openLocalProxy({
       socket.once('close', () => tunnels.delete(socket))
       inner.emit('connection', socket)
     })
-  }
-
-  function refuse(socket: Duplex) {
-    socket.end(`HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines(Object.entries(signInFirst).flat())}\r\n`)
-    refused()
   }
 
   /** Nothing can be added inside an encrypted connection; it can still be refused. */
