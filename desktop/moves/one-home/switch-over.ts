@@ -51,7 +51,7 @@ export async function switchOver(move: Move, before: OneHomeJournal): Promise<bo
 }
 
 /** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */
-async function switchesHere({ needs }: Move): Promise<ReadonlyMap<string, boolean>> {
+export async function switchesHere({ needs }: Pick<Move, 'needs'>): Promise<ReadonlyMap<string, boolean>> {
   const here = await readManifest(await needs.local.json(MANIFEST).catch(() => null))
   return new Map([...needs.send.switches(), ...(here ? automationsOn(here) : [])])
 }

@@ -3,6 +3,7 @@ import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { Look, Move } from '../move.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
+import { notYetOnThere } from './what-comes-back.ts'
 import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
@@ -20,6 +21,9 @@ export const NO_WAY_HOME = {
   thawed: undefined,
   updating: undefined,
 }
+
+/** Nothing comes from there any more: what is here stays as it is. */
+export const LOST = { phase: 'back', lost: true, retryAt: undefined, switchBack: undefined } as const
 
 /** The Cloud that the bots live on ended, or this computer still waits for what was done there. */
 export async function homeEnded(move: Move, { cloud }: Look) {
@@ -54,7 +58,8 @@ async function openAsItWas(move: Move): Promise<boolean> {
     return false
   }
   await resume(move)
-  const { phone } = journal.change({ ...NO_WAY_HOME, phase: 'home-again', endedAt: clock.now(), told: undefined })
+  const home = { phase: 'home-again', endedAt: clock.now(), told: undefined } as const
+  const { phone } = journal.change({ ...NO_WAY_HOME, ...home, switchBack: await notYetOnThere(move) })
   if (phone) await needs.phone?.start().catch(() => {})
   needs.openLocal()
   return true
@@ -69,7 +74,7 @@ async function leaveLines({ needs, journal }: Move) {
 async function bringBack(move: Move) {
   const { needs, journal, log } = move
   const { again } = needs
-  if (!again) return void journal.change({ phase: 'back', lost: true })
+  if (!again) return void journal.change(LOST)
   try {
     const staged = await again.stage()
     const busyFor = 'switches' in staged ? await busyHereFor(move) : 0
@@ -77,11 +82,12 @@ async function bringBack(move: Move) {
     const brought = 'switches' in staged ? await again.bring(() => keepWritten(move)) : staged
     if ('later' in brought) return waitFor(brought.later)
     if ('deleted' in brought) {
-      journal.change({ phase: 'back', lost: true, retryAt: undefined })
+      journal.change(LOST)
       return forgetWritten(move)
     }
     const { restored: restoreId, switches } = brought
-    journal.change({ phase: 'back', restoreId, switchBack: Object.fromEntries(switches), retryAt: undefined })
+    const switchBack = { ...Object.fromEntries(switches), ...journal.read()?.switchBack }
+    journal.change({ phase: 'back', restoreId, switchBack, retryAt: undefined })
   } catch (error) {
     log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)
     return waitFor(5 * MINUTE)

@@ -1,6 +1,6 @@
 import type { OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'
-import { NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
+import { LOST, NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
 import { resume } from './rest.ts'
 import { forgetWritten } from './written-here.ts'
 
@@ -8,7 +8,7 @@ import { forgetWritten } from './written-here.ts'
 export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted' | 'ended') {
   const { needs, journal, keep, clock, log } = move
   if (from.phase === 'home-again') {
-    journal.change({ phase: 'back', lost: true, retryAt: undefined })
+    journal.change(LOST)
     return forgetWritten(move)
   }
   if (!(await openWithoutAutomations(move))) return

@@ -114,6 +114,19 @@ test('the person’s only computer takes home all that My Cloud ran; with anothe
   assert.deepEqual(second.view(), { phase: 'back', kept: true })
 })
 
+test('an automation that the move had yet to switch on at My Cloud goes on here, whichever way the bots come home', async () => {
+  for (const isKept of [true, false]) {
+    const { start, did, ends, needs } = movedAway({ phase: 'switch', switched: { 'routine:r1': true } })
+    if (ends.cloud && !isKept) ends.cloud = { ...ends.cloud, ready: false, ended: true }
+    const switches = () => new Map([['routine:off-there', true]])
+    const home = start({ send: { ...needs.send, switches } })
+    await (isKept ? home.keep(true) : home.kick())
+    assert.equal(did().at(-1), 'restart')
+    await start().kick()
+    assert.ok(did().includes('PATCH /api/routines/off-there here'))
+  }
+})
+
 test('whatever stops the way home, My Cloud works on meanwhile, and each cause waits its own time', async () => {
   const cases: [status: Asked, there: object, minutes: number, reason: string, did: string[]][] = [
     [{ [REST]: 409 }, { computer: 'Attic' }, 60, 'Attic runs the bots now.', [REST, 'drop']],

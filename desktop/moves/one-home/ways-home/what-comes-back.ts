@@ -3,12 +3,20 @@ import { cleaner } from '../../../ground/forms.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
 import { broughtThere, readAutomation } from '../automations.ts'
 import type { Move } from '../move.ts'
+import { switchesHere } from '../switch-over.ts'
 import { isAlone } from './questions.ts'
 import { askThere } from './rest.ts'
 import type { Staged, Stop, Try } from './try.ts'
 
 const MINUTE = 60_000
 const refusal = cleaner(v.object({ error: v.string() }))
+
+/** Automations that were on here when the way home cut the move off at its switch, and that are still off there. */
+export async function notYetOnThere(move: Move): Promise<Readonly<Record<string, boolean>>> {
+  const { phase, keptFrom = phase, switched = {} } = move.journal.read() ?? {}
+  const here = keptFrom === 'switch' ? [...(await switchesHere(move))] : []
+  return Object.fromEntries(here.filter(([key, on]) => on && !switched[key]))
+}
 
 /**
  * Which automations go on here once the bots are home. Decided with the first backup: later ones may show them off
@@ -19,7 +27,8 @@ export async function decideSwitches(move: Move, { rest, staged }: Try): Promise
   const before = journal.read()
   const known = before?.switchBack
   const sole = before?.sole === true || (known === undefined && rest !== undefined && (await isAlone(move)))
-  const { switches, confined } = staged as Staged
+  const { confined, ...there } = staged as Staged
+  const switches = new Map([...there.switches, ...Object.entries(await notYetOnThere(move))])
   const brought = broughtThere(move.needs.send.switches(), switches)
   const goOnHere = [...switches].filter(([key]) => {
     const automation = readAutomation(key)
