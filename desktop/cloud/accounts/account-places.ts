@@ -1,6 +1,6 @@
 import type { Profile } from '../../../platform/profiles.ts'
 import { type EnvironmentsState, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
-import { reasonOf } from '../../ground/steps.ts'
+import { allDone } from '../../ground/steps.ts'
 import { withNewEntry } from '../../places/environments/edits.ts'
 import { isHandSaved } from '../../places/environments/hand-saved.ts'
 import { withActiveKept, withoutServers } from '../../places/environments/listed-places.ts'
@@ -29,12 +29,11 @@ export const withPlacesBack = (saved: EnvironmentsState, places: readonly Remote
 
 /**
  * Signs the window out at places that leave. A team's Cloud may be another account's too, which must find nothing of
- * this one's there; the person's own Clouds keep what their pages stored.
+ * this one's there; the person's own Clouds keep what their pages stored. All of it is tried before this fails.
  */
 export async function clearSessions(
   session: Pick<Profile, 'clear' | 'clearCache' | 'cookies'>,
   places: readonly RemoteEntry[],
-  log: (line: string) => void,
 ) {
   const clear = async ({ origin, team }: RemoteEntry) => {
     await session.clear(team ? { origin } : { origin, kinds: ['cookies'] })
@@ -43,9 +42,6 @@ export async function clearSessions(
     const sent = (await session.cookies.list()).filter(({ domain }) => host.endsWith(`.${domain.replace(/^\./, '')}`))
     await Promise.all(sent.map(({ name, path }) => session.cookies.remove(origin + path, name)))
   }
-  const failed = (error: unknown) =>
-    log(`accounts: could not clear what the window kept for a place (${reasonOf(error)})`)
-  await Promise.all(places.map((place) => clear(place).catch(failed)))
   // Answers that a team's Cloud let the engine keep would be given to the next account, too.
-  if (places.some(({ team }) => team)) await session.clearCache().catch(failed)
+  await allDone([...places.map(clear), places.some(({ team }) => team) && session.clearCache()])
 }

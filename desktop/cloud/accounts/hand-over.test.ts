@@ -148,6 +148,10 @@ test('a leave that was cut short is finished at the next start, and an account t
   launch().note(change())
   const next = launch()
   next.isHere('b')
+  // The engine ended just then.
+  facts.broken = 'clear lab cookies'
+  await assert.rejects(next.onlyFor('b'))
+  facts.broken = ''
   assert.equal(await next.onlyFor('b'), true)
   assert.deepEqual([ids(), await cookies()], [['office', 'work'], ['office.test']])
   did()

@@ -41,7 +41,7 @@ export function createHandOver(needs: Needs) {
       // A page that still shows could sign in again.
       () => leaveWindow(left, () => !wasOnScreen && overtaken()),
       // Each answer that comes later would set its cookie anew.
-      () => cookieRequests.whileNone(() => clearSessions(session(), left, log)),
+      () => cookieRequests.whileNone(() => clearSessions(session(), left)),
     ]
     const failures: unknown[] = []
     for (const part of parts) {
