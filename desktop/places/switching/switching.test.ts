@@ -79,7 +79,7 @@ test('each kind of place opens in its own way, and only a listed Cloud keeps wha
     ['own', ['home {"cloud":"c1","name":"OWN","origin":"https://own.example"}'], profile],
     ['w', toWork, undefined],
     ['cab', ['ask cab', ...toCab], undefined],
-    ['cab', ['ask cab', ...toCab], { server: 'cab' }, { home: { cloudOrigin: () => 'https://cloud.example' } }],
+    ['cab', ['ask cab', ...toCab], { server: 'cab' }, { home: { away: () => true } }],
     ['cab', [], undefined, { servers: { opens: async () => false } }],
     ['ssh', ['tunnel ssh 10000', 'ask ssh', 'save ssh', 'show https://ssh.example'], undefined],
     ['cloud', ['open My Cloud'], undefined],
@@ -157,8 +157,8 @@ test('a click back to the place on screen undoes the one before, whose page neve
 })
 
 test('a second click on a server whose page still loads leaves it what the next launch opens', async () => {
-  for (const cloudOrigin of [undefined, 'https://cloud.example']) {
-    const { goTo, mainWindow, remembered } = await start({ home: { cloudOrigin: () => cloudOrigin } })
+  for (const away of [false, true]) {
+    const { goTo, mainWindow, remembered } = await start({ home: { away: () => away } })
     const { navigate } = mainWindow
     let again: Promise<unknown> | undefined
     mainWindow.navigate = (url) => {
@@ -167,12 +167,12 @@ test('a second click on a server whose page still loads leaves it what the next 
     }
     await goTo('cab')
     await again
-    assert.deepEqual(remembered(), cloudOrigin && { server: 'cab' })
+    assert.deepEqual(remembered(), away ? { server: 'cab' } : undefined)
   }
 })
 
 test('a server that was left while its page loaded is not what the next launch opens', async () => {
-  const { goTo, mainWindow, remembered } = await start({ home: { cloudOrigin: () => 'https://cloud.example' } })
+  const { goTo, mainWindow, remembered } = await start({ home: { away: () => true } })
   const { navigate } = mainWindow
   let back: Promise<unknown> | undefined
   mainWindow.navigate = (url) => {

@@ -160,7 +160,7 @@ export function createSwitching(needs: Needs) {
     const { id, team, cloud } = entry
     if (team) return { team: team.id }
     if (cloud) return { cloud: cloud.id }
-    return isHandSaved(entry) && home.cloudOrigin() ? { server: id } : undefined
+    return isHandSaved(entry) && home.away() ? { server: id } : undefined
   }
 
   /** Opens My Cloud. True when that failed although the window is signed in there: its page may open all the same. */
