@@ -228,6 +228,7 @@ export function wirePlaces(needs: Needs) {
       workspaces.own.cancel()
       const listed = account
         .client()
+    home: way(() => home.show()),
         ?.state()
         .clouds?.find((cloud) => cloud.id === id)
       await home.show({ cloud: id, name: listed?.name ?? '' })

@@ -56,7 +56,12 @@ async function open(more: Partial<Parameters<typeof installRailChannels>[0]> = {
     purchase: () => undefined,
     beside: () => facts.beside,
     clicks,
-    open: { place: does('place'), workspace: does('workspace'), cloud: does('cloud') },
+    open: {
+      place: does('place'),
+      workspace: does('workspace'),
+      home: () => void did.push('home'),
+      cloud: does('cloud'),
+    },
     workspaces: {
       creatable: () => true,
       create: ({ name, color }) => ({ ...done(`make ${name} ${color}`, 'made'), id: 'new' }),
@@ -118,7 +123,7 @@ test('a click opens what the list says of its circle, and nothing that isn’t o
 
 test('a click shows at once, and one message tells of each change', async () => {
   const opened = Promise.withResolvers<void>()
-  const open_ = { place: () => opened.promise, workspace() {}, cloud() {} }
+  const open_ = { place: () => opened.promise, workspace() {}, home() {}, cloud() {} }
   const { rail, clicks, channels, heard, facts } = await open({ open: open_ })
   channels.changed()
   channels.changed()
@@ -148,7 +153,10 @@ test('a place of another account opens once that account is in use, unless a new
   const late = rail('workspaces:open', 'theirs')
   const newer = rail('workspaces:this-computer')
   await Promise.all([late, newer])
-  assert.deepEqual(did, ['place home', 'place theirs', 'place local'])
+  // One that stood for the account itself.
+  facts.circles = [circle('bo', { account: 'bo' })]
+  await rail('workspaces:open', 'bo')
+  assert.deepEqual(did, ['place home', 'place theirs', 'place local', 'home'])
 })
 
 test('places are renamed and removed only as their circles allow', async () => {

@@ -23,6 +23,8 @@ export interface AddChoices {
 export interface WaysToPlaces {
   place(id: string, stale: Stale): unknown
   workspace(id: string, stale: Stale): unknown
+  /** Where the bots of the account in use live. */
+  home(id: string, stale: Stale): unknown
   /** A Cloud that is still being made, or has only just been: its own screen. */
   cloud(id: string, stale: Stale): unknown
 }
@@ -96,7 +98,7 @@ export function installRailChannels(needs: Needs) {
     if (outcome !== 'switched') return { outcome, ...(email && { email }) }
     // The place is now one of the account in use. A row that stood for the account itself is gone.
     const own = circles().find((circle) => circle.id === id && circle.opens && !circle.account)
-    if (own && !stale()) await go(own, stale)
+    if (!stale()) await (own ? go(own, stale) : open.home(id, stale))
     return { outcome }
   }
 
