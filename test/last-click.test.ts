@@ -20,10 +20,9 @@ async function evening(t: { after(run: () => unknown): void }) {
   return {
     ...life,
     shown: () => new URL(laptop.shown()).origin,
-    /** In the menu of the app. */
-    click(name: string) {
-      const rows = laptop.desktop().seen.appMenu.flatMap(({ items = [] }) => items)
-      rows.find(({ label }) => label?.startsWith(name))?.click?.()
+    async sheet() {
+      const { places } = (await laptop.askOnSheet('workspaces:places')) as { places: { id: string; name: string }[] }
+      return (name: string) => laptop.clickOnSheet(places.find((place) => place.name === name)?.id ?? '')
     },
   }
 }
@@ -52,7 +51,8 @@ test('a workspace that waited for another one’s work leaves the window to the 
 })
 
 test('a server that turns out to be away leaves the window to the team that was clicked since', async (t) => {
-  const { acme, click, shown, trouble } = await evening(t)
+  const { acme, sheet, shown, trouble } = await evening(t)
+  const click = await sheet()
   trouble('garage', { after: 2_000, fate: 'lost' })
   trouble('hosted', { after: 4_000 })
   click('Garage')
@@ -63,7 +63,8 @@ test('a server that turns out to be away leaves the window to the team that was 
 })
 
 test('bots that come home leave a person where they are, also when the app opens again for them', async (t) => {
-  const { hosted, cloud, acme, click, journal, shown } = await evening(t)
+  const { hosted, cloud, acme, sheet, journal, shown } = await evening(t)
+  const click = await sheet()
   click('Acme')
   await pass(MINUTE)
   hosted.clouds().end(cloud.identity())
@@ -72,4 +73,17 @@ test('bots that come home leave a person where they are, also when the app opens
     await pass(5_000)
     assert.equal(shown(), acme.origin, phase)
   }
+})
+
+test('a click on this computer in the middle of a change of account counts as well', async (t) => {
+  const { laptop, sheet, signInBeside, trouble } = await evening(t)
+  await signInBeside('ben@example.com')
+  const click = await sheet()
+  trouble('hosted', { after: 4_000 })
+  click('My Cloud')
+  await pass(1_000)
+  click('This computer')
+  await pass(MINUTE)
+  const { profile } = Object(await laptop.ask('workspaces:state'))
+  assert.deepEqual([profile, laptop.desktop().seen.boxes], ['default', []])
 })

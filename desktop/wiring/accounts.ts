@@ -128,6 +128,8 @@ export function wireAccounts({
       if (packaged) void open().catch((error) => log(`accounts: ${reasonOf(error)}`))
     },
     close: () => accounts?.close(),
+    /** Settles once no account makes way for another. Answers whether one did. */
+    change: async () => (await accounts?.change()) === true,
     /** A quit waits so long for a change that is under way, at whose end a sign-in may have to end. */
     stop: { name: 'change of account', run: () => accounts?.idle(), limitMs: CHANGE_WAIT_MS },
     changed,

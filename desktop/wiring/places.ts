@@ -76,6 +76,8 @@ interface Needs {
   readonly ownHome: () => Pick<OwnHome, 'look' | 'home' | 'origin'>
   /** Those that are signed in here beside the one in use. */
   readonly waitingAccounts: () => readonly { readonly id: string }[]
+  /** Settles once no account makes way for another. Answers whether one did. */
+  readonly accountChange: () => Promise<boolean>
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
   /** Takes the account in use off this computer. */
@@ -222,13 +224,15 @@ export function wirePlaces(needs: Needs) {
   const ways: WaysToPlaces = {
     place: way(openPlace),
     workspace: way(async (id, stale) => {
+      // Before that, nobody knows where the bots' home is.
+      if (await needs.accountChange()) await home.refresh()
       if (!(await workspaces.openNow(id, stale))) throw new Error(t('native.places.profileFailed'))
     }),
+    home: way(() => home.show()),
     cloud: way(async (id) => {
       workspaces.own.cancel()
       const listed = account
         .client()
-    home: way(() => home.show()),
         ?.state()
         .clouds?.find((cloud) => cloud.id === id)
       await home.show({ cloud: id, name: listed?.name ?? '' })

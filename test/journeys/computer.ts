@@ -147,6 +147,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       const { own, sheet } = its()
       return passUntil(runAs(own, async () => sheet?.call(channel, ...values)))
     },
+    /** They click on one of their places there, and don't wait for it. */
+    clickOnSheet(id: string) {
+      const { own, sheet } = its()
+      runAs(own, () => void sheet?.call('workspaces:open', id).catch(() => {}))
+    },
     shown: () => computer.page().frame.url(),
     /** What its window is signed in with at other places. */
     async sessions() {

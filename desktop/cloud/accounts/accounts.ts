@@ -217,6 +217,12 @@ export function createAccounts(needs: Needs) {
     follow,
     /** Settles once no change is under way. */
     idle: () => last,
+    /** Settles once no account makes way for another. Answers whether one did. */
+    async change(): Promise<boolean> {
+      const isUnderWay = changing !== undefined
+      if (isUnderWay) await last
+      return isUnderWay
+    },
     /** Puts a waiting account in use, with its own saved sign-in. */
     switchTo(id: string): Promise<SwitchAnswer> {
       const overtaken = watchClicks()
