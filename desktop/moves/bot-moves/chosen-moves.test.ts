@@ -245,7 +245,7 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
   let isLeaving = false
   const chosen = await two.start({
     lend: async (folders) => lent.push(folders),
-    elsewhere: (id) => (isLeaving ? { id, name: id, to: 'Acme', atSwitch: true, isHeld: false } : undefined),
+    elsewhere: (id) => (isLeaving ? { id, name: id, to: 'Acme', isHeld: true } : undefined),
   })
   chosen.start([atlas, juno])
   await until(two, 'done')

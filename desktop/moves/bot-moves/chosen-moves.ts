@@ -12,7 +12,7 @@ import { computerName } from '../one-home/this-computer.ts'
 import { botsOf, choiceIn, createNotes } from './chosen-record.ts'
 import { linesThere } from './lines-there.ts'
 import { createMoveEngine, type Verdict } from './move-engine.ts'
-import type { BotMove, MoveLine } from './move-record.ts'
+import { type BotMove, isHeld, type MoveLine } from './move-record.ts'
 import { goOn, type Traveller, travellersOf } from './move-table.ts'
 import { toMyCloud } from './to-my-cloud.ts'
 import { createLostMoves, isCloudGone, isForCloud, type WhoseCloud } from './whose-cloud.ts'
@@ -316,8 +316,6 @@ export function createChosenMoves({
   }
 }
 export type ChosenMoves = ReturnType<typeof createChosenMoves>
-
-const isHeld = ({ phase, thaw }: BotMove) => thaw === true || (phase !== 'copy' && phase !== 'done')
 
 /** Makes room: what was told of and has nothing left to do only says which bots come back, and from which Cloud. */
 function joined(moves: readonly BotMove[]): readonly BotMove[] {

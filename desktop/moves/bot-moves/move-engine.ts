@@ -3,7 +3,16 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import { type BotMove, lineOf, MOVES_MAX, type MoveLine, type MovePhase, readMoves, routinesOn } from './move-record.ts'
+import {
+  type BotMove,
+  isHeld,
+  lineOf,
+  MOVES_MAX,
+  type MoveLine,
+  type MovePhase,
+  readMoves,
+  routinesOn,
+} from './move-record.ts'
 import type { Traveller } from './move-table.ts'
 
 const MINUTE = 60_000
@@ -308,7 +317,7 @@ export function createMoveEngine({
    * as if it were still held.
    */
   async function giveBack(move: BotMove, fields: Partial<BotMove>, free = () => letGoAlone(move)) {
-    const thaw = isHeld(move) || move.thaw || undefined
+    const thaw = isHeld(move) || undefined
     change(move, { ...fields, phase: 'copy', passes: 0, thaw })
     if (thaw && (await free())) change(move, { thaw: undefined })
   }
@@ -396,9 +405,6 @@ export class MovingElsewhere extends Error {
     this.team = to
   }
 }
-
-/** Whether the place that it leaves may hold the bot. */
-const isHeld = ({ phase }: BotMove) => phase !== 'copy' && phase !== 'done'
 
 const closeDone = (moves: readonly BotMove[]) =>
   moves.map((move) => (move.phase === 'done' ? { ...move, told: true as const } : move))

@@ -52,6 +52,10 @@ export type BotMove = v.InferOutput<typeof record>
 const readDocument = cleaner(v.object({ moves: listOf(record, Number.POSITIVE_INFINITY) }))
 export const readMoves = (value: unknown): readonly BotMove[] => readDocument(value)?.moves.slice(0, MOVES_MAX) ?? []
 
+/** Whether the place that it leaves may hold the bot. */
+export const isHeld = ({ phase, thaw }: Pick<BotMove, 'phase' | 'thaw'>) =>
+  thaw === true || (phase !== 'copy' && phase !== 'done')
+
 /** What a page shows of a move. */
 export interface MoveLine {
   readonly bot: { readonly id: string; readonly name: string }

@@ -22,7 +22,7 @@ test('a bot goes one way at a time, and only one that this computer takes part i
     chosen: {
       here: true,
       after: ['everything'],
-      travellers: () => travellersOf([move('d', 'copy', { bots: [named('d'), named('e')] }), move('f', 'switch')]),
+      travellers: () => travellersOf([move('d', 'copy', { bots: [named('d'), named('e')] }), move('f', 'final')]),
     },
   })
   const going = (kind: 'team' | 'chosen') => [...'abcdef'].filter((id) => table.elsewhere(kind, id)).join('')

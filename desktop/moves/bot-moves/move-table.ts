@@ -1,4 +1,4 @@
-import type { BotMove } from './move-record.ts'
+import { type BotMove, isHeld } from './move-record.ts'
 
 /** A bot on its way to another place. */
 export interface Traveller {
@@ -6,9 +6,7 @@ export interface Traveller {
   readonly name: string
   /** What the person calls the place that it goes to. */
   readonly to: string
-  /** From here on its move only goes forward. */
-  readonly atSwitch: boolean
-  /** Its move failed or was called off, and it has still to be let go of where it was. */
+  /** It begins nothing where it was, until it has arrived or is let go of. */
   readonly isHeld: boolean
 }
 
@@ -37,12 +35,12 @@ export function createMoveTable<Name extends string>(kinds: Readonly<Record<Name
         .filter((other) => other !== name)
         .flatMap((other) => kinds[other].travellers())
         .find(({ id }) => id === botId),
-    /** A bot that needs this computer's server to go on: for the rest of its switch, or to work here again. */
+    /** A bot that needs this computer's server to go on: for the rest of its way, or to work here again. */
     needsHere: (): Traveller | undefined =>
       names
         .filter((name) => kinds[name].here)
         .flatMap((name) => kinds[name].travellers())
-        .find(({ atSwitch, isHeld }) => atSwitch || isHeld),
+        .find(({ isHeld }) => isHeld),
   }
 }
 
@@ -59,6 +57,6 @@ export function goOn(moves: () => readonly BotMove[]): boolean {
 export const travellersOf = (moves: readonly BotMove[]): readonly Traveller[] =>
   moves
     .filter(({ phase, stopped, thaw }) => phase !== 'done' && (!stopped || thaw))
-    .flatMap(({ bot, bots = [bot], team, phase, thaw = false }) =>
-      bots.map(({ id, name }) => ({ id, name, to: team.name, atSwitch: phase === 'switch', isHeld: thaw })),
+    .flatMap((move) =>
+      (move.bots ?? [move.bot]).map(({ id, name }) => ({ id, name, to: move.team.name, isHeld: isHeld(move) })),
     )

@@ -14,6 +14,7 @@ import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { MoveSides } from '../move-engine.ts'
+import { isHeld } from '../move-record.ts'
 import { botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
 import { createBothEnds, type End, isNobody, orderOf, refused, type Said } from './both-ends.ts'
 import { calledOff, type Gate } from './gate.ts'
@@ -37,7 +38,7 @@ export interface BetweenNeeds {
   readonly isGone: () => boolean
   /** The bot has a copy on the My Cloud of an account that waits on this computer: only that account can stop it. */
   readonly isAnothers: () => Promise<boolean>
-  /** The My Clouds of accounts that are signed in nowhere here, and which may have a copy. */
+  /** The My Clouds of accounts that aren’t in use, which may have a copy. */
   readonly absent: () => Promise<readonly string[]>
   /** What sends from the first place to the second remember. */
   readonly records: (from: string, to: string) => SendRecords
@@ -298,7 +299,8 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       const current = read() ?? move
       if (isDecided(current)) throw new Error('A move at its switch only goes forward.')
       if (!here) {
-        await end('from')
+        // Once all bots have left this computer, it lets go of none any more.
+        if (isHeld(current)) await end('from')
         if (!current.there || isGone()) return
         // What came there stays hidden in any case.
         await end('to').catch((error) =>
