@@ -88,6 +88,7 @@ export function wireHomeMirror({
       const mine = cloud()
       return mine?.origin ? { ...mine, origin: mine.origin } : undefined
     },
+    inUse: cloud,
     async session() {
       const mine = target()
       if (!mine) throw new Error('This computer has no My Cloud yet.')

@@ -32,7 +32,7 @@ export function createEndedCloud({
       const session = await ended(origin)
       if (session === 'starting') return
       nextAt = clock.now() + AGAIN_MS
-      if (session === 'gone' || (await bring(session))) state.turn(origin, false)
+      if (session === 'gone' || (await bring(session))) state.turnOff(origin)
     } catch (error) {
       nextAt = clock.now() + AGAIN_MS
       note(`what My Cloud did before it ended could not be brought yet (${words(error)})`)

@@ -67,6 +67,10 @@ async function twoSides(t: TestContext) {
     const needs: HomeMirrorNeeds = {
       active: () => facts.active,
       cloud: () => ({ account: 'ana', origin: to.origin }),
+      inUse() {
+        const mine = needs.cloud()
+        return mine ? { ...mine, verified: true, ended: mine.ended === true } : null
+      },
       session: async () => session,
       lastSession: async () => session,
       ended: async () => 'gone',
@@ -356,6 +360,25 @@ test('a sign-out is heard after a hitch, and however late My Cloud can be reache
   await pass(MINUTE)
   ranOnce(runs(backAt))
   assert.deepEqual([...new Set(runs(backAt).map(({ at }) => at))], ['Here'])
+})
+
+test('what was left to My Cloud goes on here once its account is back and has none any more', async (t) => {
+  const { open, pass, runs, clock, facts, to } = await twoSides(t)
+  const ana = { account: 'ana', origin: to.origin, verified: true, ended: false }
+  let inUse: ReturnType<HomeMirrorNeeds['inUse']> = ana
+  const { leave } = await open({ cloud: () => (inUse?.origin ? ana : undefined), inUse: () => inUse })
+  await pass(15 * SECOND)
+  facts.online = false
+  await Promise.all([leave(), pass(10 * SECOND)])
+  Object.assign(facts, { active: 'no' })
+  inUse = null
+  await pass(3 * MINUTE)
+  assert.equal(runs().at(-1)?.at, 'My Cloud')
+  inUse = { ...ana, origin: null }
+  await pass(MINUTE)
+  const backAt = clock.now()
+  await pass(MINUTE)
+  assert.ok(runs(backAt).some(({ at }) => at === 'Here'))
 })
 
 for (const everything of [true, false]) {

@@ -76,8 +76,14 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   }
 
   const leftThere = createLeftThere({ ...needs, note: (line) => mirror.note(line) })
-  /** Clouds of accounts that aren't in use. */
-  const unheard = () => state.unheard().filter((origin) => origin !== needs.cloud()?.origin)
+  const isMine = (origin: string) => state.accountOf(origin) === needs.inUse()?.account
+  /** Those of accounts that aren't in use. */
+  const unheard = () => state.unheard().filter((origin) => !isMine(origin))
+  /** By the service's own word to its account, it runs nothing any more. */
+  function isGone(origin: string) {
+    const { verified = false, ended = false, origin: now } = needs.inUse() ?? {}
+    return verified && isMine(origin) && (ended || now !== origin)
+  }
 
   const mirror: Mirror = {
     needs,
@@ -176,7 +182,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         isOver: () => closed || needs.cloud()?.origin === origin,
         soonOn: () => state.left(origin),
         said() {
-          state.turn(origin, false)
+          state.turnOff(origin)
           void tick()
         },
       })
@@ -255,8 +261,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const cloud = needs.cloud()
     if (cloud) await follow(cloud)
 
-    for (const origin of state.allLeft())
-      if (!state.isOn(origin) || (cloud?.ended && cloud.origin === origin)) await leftThere.takeBack(origin)
+    for (const origin of state.allLeft()) if (!state.isOn(origin) || isGone(origin)) await leftThere.takeBack(origin)
 
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
@@ -349,7 +354,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if ((turn.mode() === 'running' || mirrored) && (await mirror.meet())) {
       const routines = turn.mode() === 'running' ? await mirror.askHere() : undefined
       const heard = await lease.release(routines ?? {}, { forget: true, at: session }).catch(() => false)
-      if (heard && mirrored) state.turn(origin, false)
+      if (heard && mirrored) state.turnOff(origin)
     }
     // One whose lease this computer still holds counts on it.
     const isHeld = turn.mode() === 'running' && shared !== undefined && unheard().includes(shared.origin)

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { cleaner, fittingItems, isRecord } from '../../ground/forms.ts'
+import { cleaner, fittingItems, isRecord, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 
 /**
@@ -13,6 +13,8 @@ export type Pulled = Pick<Map<string, PullCursor>, 'get' | 'set'>
 interface Mirrored {
   /** This computer mirrors into it, and hasn't let go since. */
   on: boolean
+  /** Whose Cloud it is. */
+  account?: string | undefined
   pulled: Map<string, PullCursor>
   /** Bots of it that went to a server of the person's. */
   readonly away: Set<string>
@@ -31,6 +33,7 @@ const ORIGIN = /^https?:\/\/[^/\s]+$/
 const THREAD = /^[\w-]{1,200}$/
 
 const cursor = v.union([v.literal('removed'), v.object({ after: v.pipe(v.number(), v.safeInteger()), id: v.string() })])
+const text = v.parser(lenient(v.string()))
 const texts = v.parser(fittingItems(v.string()))
 const leftForm = cleaner(v.object({ keys: fittingItems(v.string()), off: v.boolean() }))
 const document = cleaner(v.object({ v: v.literal(1), clouds: v.custom<object>(isRecord) }))
@@ -63,9 +66,17 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       isOwed = true
       state.save()
     },
-    turn(origin: string, on: boolean) {
-      if (state.isOn(origin) === on) return
-      entry(origin).on = on
+    /** This computer mirrors into that account's Cloud from now on. */
+    turnOn({ origin, account }: { readonly origin: string; readonly account: string }) {
+      if (state.isOn(origin) && state.accountOf(origin) === account) return
+      Object.assign(entry(origin), { on: true, account })
+      isOwed = true
+      state.save()
+    },
+    accountOf: (origin: string) => clouds.get(origin)?.account,
+    turnOff(origin: string) {
+      if (!state.isOn(origin)) return
+      entry(origin).on = false
       isOwed = true
       state.save()
     },
@@ -111,9 +122,15 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       callOff()
       if (!isOwed) return true
       isOwed = false
-      const all = [...clouds].map(([origin, { on, pulled, away, left }]) => [
+      const all = [...clouds].map(([origin, { on, account, pulled, away, left }]) => [
         origin,
-        { on, pulled: Object.fromEntries(pulled), ...(away.size && { away: [...away] }), ...(left && { left }) },
+        {
+          on,
+          ...(account && { account }),
+          pulled: Object.fromEntries(pulled),
+          ...(away.size && { away: [...away] }),
+          ...(left && { left }),
+        },
       ])
       try {
         file.write({ v: 1, clouds: Object.fromEntries(all) })
@@ -137,11 +154,20 @@ export type MirrorState = ReturnType<typeof openMirrorState>
 function readClouds(file: JsonFile): Map<string, Mirrored> {
   const kept = Object.entries(readFile(file) ?? {}).filter(([origin, one]) => ORIGIN.test(origin) && isRecord(one))
   return new Map(
-    kept.map(([origin, { on, pulled, away, left }]) => {
+    kept.map(([origin, { on, account, pulled, away, left }]) => {
       const cursors = Object.entries(isRecord(pulled) ? pulled : {}).filter(
         (one): one is [string, PullCursor] => THREAD.test(one[0]) && v.is(cursor, one[1]),
       )
-      return [origin, { on: on === true, pulled: new Map(cursors), away: new Set(texts(away)), left: leftForm(left) }]
+      return [
+        origin,
+        {
+          on: on === true,
+          account: text(account),
+          pulled: new Map(cursors),
+          away: new Set(texts(away)),
+          left: leftForm(left),
+        },
+      ]
     }),
   )
 }

@@ -2,7 +2,7 @@ import type { Clock, StartWatch } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { CloudSend } from '../cloud-send/cloud-send.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
-import type { ThisComputer } from '../one-home/needs.ts'
+import type { OneHomeCloud, ThisComputer } from '../one-home/needs.ts'
 import type { ServerHere } from './answers.ts'
 import type { MirrorState } from './mirror-state.ts'
 import type { Mirrors } from './who-mirrors.ts'
@@ -20,6 +20,8 @@ export interface HomeMirrorNeeds {
   /** `on`: this computer mirrors into that Cloud; `known`: it did at some time, or a move there began. */
   active(mirrored: { readonly on: boolean; readonly known: boolean }): Mirrors
   cloud(): MirroredCloud | undefined
+  /** The account that is signed in, which may have no Cloud. */
+  inUse(): Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
   /** Fails while there is no My Cloud, or the app can't sign in there. */
   session(): Promise<OwnerSession>
   /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */

@@ -141,7 +141,7 @@ async function comesFirst(mirror: Mirror, { sole, records }: Look) {
 }
 
 async function notWaiting({ needs, turn, note, settleLeft }: Mirror, { cloud }: Look) {
-  needs.state.turn(cloud.origin, true)
+  needs.state.turnOn(cloud)
   // My Cloud's switches follow this computer's.
   if ((await turn.wait()) && (await settleLeft(cloud.origin))) return false
   note("this computer's server could not hold its bots yet")
