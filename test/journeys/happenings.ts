@@ -2,8 +2,9 @@ import { ACCOUNTS } from './happenings/accounts.ts'
 import { EVERYDAY } from './happenings/everyday.ts'
 import { HOMES } from './happenings/homes.ts'
 import { MY_CLOUD } from './happenings/my-cloud.ts'
+import { PLACES } from './happenings/places.ts'
 import { SINGLE_BOTS } from './happenings/single-bots.ts'
 import { TROUBLE } from './happenings/trouble.ts'
 
 /** What can happen next in somebody's life with the app: likely things often, nasty things often enough. */
-export const HAPPENINGS = [...EVERYDAY, ...ACCOUNTS, ...MY_CLOUD, ...SINGLE_BOTS, ...TROUBLE, ...HOMES]
+export const HAPPENINGS = [...EVERYDAY, ...ACCOUNTS, ...MY_CLOUD, ...SINGLE_BOTS, ...PLACES, ...TROUBLE, ...HOMES]
