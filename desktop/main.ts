@@ -70,7 +70,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     launching,
     home: () => placeSwitch.home,
     openThisComputer: () => void placeSwitch.comeBack(),
-    openMyCloud: () => void succeeds(placeSwitch.connectCloud()),
+    openHome: () => void succeeds(placeSwitch.openHome()),
     pageStopped() {
       app.menu.pageChanged()
       together.arrived()

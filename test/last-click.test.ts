@@ -4,8 +4,8 @@ import { test } from 'node:test'
 import { MINUTE, openLife } from './journeys/life.ts'
 import { pass } from './journeys/made-up-time.ts'
 
-/** Ana's bots have moved to My Cloud. She also has a server, Garage, and is in a team, Acme. */
-async function evening(t: { after(run: () => unknown): void }) {
+/** Ana's bots have moved to My Cloud, or she keeps them here. She also has a server, Garage, and is in a team, Acme. */
+async function evening(t: { after(run: () => unknown): void }, { keeps = false } = {}) {
   const life = await openLife(1)
   t.after(life.end)
   const { laptop, garage } = life
@@ -13,8 +13,9 @@ async function evening(t: { after(run: () => unknown): void }) {
   await laptop.ask('workspaces:add', 'link', garage.origin, garage.admit())
   await laptop.ask('workspaces:this-computer')
   await life.signIn('ana@example.com')
+  if (keeps) await laptop.ask('one-home:keep-set', true)
   laptop.leave()
-  while (life.journal().phase !== 'done') await pass(MINUTE)
+  while (!keeps && life.journal().phase !== 'done') await pass(MINUTE)
   laptop.touch()
 
   return {
@@ -86,4 +87,16 @@ test('a click on this computer in the middle of a change of account counts as we
   await pass(MINUTE)
   const { profile } = Object(await laptop.ask('workspaces:state'))
   assert.deepEqual([profile, laptop.desktop().seen.boxes], ['default', []])
+})
+
+test('a link to a chat leads to the chats, also from the screen that says that a team is away', async (t) => {
+  const { laptop, sheet, trouble } = await evening(t, { keeps: true })
+  const click = await sheet()
+  trouble('acme', { fate: 'lost' })
+  click('Acme')
+  await pass(10_000)
+  laptop.desktop().system.secondStart('marlzelk://thread/t1')
+  await pass(10_000)
+  const links = laptop.page().received.filter(([channel]) => channel === 'chat:open')
+  assert.deepEqual([new URL(laptop.shown()).pathname, links], ['/', [['chat:open', 'marlzelk://thread/t1']]])
 })

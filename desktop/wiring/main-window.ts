@@ -51,7 +51,7 @@ interface Needs {
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
   /** Takes it to the bots' home, as a click does. */
-  readonly openMyCloud: () => void
+  readonly openHome: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   readonly unreachableCause: (origin: string) => string | undefined
   /** Other areas' share in each new window. */
@@ -85,8 +85,6 @@ export function wireMainWindow(needs: Needs) {
   const place = createPlaceOnScreen({
     places: needs.places,
     home: {
-      cloudHome: () => needs.home().cloudOrigin(),
-      showCloudHome: needs.openMyCloud,
       takesFailure: (failure) => needs.home().takesFailure(failure),
       cancelOpening: () => needs.home().cancel(),
     },
@@ -96,11 +94,18 @@ export function wireMainWindow(needs: Needs) {
   const title = createPlaceTitle({
     places: needs.places,
     companion: () => undefined,
-    cloudHome: place.cloudHome,
+    cloudHome: () => needs.home().cloudOrigin(),
     mainWindow: () => main.current(),
     t,
   })
-  const sendToPage = createSendToPage({ place, localOrigin })
+  const sendToPage = createSendToPage({
+    isHome(url) {
+      const { origin, pathname } = URL.parse(url) ?? {}
+      const cloud = needs.home().cloudOrigin()
+      return origin === (cloud ?? localOrigin()) && (cloud !== undefined || pathname !== HOME_SCREEN_PATH)
+    },
+    openHome: needs.openHome,
+  })
   const stateFile = createWindowStateFile({ file: jsonFile(join(life.folder('data'), 'window-state.json')), log })
   const unavailable = createUnavailableWindows({
     appWindows: appWindows.all,

@@ -241,6 +241,11 @@ export function wirePlaces(needs: Needs) {
 
   const toMyCloud = way(() => home.openCloud())
   const savedCloudId = () => serverAt(places.current(), account.myCloud())?.id
+  const connectCloud = (open?: 'phone') =>
+    clicks.ask(savedCloudId() ?? 'cloud', () => {
+      workspaces.own.cancel()
+      return home.openCloud(open)
+    })
   const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
   const bootFolder = createBootFolder({
     ...needs,
@@ -331,11 +336,12 @@ export function wirePlaces(needs: Needs) {
       return clicks.ask(id ?? 'cloud', (stale) => (id ? ways.place(id, stale) : toMyCloud('', stale)))
     },
     /** The same for whoever tells the person by themselves why it doesn't open. */
-    connectCloud: (open?: 'phone') =>
-      clicks.ask(savedCloudId() ?? 'cloud', () => {
-        workspaces.own.cancel()
-        return home.openCloud(open)
-      }),
+    connectCloud,
+    /** To the page of the person's home, unless the window has nothing else to show. */
+    async openHome() {
+      if (home.cloudOrigin()) return connectCloud()
+      if (mainWindow.place.remote() || home.onScreen()) return home.away() ? goHome() : toThisComputer()
+    },
     /** The same for a team, as the account lists it. */
     openTeam({ id, name }: { readonly id: string; readonly name: string }) {
       const saved = places.current().environments.find((entry) => 'team' in entry && entry.team?.id === id)

@@ -12,7 +12,7 @@ export function wireWindow({
   launching,
   home,
   openThisComputer,
-  openMyCloud,
+  openHome,
   pageStopped,
   unreachableCause,
   openCloudLink,
@@ -26,7 +26,7 @@ export function wireWindow({
   /** Takes the window back to this computer. */
   openThisComputer: () => void
   /** Takes it to the bots' home, as a click does. */
-  openMyCloud: () => void
+  openHome: () => void
   /** A page came to rest in the window. */
   pageStopped: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
@@ -50,7 +50,7 @@ export function wireWindow({
     },
     home,
     openThisComputer,
-    openMyCloud,
+    openHome,
     unreachableCause,
     watch,
     rail,

@@ -4,8 +4,6 @@ import type { PlaceOnScreen } from './place-on-screen.ts'
 export const onlyThisComputer: PlaceOnScreen = {
   remote: () => undefined,
   savedOrigins: () => [],
-  cloudHome: () => undefined,
-  showCloudHome() {},
   showThisComputer() {},
   takesFailure: () => false,
   cancelOpening() {},

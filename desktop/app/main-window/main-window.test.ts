@@ -106,14 +106,15 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.match((await person.answer('OK')).message, /Studio/)
 })
 
-test('only the person’s own page is told; another one gives way to it first', async () => {
-  let fetched = 0
-  const { page, window, place, inside } = await open(`${LOCAL}/`, {
-    showThisComputer: () => {
-      fetched += 1
+test('only a page of the person’s home is told; another one gives way to it first', async () => {
+  const { page, window, inside } = await open(`${LOCAL}/`)
+  let taken = 0
+  const send = createSendToPage({
+    isHome: (url) => url.startsWith(LOCAL),
+    openHome() {
+      taken += 1
     },
   })
-  const send = createSendToPage({ place, localOrigin })
   const heard = () => inside(page).received
   assert.ok(!send(undefined, 'chat:open', 'x'))
   const rest = () => until('the page to rest', () => !page.loading())
@@ -123,11 +124,9 @@ test('only the person’s own page is told; another one gives way to it first', 
   assert.ok(!send(window, 'chat:open', 'while loading'))
   await loading
   await rest()
-  const away = createSendToPage({ place: { ...place, ...savedPlace }, localOrigin })
-  assert.ok(!away(window, 'chat:open', 'elsewhere'))
-  assert.deepEqual([fetched, heard().filter(([, value]) => value !== 'here')], [1, []])
-  const home = createSendToPage({ place: { ...place, cloudHome: () => SAVED }, localOrigin })
-  assert.ok(home(window, 'chat:open', 'home'))
+  assert.ok(!send(window, 'chat:open', 'elsewhere', () => false))
+  assert.ok(!send(window, 'chat:open', 'elsewhere'))
+  assert.deepEqual([taken, heard().filter(([, value]) => value !== 'here')], [1, []])
 })
 
 test('links open outside, when they may; the log’s folder opens for the app’s own page alone', async () => {

@@ -8,9 +8,6 @@ export interface PlaceOnScreen {
   /** The saved place whose pages the window shows; none for this computer. */
   remote(): RemotePlace | undefined
   savedOrigins(): readonly string[]
-  /** My Cloud's origin, once the person's bots live there. */
-  cloudHome(): string | undefined
-  showCloudHome(): void
   /** Shows a box of its own when it fails. */
   showThisComputer(): void
   /** Whether the home window deals with a failed load itself. */

@@ -3,12 +3,12 @@ import type { Log } from '../../ground/log.ts'
 import { activeRemote, isRemote } from '../../ground/saved-places/environments.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
-type Home = Pick<PlaceOnScreen, 'cloudHome' | 'showCloudHome' | 'takesFailure' | 'cancelOpening'>
+type Home = Pick<PlaceOnScreen, 'takesFailure' | 'cancelOpening'>
 
 /** Tells the main window whose pages it shows. */
 export function createPlaceOnScreen({
   places,
-  home: { cloudHome, showCloudHome, takesFailure, cancelOpening },
+  home: { takesFailure, cancelOpening },
   openLocalPage,
   log,
 }: {
@@ -19,8 +19,6 @@ export function createPlaceOnScreen({
   log: Log
 }): PlaceOnScreen {
   return {
-    cloudHome,
-    showCloudHome,
     takesFailure,
     cancelOpening,
     remote: () => activeRemote(places.current()),
