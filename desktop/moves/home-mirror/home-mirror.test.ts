@@ -249,14 +249,17 @@ test('without the lease no bot begins here, and this computer says why', async (
   const { mode } = await open()
   await pass(20 * SECOND)
   assert.deepEqual([mode(), await state()], ['waiting', 'waiting'])
-  assert.equal(log.at(-1), 'home mirror: Attic runs the bots now; this computer waits')
+  assert.deepEqual(log, [
+    'home mirror: My Cloud has bots this computer lacks (Zelk); this computer runs the bots anyway',
+    'home mirror: Attic runs the bots now; this computer waits',
+  ])
   const refusal = { status: 403, body: { error: 'Only its owner may.' } }
   to.wish({ wishes: [{ at: 'POST /api/home-lease', answer: refusal }] })
   await pass(2 * MINUTE)
   assert.equal(await state(), 'waiting')
   assert.match(
-    log.at(-1) ?? '',
-    /lease could not be taken \(Only its owner may\.\); the bots wait here\. Trying again\.$/,
+    log.join('\n'),
+    /lease could not be taken \(Only its owner may\.\); the bots wait here\. Trying again\.$/m,
   )
   assert.ok(!to.asked().some(({ method, url }) => method === 'POST' && url === '/api/cloud-send/chats'))
 

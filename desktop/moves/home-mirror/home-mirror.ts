@@ -43,7 +43,9 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let closed = false
   let holder: string | undefined
   let name = ''
-  let noted = ''
+  /** By this pass, and by the last one that had anything to note: the log doesn't repeat what stays the same. */
+  let noted: readonly string[] = []
+  let notedBefore: readonly string[] = []
   /** Whose bots are shared, and the way to that very Cloud. */
   let shared: (MirroredCloud & { readonly session: OwnerSession }) | undefined
   let since = { records: NEVER, memory: NEVER }
@@ -106,8 +108,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       return said?.routines
     },
     note(line) {
-      if (line !== noted) log(`home mirror: ${line}`)
-      noted = line
+      if (line !== notedBefore[noted.length]) log(`home mirror: ${line}`)
+      noted = [...noted, line]
     },
     soon() {
       wantsMore = true
@@ -255,6 +257,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   }
 
   async function pass() {
+    if (noted.length) [notedBefore, noted] = [noted, []]
     await turn.repeat()
     if (isOver()) return
     if (turn.isSilent()) lose(OLD)
