@@ -1,10 +1,12 @@
 import type { Child } from '../../../platform/children.ts'
 
-/**
- * The ports that this app's server uses, in this order. Each is an origin, with page storage of its own: on any other port
- * the pages have nothing of what they kept, so that is for computers where other programs hold all of these.
- */
+/** The ports that this app's server uses, in this order. Each is an origin, with page storage of its own. */
 export const DESKTOP_PORTS = [8799, 18799, 28799] as const
+/**
+ * Where other programs hold all of those: on a computer that many people share, each has one that stays theirs, with all
+ * that their pages keep. 0 is any that is free.
+ */
+export const SPARE_PORTS = [20_000 + ((process.getuid?.() ?? 0) % 8_000), 0] as const
 
 /** What the desktop knows of its server now: one record for the launch, changed by the launcher and the supervisor. */
 export interface LocalServer {

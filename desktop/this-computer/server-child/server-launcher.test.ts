@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { createLocalServer, DESKTOP_PORTS, isServing } from './local-server.ts'
+import { createLocalServer, DESKTOP_PORTS, isServing, SPARE_PORTS } from './local-server.ts'
 import { createServerLauncher, type ServerLauncherNeeds, UTILITY_SERVER_STOP_TIMEOUT_MS } from './server-launcher.ts'
 
 function launch(probe: ServerLauncherNeeds['probe'], { taken = [] as number[] } = {}) {
@@ -60,12 +60,13 @@ test('who answers in the name of a child that never listened is not taken for th
   assert.ok((await own.start).proc)
 })
 
-test('the server takes the first of its ports that is free, any other only for want of those, and keeps it', async () => {
+test('the server takes the first of its ports that is free, another only for want of those, and keeps it', async () => {
   const failing: ServerLauncherNeeds['probe'] = async () => ({ outcome: 'exited' })
   for (const [taken, port] of [
     [[], 8799],
     [[8799, 18799], 28799],
-    [DESKTOP_PORTS, 45000],
+    [DESKTOP_PORTS, SPARE_PORTS[0]],
+    [[...DESKTOP_PORTS, SPARE_PORTS[0]], 45000],
   ] as const) {
     const first = launch(async () => ({ outcome: 'ready', latencyMs: 1 }), { taken: [...taken] })
     first.child?.write('marlzelk server on http://127.0.0.1')
@@ -79,7 +80,7 @@ test('the server takes the first of its ports that is free, any other only for w
   const failed = launch(failing)
   await failed.start
   assert.deepEqual(failed.taken, [], 'no page has anything there yet')
-  const without = launch(failing, { taken: [...DESKTOP_PORTS, 0] })
+  const without = launch(failing, { taken: [...DESKTOP_PORTS, ...SPARE_PORTS] })
   await without.start
   assert.deepEqual([without.children, without.server.conflictOnly], [[], true])
 })

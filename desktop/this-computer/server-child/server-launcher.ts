@@ -10,13 +10,12 @@ import {
 } from './boot-probe.ts'
 import type { ServerStart } from './environment.ts'
 import { listeningSignal } from './listening-signal.ts'
-import { DESKTOP_PORTS, type LocalServer } from './local-server.ts'
+import { DESKTOP_PORTS, type LocalServer, SPARE_PORTS } from './local-server.ts'
 import type { ServerChildLaunch } from './server-child-entry.ts'
 import type { ServerStartResult } from './server-supervisor.ts'
 
 /** The server's own limit is 8 s, plus 1 s to flush its log. */
 export const UTILITY_SERVER_STOP_TIMEOUT_MS = 9_500
-const ANY_PORT = 0
 const PAUSE_AFTER_PASS_MS = 2_500
 /** A child that found its port taken ends at once; whoever has the port gets this long to say so. */
 const LAST_WORD_MS = 1_000
@@ -180,11 +179,11 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
   }
 
   /**
-   * The port on which a server has answered in this launch. Until then the first of these that is to be had, or any other:
+   * The port on which a server has answered in this launch. Until then the first of these that is to be had, or a spare one:
    * whoever holds them all keeps nobody out.
    */
   function keepPort(ports: readonly number[]): KeptPort | undefined {
-    for (const port of [...ports, ANY_PORT]) kept ??= needs.keepPort(port)
+    for (const port of [...ports, ...SPARE_PORTS]) kept ??= needs.keepPort(port)
     if (kept) server.port = kept.number
     else if (!server.conflictOnly) log('other programs have every port; waiting for one of them to let go')
     server.conflictOnly = !kept

@@ -82,18 +82,15 @@ test('one that is replaced has its successor at once, and has not crashed', asyn
   assert.match(seen(), /^ready( unavailable restart ready){5}$/)
 })
 
-test('a server without a port comes once there is one, however long others hold them all', async () => {
+test('a first start that found no port at all is tried again until there is one', async () => {
   let taken = true
   const supervisor = supervise({ portsTaken: () => taken })
-  supervisor.ready(supervisor.start())
-  const start = nextStart
-  nextStart = async () => (taken ? { proc: null, reason: 'foreign-owner' } : start())
-  supervisor.latest().exit()
+  supervisor.startLater(async () => !taken && supervisor.ready(supervisor.start()))
   await clock.pass(LONG)
-  assert.doesNotMatch(seen(), /exhausted/)
+  assert.equal(seen(), '')
   taken = false
   await clock.pass(2_000)
-  assert.match(seen(), /ready$/)
+  assert.equal(seen(), 'ready')
 })
 
 test('only a minute of service gives a crash all quick tries again', async () => {

@@ -17,7 +17,7 @@ export interface ServerSupervisorNeeds {
   onUnavailable(): void
   onExhausted(): void
   log?(line: string): void
-  /** Whether the last start found no port free. Trying that again costs next to nothing. */
+  /** Whether the first start found no port at all. Trying that again costs next to nothing. */
   portsTaken?(): boolean
   /** Quick tries after a crash, each with its wait. */
   readonly retryDelaysMs?: readonly number[]
@@ -122,7 +122,6 @@ export function createServerSupervisor({
 
   function retrySoon() {
     if (held()) return
-    if (portsTaken()) return queue(PORT_RETRY_MS, recover)
     const delay = retryDelaysMs[attempts]
     if (delay === undefined) return retryMuchLater()
     attempts += 1
