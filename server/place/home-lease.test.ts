@@ -72,4 +72,10 @@ test('bots work at one of two places at a time, and each run of a routine happen
   await here.call('POST', '/api/home-lease/here', { v: 1, state: 'off' })
   await clock.pass(0)
   assert.deepEqual(ran(), before, 'that place ran them')
+
+  // An app that ends before it hears the answer knows as little as before, and runs nothing again.
+  const next = { 'routine:r1': clock.now() - (clock.now() % MINUTE) }
+  await lease({ routines: next })
+  await clock.pass(3 * MINUTE)
+  assert.ok((await lease({ routines: next })).routines['routine:r1'] > clock.now())
 })

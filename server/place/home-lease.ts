@@ -12,8 +12,12 @@ interface Home {
   readonly holder: string
   readonly computer: string
   readonly until: number
+  /** Before it took them, this place ran them. */
+  readonly since?: number
   /** The automations that it runs. */
   readonly runs?: readonly string[]
+  /** What it had no time for when it ran them before, by automation. It may not have heard that this is still its own. */
+  readonly late?: Readonly<Record<string, number>>
   /** It fell silent: what fell due until then is its own, now or once it is back. */
   readonly silentUntil?: number | undefined
 }
@@ -66,11 +70,22 @@ export function createHomeLease({
     isHeld,
     state: () => state,
     rests: () => isHeld() || state === 'waiting',
+    /** Of what this computer would run next, all that fell due while it ran them and before it fell silent. */
+    lateAt(holder: string, next: Readonly<Record<string, number>>): Readonly<Record<string, number>> {
+      const known = home()
+      if (known?.holder !== holder) return {}
+      const { silentUntil = 0, since = 0, late = {} } = known
+      const isLate = ([id, due]: [string, number]) => due <= silentUntil && (due > since || late[id] === due)
+      return Object.fromEntries(Object.entries(next).filter(isLate))
+    },
     /** Answers whose it is from now on. */
-    take(holder: string, computer: string, runs: readonly string[] = []): Home {
+    take(holder: string, computer: string, runs: readonly string[] = [], late: Home['late'] = {}): Home {
       const known = home()
       if (known && isHeld() && known.holder !== holder) return known
-      const taken = homes.put({ id: 'home', holder, computer, runs, until: clock.now() + LASTS_MS })
+      const now = clock.now()
+      const term =
+        known && isHeld() ? { since: known.since ?? 0, late: { ...known.late, ...late } } : { since: now, late }
+      const taken = homes.put({ id: 'home', holder, computer, runs, ...term, until: now + LASTS_MS })
       watch()
       changed()
       return taken

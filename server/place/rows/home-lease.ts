@@ -40,11 +40,11 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
         homeLease.release(body.holder, { forget: body.forget === true })
         return { v: 1, held: false }
       }
-      const { holder, computer } = homeLease.take(body.holder, String(body.computer), Object.keys(body.routines))
-      if (holder !== body.holder) return answered({ v: 1, held: false, computer }, { status: 409 })
       // What it had no time for before it fell silent, it does now.
-      const late = ran.filter(([, due]) => due <= (before?.silentUntil ?? 0))
-      return { v: 1, held: true, routines: { ...automations.progress(), ...Object.fromEntries(late) } }
+      const late = homeLease.lateAt(body.holder, Object.fromEntries(ran))
+      const { holder, computer } = homeLease.take(body.holder, String(body.computer), Object.keys(body.routines), late)
+      if (holder !== body.holder) return answered({ v: 1, held: false, computer }, { status: 409 })
+      return { v: 1, held: true, routines: { ...automations.progress(), ...late } }
     },
   }),
   row({
