@@ -149,18 +149,21 @@ test('a child that can not be started ends with a line in the log', async () => 
   assert.match(lines.join(), /^huge did not start: /)
 })
 
-test('a child ends when the process that started it is killed', async () => {
+test('a child ends when the process that started it is killed, also one that has no program yet', async () => {
   const entry = write('loyal.ts', `process.on('disconnect', () => process.exit()); process.send?.(process.pid)`)
+  const from = (name: string) => JSON.stringify(new URL(name, import.meta.url).href)
   const parent = write(
     'parent.ts',
-    `import { createStartChild } from ${JSON.stringify(new URL('./start-child.ts', import.meta.url).href)}
+    `import { createChildAhead } from ${from('./child-ahead.ts')}
+    import { createStartChild } from ${from('./start-child.ts')}
+    const waiting = createChildAhead().begin('waiting', [0])
     createStartChild({ log() {} })(${JSON.stringify(entry)}, { name: 'loyal', env: {} })
-      .on('message', (pid) => process.send?.(pid))`,
+      .on('message', (pid) => process.send?.([pid, waiting]))`,
   )
   const starter = spawn(process.execPath, [parent], { stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
-  const pid = await new Promise<number>((told) => starter.once('message', (message) => told(Number(message))))
+  const pids = await new Promise<number[]>((told) => starter.once('message', (message) => told(message as number[])))
   starter.kill('SIGKILL')
-  while (alive(pid)) await new Promise((done) => setTimeout(done, 5))
+  while (pids.some(alive)) await new Promise((done) => setTimeout(done, 5))
 })
 
 function write(name: string, source: string) {

@@ -26,6 +26,7 @@ async function offerPort(fd) {
   })
   door.on('error', () => {}) // Somebody was quicker. The program hears of it when it listens itself.
   door.listen({ fd })
+  door.unref() // A child that waits in vain, since the app has ended, ends too.
   let port = /** @type {import('node:net').AddressInfo | null} */ (door.address())?.port
   const { listen } = Server.prototype
   Server.prototype.listen = function (/** @type {any[]} */ ...asked) {
@@ -33,6 +34,7 @@ async function offerPort(fd) {
     if (port === undefined || Number(first?.port ?? first) !== port)
       return listen.apply(this, /** @type {any} */ (asked))
     port = undefined
+    door.ref()
     return listen.call(
       this,
       door,
