@@ -1,6 +1,7 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { LoadFailure } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { webOrigin } from './navigation-fences.ts'
@@ -8,6 +9,11 @@ import type { PlaceOnScreen } from './place-on-screen.ts'
 
 /** Replaced by a newer load. */
 const SUPERSEDED = -3
+/**
+ * A window that is still empty waits no longer for a server that says nothing; the engine would for minutes. A Cloud that
+ * wakes takes some 20 s.
+ */
+const EMPTY_MS = 30_000
 
 /**
  * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
@@ -21,6 +27,7 @@ export function handleLoadFailures(
     localPageFailed,
     unreachableCause,
     desk,
+    clock = realClock,
     t,
     log,
   }: {
@@ -30,6 +37,7 @@ export function handleLoadFailures(
     /** What the hosted service says of a Cloud that doesn't answer. */
     unreachableCause: (origin: string) => string | undefined
     desk: Desk
+    clock?: Clock
     t: NativeText
     log: Log
   },
@@ -53,5 +61,13 @@ export function handleLoadFailures(
     place.showThisComputer()
   }
   window.page.on('failed', failed)
+  const off = window.page.on('started', ({ url, frame }) => {
+    if (!frame.main) return
+    off()
+    clock.after(EMPTY_MS, () => {
+      const isEmpty = window.alive() && !window.page.url()
+      if (isEmpty && place.remote()) failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
+    })
+  })
   return failed
 }

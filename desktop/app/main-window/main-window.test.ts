@@ -106,6 +106,40 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.match((await person.answer('OK')).message, /Studio/)
 })
 
+test('an empty window doesn’t wait for ever for a server that says nothing', async () => {
+  for (const answers of [true, false]) {
+    const { shell, web } = createMemoryShell()
+    const window = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
+    const clock = createMadeUpClock()
+    let shownHere = 0
+    handleLoadFailures(window, {
+      place: {
+        ...onlyThisComputer,
+        ...savedPlace,
+        showThisComputer: () => {
+          shownHere += 1
+        },
+      },
+      localOrigin,
+      localPageFailed: assert.fail,
+      unreachableCause: () => undefined,
+      desk: shell.desk,
+      clock,
+      t: englishText.t,
+      log() {},
+    })
+    const answer = web.hold(`${SAVED}/`)
+    void window.page.load(`${SAVED}/`)
+    await until('the question', () => web.requests.length > 0)
+    await clock.pass(29_000)
+    assert.equal(shownHere, 0)
+    if (answers) answer()
+    await until('the page', () => !answers || window.page.url() !== '')
+    await clock.pass(2_000)
+    assert.equal(shownHere, answers ? 0 : 1)
+  }
+})
+
 test('only a page of the person’s home is told; another one gives way to it first', async () => {
   const { page, window, inside } = await open(`${LOCAL}/`)
   let taken = 0
