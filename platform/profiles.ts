@@ -59,6 +59,8 @@ export interface Cookie {
   readonly name: string
   readonly value: string
   readonly domain: string
+  /** No other server on that host gets it. One for a whole domain has none. */
+  readonly port?: number
   readonly path: string
   readonly secure: boolean
   readonly httpOnly: boolean

@@ -39,8 +39,9 @@ export function engineFlags({
     '--no-default-browser-check',
     '--disable-default-apps',
     '--disable-sync',
-    // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.
-    '--enable-features=NetworkServiceInProcess2',
+    // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms. A host can have servers of
+    // several people, each at a port: none gets the sessions of the others.
+    '--enable-features=NetworkServiceInProcess2,EnablePortBoundCookies',
     '--disable-background-networking',
     '--disable-component-update',
     `--component-updater=url-source=http://${nowhere}/`,

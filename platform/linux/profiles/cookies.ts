@@ -36,8 +36,9 @@ export function createCookies({
   }
 
   /** Answers whether the engine took it. */
-  async function write(url: string, { sameSite, ...cookie }: NewCookie): Promise<boolean> {
-    const wanted = { path: '/', ...cookie, url, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }
+  async function write(url: string, { sameSite, port: _, ...cookie }: NewCookie): Promise<boolean> {
+    const sourcePort = portOf(new URL(url))
+    const wanted = { path: '/', ...cookie, url, sourcePort, ...(sameSite && { sameSite: sameSiteNames[sameSite] }) }
     const { success } = await pages.send('Network.setCookie', wanted)
     return success
   }
@@ -100,14 +101,17 @@ export function createCookies({
 
 const sameSiteNames = { strict: 'Strict', lax: 'Lax', none: 'None' } as const
 
-const keyOf = (cookie: Cookie) => `${cookie.domain}\n${cookie.path}\n${cookie.name}`
+const keyOf = ({ domain, port, path, name }: Cookie) => [domain, port, path, name].join('\n')
 const bare = (domain: string) => domain.replace(/^\./, '').toLowerCase()
+export const portOf = ({ port, protocol }: URL) => Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80))
 
-function read({ name, value, domain, path, secure, httpOnly, sameSite, session, expires }: Stored): Cookie {
+function read(stored: Stored): Cookie {
+  const { name, value, domain, sourcePort, path, secure, httpOnly, sameSite, session, expires } = stored
   return {
     name,
     value,
     domain,
+    ...(sourcePort > 0 && !domain.startsWith('.') && { port: sourcePort }),
     path,
     secure,
     httpOnly,
@@ -117,10 +121,12 @@ function read({ name, value, domain, path, secure, httpOnly, sameSite, session, 
 }
 
 /** Whether a request to this address carries a cookie. */
-export function sentTo({ protocol, hostname, pathname }: URL) {
+export function sentTo(url: URL) {
+  const { protocol, hostname, pathname } = url
   const secure = protocol === 'https:' || protocol === 'wss:' || isLoopback(hostname)
-  return ({ domain, path, secure: needsSecure }: Pick<Cookie, 'domain' | 'path' | 'secure'>) =>
+  return ({ domain, port, path, secure: needsSecure }: Pick<Cookie, 'domain' | 'port' | 'path' | 'secure'>) =>
     (hostname === bare(domain) || (domain.startsWith('.') && hostname.endsWith(domain))) &&
+    (port === undefined || port === portOf(url)) &&
     (pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`)) &&
     (secure || !needsSecure)
 }

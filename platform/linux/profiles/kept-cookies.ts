@@ -163,5 +163,5 @@ function read(file: string): Kept | undefined {
   }
 }
 
-const keyOf = ({ name, domain, path, partitionKey }: Stored) =>
-  JSON.stringify([name, domain, path, partitionKey?.topLevelSite])
+const keyOf = ({ name, domain, sourcePort, path, partitionKey }: Stored) =>
+  JSON.stringify([name, domain, sourcePort, path, partitionKey?.topLevelSite])

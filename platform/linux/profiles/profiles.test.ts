@@ -101,6 +101,27 @@ test('cookies belong to one session, and the app shares them with its pages', as
   assert.deepEqual(await cookies.list(), [])
 })
 
+test('a server gets no cookie of another one on the same host', async () => {
+  const sent: (string | undefined)[] = []
+  const neighbour = createServer(({ headers }, response) => {
+    sent.push(headers.cookie)
+    response.end()
+  })
+  await once(neighbour.listen(0), 'listening')
+  const there = `http://localhost:${(neighbour.address() as AddressInfo).port}`
+  const { cookies, fetch } = profiles.get()
+  await own.run(`document.cookie = 'page=1'`)
+  await cookies.set(site, { name: 'app', value: '1' })
+  await own.run(`fetch('${there}', { mode: 'no-cors', credentials: 'include' }).then(() => {})`)
+  await fetch(there)
+  neighbour.close()
+  assert.deepEqual(sent, [undefined, undefined])
+  await fetch(`${site}/home`)
+  assert.equal(lastTo('/home')?.cookie, 'page=1; app=1')
+  for (const name of ['page', 'app']) await cookies.remove(site, name)
+  assert.deepEqual(await cookies.list(), [])
+})
+
 test('a page is allowed what the rules allow, also when it gets round the asking', async () => {
   const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'on', ({ name }) => name)`
   const film = record.replace('audio: true', 'audio: true, video: true')
