@@ -1,23 +1,32 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Engine } from './engine.ts'
+import type { Session } from './session.ts'
 
 const moment = 1000
 /** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
 const busy = 25
 
-/** Whether the engine itself, and not only its pages, has much to do right now. */
-export async function isKeptBusy(engine: number): Promise<boolean> {
+/**
+ * Ends a page while the engine itself, and not only its pages, has much to do. All of them stand still meanwhile, so that
+ * the engine gets to the order.
+ */
+export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
+  const pid = engine.pid()
+  if (!pid || !(await isKeptBusy(pid))) return
+  const pages = pagesOf(pid)
+  signal(pages, 'SIGSTOP')
+  page.send('Page.stopLoading')
+  page.send('Page.crash')
+  // Answered by the engine alone, once the order is on its way.
+  await page.send('Target.getTargetInfo').catch(() => {})
+  signal(pages, 'SIGCONT')
+}
+
+async function isKeptBusy(engine: number): Promise<boolean> {
   const before = workOf(engine)
   await sleep(moment)
   return workOf(engine) - before >= busy
-}
-
-/** Has all of an engine's pages stand still until this is done, so that it gets to what the app asks of it. */
-export async function holdPages(engine: number, run: () => Promise<unknown>) {
-  const pages = pagesOf(engine)
-  signal(pages, 'SIGSTOP')
-  await run().catch(() => {})
-  signal(pages, 'SIGCONT')
 }
 
 function signal(processes: readonly number[], name: NodeJS.Signals) {

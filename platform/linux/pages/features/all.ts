@@ -9,6 +9,7 @@ import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
+import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
 import { renaming } from './renaming.ts'
@@ -49,5 +50,6 @@ export const pageFeatures = ({
   health({ patience }),
   restless,
   renaming({ engine }),
+  longAddresses({ engine }),
   debug({ root: engine.root }),
 ]

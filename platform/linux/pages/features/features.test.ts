@@ -269,7 +269,7 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('a page that renames itself without end is ended, whether it answers or not, and no other that is at work', async () => {
+test('a page that renames or moves itself without end is ended, whether it answers or not, and no other that is at work', async () => {
   const innocent = open()
   await innocent.load(`${other}/tall`)
   const work = 'const end = Date.now() + 95; while (Date.now() < end)'
@@ -279,9 +279,11 @@ test('a page that renames itself without end is ended, whether it answers or not
   for (const flood of [
     `setInterval(() => { for (let n = 0; n < 50; n += 1) ${rename} }, 0)`,
     `setTimeout(() => { for (;;) ${rename} }, 0)`,
+    `setInterval(() => { location.hash = performance.now() + 'x'.repeat(90_000) }, 50)`,
   ]) {
     const page = open()
     await page.load(`${site}/things`)
+    assert.equal(await page.run(`location.hash = 'x'.repeat(200_000); location.hash`), '')
     const end = new Promise((done) => page.on('gone', done))
     await page.run(`void ${flood}`)
     assert.equal(((await end) as { reason: string }).reason, 'crashed')

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../../engine/engine.ts'
-import { holdPages, isKeptBusy } from '../../engine/held-pages.ts'
+import { endBusyPage } from '../../engine/held-pages.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { ownWorld } from './own-world.ts'
@@ -25,20 +25,9 @@ export const renaming =
         titles += 1
         if (asking) return
         asking = true
-        if (await renamesWithoutEnd()) await end()
+        if (await renamesWithoutEnd()) await endBusyPage(engine, session)
         asking = false
       })
-
-      async function end() {
-        const pid = engine.pid()
-        if (!pid || !(await isKeptBusy(pid))) return
-        await holdPages(pid, () => {
-          session.send('Page.stopLoading')
-          session.send('Page.crash')
-          // Answered by the engine alone, once the order is on its way.
-          return session.send('Target.getTargetInfo')
-        })
-      }
 
       async function renamesWithoutEnd() {
         const answer = countTitles(session, target).catch(() => 0)
