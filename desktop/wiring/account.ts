@@ -126,7 +126,8 @@ export function wireAccount({
       createEncryptedRecord({ file: join(life.folder('data'), name), secrets, what: 'sign-in' })
     const makeClient = (needs: Pick<CloudAccountOptions, 'store' | 'onState' | 'attended' | 'awaitingWake'>) =>
       createCloudAccountClient({
-        openBrowser: desk.openLink,
+        // Whoever knows the code of a sign-in could approve it for an account of their own, and get all that moves there.
+        openBrowser: (url) => desk.openLink(url, { secret: true }),
         platform: process.platform,
         deviceName: hostname().slice(0, 100) || t('native.accounts.myComputer'),
         appVersion: life.facts.version,

@@ -5,7 +5,7 @@ import type { TestContext } from 'node:test'
 import { startOwnBus } from '../../platform/linux/bus/own-bus.ts'
 import { until } from './app.ts'
 
-/** A person's session on this computer: a message bus with an open keyring, and a browser that only notes its pages. */
+/** A person's session on this computer: a message bus with an open keyring, and a browser that only notes where it is led. */
 export async function startSession(t: TestContext, folder: string) {
   const { address, connect, serve } = await startOwnBus(t)
   const env = { DBUS_SESSION_BUS_ADDRESS: address }
@@ -31,7 +31,10 @@ export async function startSession(t: TestContext, folder: string) {
   const tools = join(folder, 'tools')
   const opened = join(folder, 'opened')
   mkdirSync(tools)
-  writeFileSync(join(tools, 'xdg-open'), `#!/bin/sh\necho "$1" >>'${opened}'\n`)
+  const browse = `fetch(process.argv[1], { redirect: 'manual' })
+    .then(({ headers }) => headers.get('location'), () => null)
+    .then((to) => fs.appendFileSync('${opened}', (to ?? process.argv[1]) + '\\n'))`
+  writeFileSync(join(tools, 'xdg-open'), `#!/bin/sh\nexec '${process.execPath}' -e "${browse}" "$1"\n`)
   chmodSync(join(tools, 'xdg-open'), 0o755)
 
   return {

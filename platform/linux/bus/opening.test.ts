@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFile } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
@@ -14,6 +15,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
 import { createOpening } from './opening.ts'
 import { startOwnBus, until } from './own-bus.ts'
 import { createSchemes } from './scheme.ts'
@@ -55,6 +57,21 @@ test('links and paths reach the desktop as one argument; what nobody takes fails
   opening.reveal(stand)
   await until(() => shown.length === 1)
   assert.deepEqual(shown, [pathToFileURL(stand).href])
+})
+
+test('a secret link leads this user’s browser there, and no other user of this computer', async (t) => {
+  const folder = freshFolder(t)
+  const command = join(folder, 'command')
+  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${command}\n`, { mode: 0o755 })
+  const own = await startOwnBus(t)
+  const link = 'https://example.com/?code=1'
+  await createOpening({ bus: own.connect(), env: { PATH: folder } }).openLink(link, { secret: true })
+  const address = readFileSync(command, 'utf8')
+  const browser = `fetch('${address}', { redirect: 'manual' }).then((answer) => console.log(answer.headers.get('location')))`
+  const browse = async (uid = process.getuid?.()) =>
+    (await promisify(execFile)(process.execPath, ['-e', browser], { uid })).stdout.trim()
+  assert.equal(await browse(), link)
+  if (process.getuid?.() === 0) assert.equal(await browse(65_534), 'null')
 })
 
 test('the trash keeps everything, under names of its own', async (t) => {
