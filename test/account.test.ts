@@ -21,7 +21,7 @@ test('the person signs this computer in, has their Clouds among the places, and 
     home.record().flatMap(({ message }) => (message?.type === 'marlzelk:included-pages' ? [message.access] : []))
 
   const first = await start()
-  await first.signIn('ana@example.com')
+  await first.signIn('ana@example.com', 'browser')
   await first.becomes('connected')
   assert.equal(statSync(signIn).mode & 0o777, 0o600)
   assert.doesNotMatch(readFileSync(signIn, 'latin1'), /kiv_device_|ana@/)

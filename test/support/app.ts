@@ -9,6 +9,10 @@ import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
 const boot = fileURLToPath(new URL('../../desktop/boot.js', import.meta.url))
+const shorterWaits = new URL('shorter-waits.js', import.meta.url).href
+
+/** Milliseconds that a test needn't wait out, by the file and the name of the constant that says how many they are. */
+export type Waits = Readonly<Record<string, Readonly<Record<string, number>>>>
 
 /** A person's computer on which nothing of the app was ever stored. */
 export function freshHome(wishes: object = {}) {
@@ -38,9 +42,15 @@ export function freshHome(wishes: object = {}) {
 export type Home = ReturnType<typeof freshHome>
 
 /** The real app in a process of its own, as a person starts it. */
-export function startApp(home: Home, args: readonly string[] = [], env: Record<string, string> = {}) {
-  const child = spawn(process.execPath, [boot, ...args], {
-    env: { ...process.env, XDG_CONFIG_HOME: home.folder, KIV_DATA_DIR: join(home.folder, 'data'), ...env },
+export function startApp(home: Home, args: readonly string[] = [], env: Record<string, string> = {}, waits?: Waits) {
+  const child = spawn(process.execPath, [...(waits ? [`--import=${shorterWaits}`] : []), boot, ...args], {
+    env: {
+      ...process.env,
+      XDG_CONFIG_HOME: home.folder,
+      KIV_DATA_DIR: join(home.folder, 'data'),
+      ...(waits && { SHORTER_WAITS: JSON.stringify(waits) }),
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const said: string[] = []

@@ -8,6 +8,15 @@ import { freePort, freshHome, startApp, until } from './app.ts'
 import { pagesAt } from './devtools.ts'
 import { startSession } from './session.ts'
 
+/** For the person to pause, for the first page to have the network to itself, and between two looks at a place. */
+const WAITS = {
+  'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
+  'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },
+  'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },
+  'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },
+  'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
+}
+
 /** The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. */
 export async function startWorld(t: TestContext) {
   const screen = await startScreen({ manager: true })
@@ -25,9 +34,15 @@ export async function startWorld(t: TestContext) {
 
   /** The app, whether or not it lives to show anything. */
   function launch(args: readonly string[] = []) {
-    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) })
+    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) }, WAITS)
     t.after(() => app.kill('SIGKILL'))
     return app
+  }
+
+  /** The code that was mailed last. */
+  function mailedCode(): string {
+    const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
+    return JSON.parse(mail).code
   }
 
   /** Does what the person does in the browser that the app opened. */
@@ -51,15 +66,19 @@ export async function startWorld(t: TestContext) {
       const account = (call: string) =>
         page.run(`fwb.cloudAccount.${call}()`) as Promise<{ status: string; message?: string }>
       const becomes = (status: string) => until(status, async () => (await account('state')).status === status)
-      /** By the page that opens in the person's browser. */
-      async function signIn(email: string) {
+      /** By a mailed code, which counts at once, or by the page that opens in the person's browser. */
+      async function signIn(email: string, by: 'code' | 'browser' = 'code') {
         // Nothing begins while the app still looks whether a sign-in was saved.
         await until('the question who signs in', async () => {
           const { status, message } = await account('state')
           return status === 'signed-out' && message !== 'restoring'
         })
-        await account('begin')
-        await approve(email)
+        if (by === 'browser') {
+          await account('begin')
+          return approve(email)
+        }
+        await page.run(`fwb.cloudAccount.signInStart('${email}')`)
+        await page.run(`fwb.cloudAccount.signInVerify('${mailedCode()}')`)
       }
       /** As the page on screen would ask its server. */
       const post = (route: string, body: object) =>
@@ -71,11 +90,7 @@ export async function startWorld(t: TestContext) {
     /** The addresses that the browser was given. */
     opened: session.pages,
     showNotes: session.showNotes,
-    /** The code that was mailed last. */
-    mailedCode: (): string => {
-      const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
-      return JSON.parse(mail).code
-    },
+    mailedCode,
     approve,
   }
 }
