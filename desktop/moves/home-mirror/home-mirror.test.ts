@@ -71,6 +71,7 @@ async function twoSides(t: TestContext) {
         const mine = needs.cloud()
         return mine ? { ...mine, verified: true, ended: mine.ended === true } : null
       },
+      askService: async () => {},
       session: async () => session,
       lastSession: async () => session,
       ended: async () => 'gone',

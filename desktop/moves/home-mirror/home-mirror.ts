@@ -175,7 +175,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       paused = startWatch()
       let hasLeft = false
       let isHeard = false
-      await Promise.race([free(), wait(clock, LEAVE_MS)])
+      await Promise.race([free(origin), wait(clock, LEAVE_MS)])
       hasLeft = true
       if (isHeard || !(await mirror.meet())) return
       void sayLastWords({
@@ -189,15 +189,18 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         },
       })
 
-      async function free() {
-        // It may be about to take the lease, or to switch on there what stops now.
-        await Promise.race([passing, wait(clock, LEAVE_MS / 2)])
+      async function free(origin: string) {
+        // A pass may be about to take the lease, or to switch on there what stops now. And My Cloud may have ended since
+        // the service last spoke of it: once the account has left, nobody can ask.
+        await Promise.race([Promise.all([passing, needs.askService()]), wait(clock, LEAVE_MS / 2)])
         const session = async () => {
           if (hasLeft) throw new Error('The account has left.')
           return needs.session()
         }
+        // One that only moved to another address goes on.
+        const hasEnded = () => isGone(origin) && !needs.cloud()?.formerOrigins?.includes(origin)
         while (!hasLeft && !isHeard) {
-          isHeard = await standDown(origin, { apart: true, session })
+          isHeard = hasEnded() ? await outlive(origin) : await standDown(origin, { apart: true, session })
           if (!isHeard) await wait(clock, LEAVE_AGAIN_MS)
         }
       }
@@ -337,6 +340,14 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     else if (turn.isOld()) lose(OLD)
     else if (answer.said === 'held') turn.confirm(asked)
     else lastFailure = whyNot(answer)
+  }
+
+  /** A Cloud that has ended runs nothing, so all goes on here. What it did last can still come once its account is back. */
+  async function outlive(origin: string): Promise<boolean> {
+    if (!(await leftThere.takeBack(origin)) || !state.leave(origin, { keys: [], off: true })) return false
+    shared = undefined
+    await turn.stop()
+    return true
   }
 
   /** Answers whether this computer goes on by itself now. */

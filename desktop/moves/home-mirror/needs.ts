@@ -22,6 +22,8 @@ export interface HomeMirrorNeeds {
   cloud(): MirroredCloud | undefined
   /** The account that is signed in, which may have no Cloud. */
   inUse(): Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
+  /** Has it say anew how My Cloud is, if it answers. */
+  askService(): Promise<unknown>
   /** Fails while there is no My Cloud, or the app can't sign in there. */
   session(): Promise<OwnerSession>
   /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */
