@@ -54,7 +54,8 @@ test('a workspace that waited for another one’s work leaves the window to the 
 test('a server that turns out to be away leaves the window to the team that was clicked since', async (t) => {
   const { acme, sheet, shown, trouble } = await evening(t)
   const click = await sheet()
-  trouble('garage', { after: 2_000, fate: 'lost' })
+  // It still said that it is there.
+  trouble('garage', { nth: 2, after: 2_000, fate: 'lost' })
   trouble('hosted', { after: 4_000 })
   click('Garage')
   await pass(500)

@@ -34,10 +34,10 @@ import { openStartPlace } from '../places/start/start-place.ts'
 import { createCloudSessions } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
-import { unwatchedServers } from '../places/switching/neighbours.ts'
 import type { MadeHere } from '../places/switching/new-bot-there.ts'
 import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
+import { createServerCheck } from '../places/switching/silent-server.ts'
 import { createSwitching, type PlaceBefore } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
@@ -150,7 +150,15 @@ export function wirePlaces(needs: Needs) {
     localPage: ownPage,
     home,
     workspaces: workspaces.own,
-    servers: unwatchedServers,
+    servers: {
+      tunnelReady: async () => {},
+      opens: createServerCheck({
+        fetch: profiles.get().fetch,
+        desk,
+        forget: (id) => forgetEnvironment(id, { confirmed: true }),
+        t,
+      }),
+    },
     signedIn: async (origin) => (await sessionAt(origin)) !== undefined,
     remember: homePlaces.remember,
     log,

@@ -6,7 +6,6 @@ import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { createMadeUpPlaces, LOCAL, noHome, noWorkspaces } from '../switching/made-up-places.ts'
-import { unwatchedServers } from '../switching/neighbours.ts'
 import { createSwitching } from '../switching/switching.ts'
 import { createForgetPlace } from './forget-place.ts'
 import type { PurgeRefusal } from './purge-folder.ts'
@@ -38,7 +37,7 @@ async function computer(server = office) {
     localPage: () => `${LOCAL}/`,
     home: noHome,
     workspaces: noWorkspaces,
-    servers: unwatchedServers,
+    servers: { tunnelReady: async () => {}, opens: async () => true },
     signedIn: async () => false,
     remember,
     log,

@@ -51,8 +51,5 @@ export interface SavedServers {
   /** Settles once the tunnel to a server is up, or the time has passed. */
   tunnelReady(id: string, ms: number): Promise<unknown>
   /** Whether the server answers. When it doesn't, the person is asked what to do. */
-  opens(entry: RemoteEntry): Promise<boolean>
+  opens(entry: RemoteEntry, stale: Stale): Promise<boolean>
 }
-
-/** Every server is taken to answer; a page that doesn't load says so itself. */
-export const unwatchedServers: SavedServers = { tunnelReady: async () => {}, opens: async () => true }

@@ -149,7 +149,7 @@ export function createSwitching(needs: Needs) {
     if ((entry.home || home.isMyCloud(origin)) && !(await opensAsServer(origin, stale))) return
     if (ssh) await servers.tunnelReady(id, TUNNEL_WAIT_MS)
     if (stale()) return
-    if (isHandSaved(entry) && !(await servers.opens(entry))) return
+    if (isHandSaved(entry) && !(await servers.opens(entry, stale))) return
     if (stale()) return
     await show(id)
     if (!stale()) remember(opensAgain(entry))

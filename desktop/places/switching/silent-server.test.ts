@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import { until } from '../../../platform/memory/turns.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import { createServerCheck } from './silent-server.ts'
+
+const origin = 'https://studio.example'
+const studio = { kind: 'remote', id: 's', name: 'Studio', origin } as const
+
+test('a server that doesn’t answer leaves the window where it is until it does, or goes off the list', async () => {
+  const { shell, web, person, seen } = createMemoryShell()
+  const forgotten: string[] = []
+  const opens = createServerCheck({
+    fetch: shell.profiles.get().fetch,
+    desk: shell.desk,
+    forget: async (id) => forgotten.push(id),
+    t: englishText.t,
+  })
+  const never = () => false
+  const answers = (status: number) =>
+    web.reply(`${origin}/.well-known/marlzelk/environment`, () => new Response('', { status }))
+  answers(401)
+  assert.equal(await opens(studio, never), true)
+
+  answers(502)
+  assert.equal(await opens(studio, () => true), false)
+  assert.deepEqual(seen.boxes, [], 'the person has clicked elsewhere')
+  const patient = opens(studio, never)
+  await until('the question', () => seen.boxes.length > 0)
+  answers(200)
+  assert.match((await person.answer('Try again')).message, /Studio/)
+  assert.equal(await patient, true)
+
+  web.fail(`${origin}/.well-known/marlzelk/environment`)
+  for (const [button, gone] of [
+    ['Cancel', []],
+    ['Remove from list', ['s']],
+  ] as const) {
+    const opening = opens(studio, never)
+    await person.answer(button)
+    assert.deepEqual([await opening, forgotten], [false, gone])
+  }
+})
