@@ -17,6 +17,12 @@ export const realClock: Clock = {
 /** The time of day, which the person and the network can set back and forth. */
 export const dayClock: Clock = { ...realClock, now: Date.now }
 
+/**
+ * Whether something was less than so many milliseconds ago. What lies ahead of now was noted before somebody set the clock
+ * back, and may be old: it counts no longer than if it lay as far behind.
+ */
+export const isWithin = (ms: number, at: number, now: number) => Math.abs(now - at) < ms
+
 /** Starts to count milliseconds, those too that the computer sleeps, whatever somebody does to its time. */
 export type StartWatch = () => () => number
 export const startWatch: StartWatch = () => {

@@ -13,7 +13,7 @@ import {
   rememberedCloudHome,
 } from '../cloud/clouds/my-cloud.ts'
 import { asleepAnswer, createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
-import { realClock, wait } from '../ground/clock.ts'
+import { isWithin, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
@@ -218,8 +218,7 @@ export function wireAccount({
     },
     /** Asks the service how My Cloud is, unless it has only just said so. False when it doesn't answer. */
     async powerChecked(): Promise<boolean> {
-      // A word from ahead of now says nothing: the clock was set back.
-      const hasJustSaid = () => Math.abs(Date.now() - (account?.state().verifiedAt ?? 0)) < JUST_SAID_MS
+      const hasJustSaid = () => isWithin(JUST_SAID_MS, account?.state().verifiedAt ?? 0, Date.now())
       if (!hasJustSaid()) await account?.refresh()
       return hasJustSaid()
     },

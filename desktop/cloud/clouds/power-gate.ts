@@ -1,4 +1,4 @@
-import { type Clock, dayClock } from '../../ground/clock.ts'
+import { type Clock, dayClock, isWithin } from '../../ground/clock.ts'
 import type { CloudPower } from './machine.ts'
 
 /** Longer than a Cloud that is about to sleep says so: a sleep that never comes holds nobody back for good. */
@@ -28,7 +28,7 @@ export function surelyAwake(
   { verifiedAt, now }: { verifiedAt: number | undefined; now: number },
 ): boolean {
   if (verifiedAt === undefined) return false
-  return !power || (power.state === 'awake' && Math.abs(now - verifiedAt) < AWAKE_WORD_MS)
+  return !power || (power.state === 'awake' && isWithin(AWAKE_WORD_MS, verifiedAt, now))
 }
 
 export type CloudPowerGate = ReturnType<typeof createCloudPowerGate>

@@ -1,4 +1,4 @@
-import type { Clock } from '../../ground/clock.ts'
+import { type Clock, isWithin } from '../../ground/clock.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import { REFRESH_MS } from '../cloud-account/cloud-cadence.ts'
 
@@ -10,7 +10,7 @@ export type Asked = Pick<CloudAccountClient, 'state' | 'refresh' | 'failingUntil
 /** Settles once the service has said how the person's Clouds are now, or can't. However often it is asked, it keeps its pace. */
 export async function askAnew(client: Asked, { now }: Pick<Clock, 'now'>): Promise<void> {
   const { verifiedAt } = client.state()
-  if (verifiedAt !== undefined && Math.abs(now() - verifiedAt) < FRESH_MS) return
+  if (verifiedAt !== undefined && isWithin(FRESH_MS, verifiedAt, now())) return
   if (client.failingUntil() > now() && now() - client.lastAttemptAt() < REFRESH_MS) return
   await client.refresh().catch(() => {})
 }

@@ -1,4 +1,4 @@
-import { type Clock, wait } from '../../ground/clock.ts'
+import { type Clock, isWithin, wait } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudHomeGrant } from '../clouds/pairing-grant.ts'
@@ -36,7 +36,7 @@ export function createSignInCodes({
     // A second click on a place comes so soon after the first.
     if (held > 0) await wait(clock, held)
     signal?.throwIfAborted()
-    if (Math.abs(clock.now() - askedAt) < FAST_CLICKS_MS) await wait(clock, LAST_CLICK_MS)
+    if (isWithin(FAST_CLICKS_MS, askedAt, clock.now())) await wait(clock, LAST_CLICK_MS)
     signal?.throwIfAborted()
     askedAt = clock.now()
     waits.asking(origin)

@@ -1,4 +1,5 @@
 import type { MovedTo } from '../../cloud/cloud-account/reports.ts'
+import { isWithin } from '../../ground/clock.ts'
 
 const ASK_AGAIN_MS = 600_000
 type Gone = Extract<MovedTo, 'deleted' | 'ended'>
@@ -22,7 +23,7 @@ export function createGoneCheck({
     const which = `${mine} ${origin}`
     const last = asked.get(which)
     if (last?.gone) return last.gone
-    if (last && Math.abs(now() - last.at) < ASK_AGAIN_MS) return null
+    if (last && isWithin(ASK_AGAIN_MS, last.at, now())) return null
     // Whoever comes while this is asked doesn't ask again.
     asked.set(which, { at: now(), gone: null })
     const word = await ask(origin).catch(() => undefined)

@@ -1,4 +1,4 @@
-import type { Clock } from '../../ground/clock.ts'
+import { type Clock, isWithin } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -191,7 +191,7 @@ export type Move = ReturnType<typeof createMove>
 function createOnceAnHour({ now }: Clock) {
   const refused = new Map<string, number>()
   return {
-    may: (what: string) => Math.abs(now() - (refused.get(what) ?? Number.NEGATIVE_INFINITY)) >= 60 * MINUTE,
+    may: (what: string) => !isWithin(60 * MINUTE, refused.get(what) ?? Number.NEGATIVE_INFINITY, now()),
     failed: (what: string) => void refused.set(what, now()),
   }
 }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isWithin } from '../../../ground/clock.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
 import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
@@ -26,7 +27,7 @@ export async function letRest(move: Move): Promise<Rest | undefined> {
 
   let isBroken = false
   let callOff = () => {}
-  const isLate = () => Math.abs(clock.now() - askedAt) >= TRUSTED_MS
+  const isLate = () => !isWithin(TRUSTED_MS, askedAt, clock.now())
   const rest: Rest = {
     async confirm() {
       const now = clock.now()
