@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Page } from '../../../platform/pages.ts'
 import type { Download } from '../../../platform/profiles.ts'
+import { isOurs } from '../../ground/temporary-folder.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { downloadableUrl, mediaCopyName, openableEnding, savedName } from './media-files.ts'
 
@@ -82,17 +83,11 @@ export function createMediaDownloads({
   }
 
   function folderOfItsOwn(): string {
-    // Others on this computer use the same temporary folder: one who took the name first could exchange what is opened.
-    if (!isOurs()) return mkdtempSync(`${openFolder}-`)
+    const found = lstatSync(openFolder, { throwIfNoEntry: false })
+    if (found && !isOurs(found)) return mkdtempSync(`${openFolder}-`)
+    if (!found) mkdirSync(openFolder, { mode: 0o700 })
     sweep()
     return mkdtempSync(join(openFolder, 'm-'))
-  }
-
-  function isOurs(): boolean {
-    const found = lstatSync(openFolder, { throwIfNoEntry: false })
-    if (found) return found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid)
-    mkdirSync(openFolder, { mode: 0o700 })
-    return true
   }
 
   function sweep() {

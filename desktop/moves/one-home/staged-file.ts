@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
+import { isOurs } from '../../ground/temporary-folder.ts'
 
 const ENDING = '.kivbackup'
 /** Of what is free. Whoever stands in for the Cloud can send without end, and nothing works on a full disk. */
@@ -28,7 +29,7 @@ export async function stageFile(folders: readonly string[], { body, headers }: R
 /** A killed app leaves its backup behind, which nobody can open any more. */
 export async function removeStaged(folders: readonly string[]) {
   for (const folder of folders) {
-    const names = (await isOurs(folder)) ? await readdir(folder).catch(() => []) : []
+    const names = (await isOurFolder(folder)) ? await readdir(folder).catch(() => []) : []
     for (const name of names) if (name.endsWith(ENDING)) await rm(join(folder, name), { force: true }).catch(() => {})
   }
 }
@@ -37,7 +38,7 @@ async function firstWithRoom(folders: readonly string[], size: number) {
   for (const folder of folders) {
     try {
       await mkdir(folder, { recursive: true, mode: 0o700 })
-      if (!(await isOurs(folder))) continue
+      if (!(await isOurFolder(folder))) continue
       await chmod(folder, 0o700)
       const { bavail, bsize } = await statfs(folder)
       const room = bavail * bsize * MOST
@@ -49,12 +50,7 @@ async function firstWithRoom(folders: readonly string[], size: number) {
   throw new Error('there is no room for it')
 }
 
-/** Others use the temporary folder, too: one could lead this name to files that are the person's, and not to be removed. */
-const isOurs = (folder: string) =>
-  lstat(folder).then(
-    (found) => found.isDirectory() && found.uid === (process.getuid?.() ?? found.uid),
-    () => false,
-  )
+const isOurFolder = (folder: string) => lstat(folder).then(isOurs, () => false)
 
 async function* upTo(most: number, content: AsyncIterable<Uint8Array>) {
   let size = 0
