@@ -16,7 +16,7 @@ import { newCode, type Sessions } from './place/sessions.ts'
 import { type Random, realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
 
-export interface WorldNeeds {
+interface WorldNeeds {
   /** A home folder for everything in this world, the app's own too: nothing reaches the person's. */
   readonly home: string
   readonly clock?: Clock

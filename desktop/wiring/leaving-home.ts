@@ -71,7 +71,7 @@ export function openLeavingHome({ shell, places, localServer, mainWindow, placeS
         const { home } = placeSwitch
         void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
       },
-      /** The same here, and for somebody on the way to one. */
+      /** Whoever looks at another place, or is on the way to one, stays there. */
       async openLocal() {
         await placeSwitch.clicks.idle()
         // Only just home, the window may still take this computer for a copy that was left behind.

@@ -84,10 +84,7 @@ export function wireMainWindow(needs: Needs) {
   }
   const place = createPlaceOnScreen({
     places: needs.places,
-    home: {
-      takesFailure: (failure) => needs.home().takesFailure(failure),
-      cancelOpening: () => needs.home().cancel(),
-    },
+    takesFailure: (failure) => needs.home().takesFailure(failure),
     openLocalPage: needs.openThisComputer,
     log,
   })
@@ -102,7 +99,7 @@ export function wireMainWindow(needs: Needs) {
     isHome(url) {
       const { origin, pathname } = URL.parse(url) ?? {}
       const cloud = needs.home().cloudOrigin()
-      return origin === (cloud ?? localOrigin()) && (cloud !== undefined || pathname !== HOME_SCREEN_PATH)
+      return cloud ? origin === cloud : origin === localOrigin() && pathname !== HOME_SCREEN_PATH
     },
     openHome: needs.openHome,
   })
@@ -187,7 +184,7 @@ export function wireMainWindow(needs: Needs) {
         })
     },
     load: loadFirst,
-    cancelOpening: place.cancelOpening,
+    cancelOpening: () => needs.home().cancel(),
   })
   const badge = installUnreadBadge({ hub, desk, mainWindow: main.current })
   installWindowControls({ hub, windows, mainWindow: main.current })
@@ -210,8 +207,8 @@ export function wireMainWindow(needs: Needs) {
     ownPage,
     localOrigin,
     railBridge: bridges.rail,
-    sendToPage: (channel: string, value: unknown, mayFetch: () => boolean) =>
-      sendToPage(main.current(), channel, value, mayFetch),
+    sendToPage: (channel: string, value: unknown, mayOpen: () => boolean) =>
+      sendToPage(main.current(), channel, value, mayOpen),
     /** A server is ready. On a new port it has a new page, too. */
     followServer() {
       const moved = getLocalOrigin() !== localOrigin() && isLocalSender(main.current())

@@ -12,10 +12,10 @@ export function createPendingLinks({
 }: {
   /** Brings the app forward. */
   reveal: () => void
-  /** False when the page on screen can't take it now. Whoever answers yes to `mayFetch` gets the right page. */
-  sendToPage: (channel: string, value: string, mayFetch: () => boolean) => boolean
+  /** False when the page on screen can't take it now. It takes the window to the right one if `mayOpen` says so. */
+  sendToPage: (channel: string, value: string, mayOpen: () => boolean) => boolean
 }) {
-  const waiting = new Map<string, { readonly value: string; fetched?: true }>()
+  const waiting = new Map<string, { readonly value: string; opened?: true }>()
 
   const queue = (channel: string, value: string | null) => {
     if (!value) return false
@@ -41,12 +41,12 @@ export function createPendingLinks({
   function deliver() {
     for (const [channel, link] of waiting) {
       // Once: a person who goes elsewhere before it is there isn't taken back.
-      const mayFetch = () => {
-        const isFirst = !link.fetched
-        link.fetched = true
+      const mayOpen = () => {
+        const isFirst = !link.opened
+        link.opened = true
         return isFirst
       }
-      if (sendToPage(channel, link.value, mayFetch)) waiting.delete(channel)
+      if (sendToPage(channel, link.value, mayOpen)) waiting.delete(channel)
     }
   }
 }

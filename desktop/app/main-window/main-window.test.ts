@@ -8,7 +8,6 @@ import { createLaunchState } from '../launch/launch-state.ts'
 import { appFrameNavigationAllowed } from './app-frame-guard.ts'
 import { SERVER_LOG_LINK } from './error-pages.ts'
 import { handleLoadFailures } from './load-failures.ts'
-import { onlyThisComputer } from './made-up-place.ts'
 import { fenceNavigation } from './navigation-fences.ts'
 import { openLinksOutside } from './new-windows.ts'
 import { createSendToPage } from './page-messages.ts'
@@ -22,6 +21,12 @@ import { installWindowControls } from './window-controls.ts'
 const LOCAL = 'http://127.0.0.1:8799'
 const SAVED = 'https://saved.example'
 const localOrigin = () => LOCAL
+const onlyThisComputer: PlaceOnScreen = {
+  remote: () => undefined,
+  savedOrigins: () => [],
+  showThisComputer() {},
+  takesFailure: () => false,
+}
 
 async function open(url: string, place: Partial<PlaceOnScreen> = {}) {
   const desktop = createMemoryShell()

@@ -12,6 +12,4 @@ export interface PlaceOnScreen {
   showThisComputer(): void
   /** Whether the home window deals with a failed load itself. */
   takesFailure(failure: { url: string; code: number }): boolean
-  /** Ends what was under way to open a place: the person chose another. */
-  cancelOpening(): void
 }

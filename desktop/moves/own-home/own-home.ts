@@ -16,7 +16,7 @@ import { createHomeChoice, type HomeChoice } from './home-choice.ts'
 /** A move that could not begin is tried again after this long. */
 const START_RETRY_MS = 30_000
 
-export interface OwnHomeNeeds extends OwnServerNeeds {
+interface OwnHomeNeeds extends OwnServerNeeds {
   /** The saved places, in their order. */
   readonly environments: () => readonly EnvironmentEntry[]
   /** Whether one that isn't among them was taken off by the person, and not lost with a broken file. */

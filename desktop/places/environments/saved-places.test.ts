@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import { onlyThisComputer } from '../../app/main-window/made-up-place.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { createPlaceTitle } from '../rows/place-title.ts'
 import { createPlaceOnScreen } from '../switching/place-on-screen.ts'
@@ -70,7 +69,8 @@ test('a launch starts on the folder on screen, and on this computer’s own when
 test('a server that fails gives the window back to this computer, even when that can’t be saved', () => {
   const { places, log, lines, breakFile } = start('cab')
   const opened: string[] = []
-  const place = createPlaceOnScreen({ places, home: onlyThisComputer, openLocalPage: () => opened.push('local'), log })
+  const openLocalPage = () => opened.push('local')
+  const place = createPlaceOnScreen({ places, takesFailure: () => false, openLocalPage, log })
   assert.deepEqual([place.remote()?.name, place.savedOrigins()], ['Cab', [cab.origin]])
   breakFile()
   place.showThisComputer()

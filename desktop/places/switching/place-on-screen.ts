@@ -3,24 +3,20 @@ import type { Log } from '../../ground/log.ts'
 import { activeRemote, isRemote } from '../../ground/saved-places/environments.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
-type Home = Pick<PlaceOnScreen, 'takesFailure' | 'cancelOpening'>
-
 /** Tells the main window whose pages it shows. */
 export function createPlaceOnScreen({
   places,
-  home: { takesFailure, cancelOpening },
+  takesFailure,
   openLocalPage,
   log,
 }: {
   places: SavedPlaces
-  /** What the person's home says of the window. */
-  home: Home
+  takesFailure: PlaceOnScreen['takesFailure']
   openLocalPage: () => void
   log: Log
 }): PlaceOnScreen {
   return {
     takesFailure,
-    cancelOpening,
     remote: () => activeRemote(places.current()),
     savedOrigins: () =>
       places

@@ -29,7 +29,7 @@ export interface OtherPlace extends ListedPlace {
   readonly bring?: () => Promise<unknown>
 }
 
-export interface Suggestion {
+interface Suggestion {
   readonly key: string
   readonly name: string
   readonly kind: 'cloud' | 'server'
