@@ -1,36 +1,16 @@
-import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import * as v from 'valibot'
-import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow } from '../../platform/windows.ts'
-import { createBootFolder } from '../app/launch/boot-folder.ts'
-import type { HeldLease } from '../app/launch/data-folders.ts'
-import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
-import type { CookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
-import type { Log } from '../ground/log.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
-import type { NativeText } from '../ground/words/native-text.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
-import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
-import { createForgetPlace } from '../places/saving/forget-place.ts'
-import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
-import { createNewFolder } from '../places/saving/new-folder.ts'
-import { installPlaceChannels } from '../places/saving/place-channels.ts'
-import { createFolderPurge } from '../places/saving/purge-folder.ts'
-import { createServerFromLink } from '../places/saving/server-from-link.ts'
-import { createServerConnect } from '../places/servers/server-connect.ts'
-import { onTailnet } from '../places/servers/tailnet.ts'
-import { createDoubtedPlace } from '../places/start/doubted-place.ts'
 import { createHomePlaces } from '../places/start/home-places.ts'
-import { createServerReopening } from '../places/start/reopen-server.ts'
-import { openStartPlace } from '../places/start/start-place.ts'
 import { createCloudSessions } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
@@ -42,24 +22,21 @@ import { createSwitching, type PlaceBefore } from '../places/switching/switching
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
 import type { Account } from './account.ts'
 import { wireClouds } from './clouds.ts'
+import type { Ground } from './ground.ts'
 import { wireHomeWindow } from './home-window.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import { wireNewBotThere } from './new-bot-there.ts'
+import { wireSaving } from './saving.ts'
 import type { wireSenders } from './senders.ts'
+import { wireStart } from './start.ts'
 import type { wireStartupScreen } from './startup-screen.ts'
 import { wireWorkspaces } from './workspaces.ts'
 
 const OWN_SERVER_MS = 3_000
 const ownServer = v.object({ environmentId: v.optional(v.string()) })
 
-interface Needs {
-  readonly shell: Shell
-  readonly launch: LaunchState
-  readonly places: SavedPlaces
-  readonly cookieRequests: CookieRequests
-  readonly lease: HeldLease
-  readonly defaultDir: string
+interface Needs extends Ground {
   readonly localServer: ReturnType<typeof wireLocalServer>
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly senders: ReturnType<typeof wireSenders>
@@ -83,12 +60,9 @@ interface Needs {
   /** Takes the account in use off this computer. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
-  readonly errorBox: (title: string, body: string) => Promise<unknown>
-  readonly t: NativeText
-  readonly log: Log
 }
 
-/** Going from place to place, saving new ones and forgetting old ones. */
+/** Going from place to place. */
 export function wirePlaces(needs: Needs) {
   const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, account, t, log } = needs
   const { hub, desk, profiles, life } = shell
@@ -155,7 +129,7 @@ export function wirePlaces(needs: Needs) {
       opens: createServerCheck({
         fetch: profiles.get().fetch,
         desk,
-        forget: (id) => forgetEnvironment(id, { confirmed: true }),
+        forget: (id) => saving.forget(id, { confirmed: true }),
         t,
       }),
     },
@@ -164,61 +138,20 @@ export function wirePlaces(needs: Needs) {
     log,
   })
   /** The app's own way back, where the person has chosen no place. */
-  const goHome = () => home.show(home.cloudOrigin() ? 'cloud' : undefined)
+  const goHome = () => (home.away() ? home.show(home.cloudOrigin() ? 'cloud' : undefined) : toThisComputer())
   installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
 
   async function ownEnvironmentId() {
     const answer = await request(DESCRIPTOR, { signal: AbortSignal.timeout(OWN_SERVER_MS) })
     return v.parse(ownServer, await answer.json()).environmentId
   }
-  const servers = createServerConnect({
-    fetch: profiles.get().fetch,
-    ownEnvironmentId,
-    tailnet: () => onTailnet(networkInterfaces()),
-    t,
-  })
-  const fromLink = createServerFromLink({
-    places,
-    desk,
-    mainWindow,
+  const saving = wireSaving({
+    ...needs,
     clicks,
-    connect: servers.connectAsking,
-    t,
-  })
-  const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, t })
-  const forgetEnvironment = createForgetPlace({
-    places,
-    desk,
-    mainWindow: window,
-    session: () => ({ fetch: cookieRequests.fetch, clear: profiles.get().clear }),
-    purgeFolder: createFolderPurge({
-      places,
-      defaultDir: () => defaultDir,
-      runningDir: folders.dir,
-      switching: folders.isSwitching,
-      log,
-    }),
-    stopSharing() {},
-    microphone,
+    folders,
+    ownEnvironmentId,
     lookAtHome: () => needs.ownHome().look(),
-    toThisComputer: () => (home.away() ? goHome() : toThisComputer()),
-    t,
-    log,
-  })
-  installPlaceChannels({
-    hub,
-    localWorkspaceOnly: senders.localWorkspaceOnly,
-    desk,
-    mainWindow: window,
-    createLocalEnvironment: createNewFolder({
-      places,
-      packaged,
-      homeFolder: life.folder('home'),
-      defaultDir: () => defaultDir,
-    }),
-    addFromLink: fromLink.addFromLink,
-    forgetEnvironment,
-    t,
+    toThisComputer: goHome,
   })
 
   const run = createMenuAction(needs)
@@ -255,13 +188,13 @@ export function wirePlaces(needs: Needs) {
       return home.openCloud(open)
     })
   const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
-  const bootFolder = createBootFolder({
+  const start = wireStart({
     ...needs,
-    workspace: workspaces.last,
-    startServer: localServer.start,
-    hasStuckServer: () => server.stuck,
-    isQuitting: () => launch.quitting,
-    quit: life.quit,
+    homePlaces,
+    home,
+    workspaces,
+    personChose: () => clicks.turn() > 0,
+    ownEnvironmentId,
   })
 
   const homeAlone = createHomeAlone({ places, cloudHome: home.cloudOrigin, workspaces: workspaces.listed.offered })
@@ -286,52 +219,15 @@ export function wirePlaces(needs: Needs) {
     toThisComputer().catch((error) => log(`way back to this computer: ${reasonOf(error)}`))
   }
 
-  const doubted = createDoubtedPlace({ file: jsonFile(join(life.folder('data'), 'doubted-place.json')), places, log })
-  life.on('quit', doubted.quit)
-
-  /** The first window of a launch that the person sees. */
-  async function openFirst() {
-    const personChose = () => clicks.turn() > 0
-    try {
-      const avoided = doubted.avoid()
-      if (avoided) homePlaces.remember(undefined)
-      await openStartPlace({
-        home: {
-          refresh: home.first,
-          // Nothing else of the launch waits for a Cloud.
-          async show() {
-            mainWindow.ensure()
-            void (avoided && avoided.origin === home.cloudOrigin() ? home.holdBack() : home.show())
-          },
-          opensNow: home.opensNow,
-        },
-        places: homePlaces,
-        profiles: workspaces.own,
-        server: createServerReopening({
-          places,
-          mainWindow,
-          personChose,
-          fetch: cookieRequests.fetch,
-          ownEnvironmentId,
-        }),
-        personChose,
-        log,
-      })
-    } catch (error) {
-      log(`start: ${reasonOf(error)}`)
-    }
-    // Wherever that led, the person gets a window; one that they have closed since stays closed.
-    if (!mainWindow.hadOne() && !launch.quitting) mainWindow.create()
-  }
-
   return {
-    openFirst,
+    ...saving,
+    openFirst: start.openFirst,
+    bootFolder: start.bootFolder,
     home,
-    bootFolder,
     watch(window: AppWindow) {
       there.watch(window)
       home.watch(window)
-      doubted.watch(window)
+      start.watch(window)
       offerWayOut(window, { places, desk, leave, t })
     },
     goTo,
@@ -348,7 +244,7 @@ export function wirePlaces(needs: Needs) {
     /** To the page of the person's home, unless the window has nothing else to show. */
     async openHome() {
       if (home.cloudOrigin()) return connectCloud()
-      if (mainWindow.place.remote() || home.onScreen()) return home.away() ? goHome() : toThisComputer()
+      if (mainWindow.place.remote() || home.onScreen()) return goHome()
     },
     /** The same for a team, as the account lists it. */
     openTeam({ id, name }: { readonly id: string; readonly name: string }) {
@@ -377,13 +273,6 @@ export function wirePlaces(needs: Needs) {
       await clicks.idle()
       if (!mainWindow.place.remote() && !home.onScreen() && !showsThisComputer(window())) await goHome()
     },
-    forget: forgetEnvironment,
-    addFromClipboard: fromLink.addServerFromClipboard,
-    addFromLink: fromLink.addFromLink,
-    /** For a person who has seen what answers there. */
-    connect: (address: string, code: string) => servers.connect(address, code, fromLink.openFound),
-    probe: servers.probe,
-    microphone,
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
     clean: workspaces.clean,

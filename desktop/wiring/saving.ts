@@ -1,0 +1,105 @@
+import { networkInterfaces } from 'node:os'
+import { createForgetPlace } from '../places/saving/forget-place.ts'
+import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
+import { createNewFolder } from '../places/saving/new-folder.ts'
+import { installPlaceChannels } from '../places/saving/place-channels.ts'
+import { createFolderPurge } from '../places/saving/purge-folder.ts'
+import { createServerFromLink } from '../places/saving/server-from-link.ts'
+import { createServerConnect } from '../places/servers/server-connect.ts'
+import { onTailnet } from '../places/servers/tailnet.ts'
+import type { FolderSwitch } from '../places/switching/folder-switch.ts'
+import type { PlaceSwitch } from '../places/switching/place-switch.ts'
+import type { Switching } from '../places/switching/switching.ts'
+import type { Ground } from './ground.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wireSenders } from './senders.ts'
+
+/** Saving new places and forgetting old ones. */
+export function wireSaving({
+  shell,
+  places,
+  cookieRequests,
+  defaultDir,
+  mainWindow,
+  senders,
+  clicks,
+  folders,
+  ownEnvironmentId,
+  lookAtHome,
+  toThisComputer,
+  t,
+  log,
+}: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'defaultDir' | 't' | 'log'> & {
+  mainWindow: ReturnType<typeof wireMainWindow>
+  senders: ReturnType<typeof wireSenders>
+  clicks: Pick<PlaceSwitch<unknown>, 'ask'>
+  folders: FolderSwitch
+  /** This computer's, as its server tells it. */
+  ownEnvironmentId: () => Promise<string | undefined>
+  /** A server that is gone may have been the bots' home. */
+  lookAtHome: () => unknown
+  /** Takes the window off a place that goes. */
+  toThisComputer: Switching['toThisComputer']
+}) {
+  const { hub, desk, profiles, life } = shell
+  const window = mainWindow.current
+  const servers = createServerConnect({
+    fetch: profiles.get().fetch,
+    ownEnvironmentId,
+    tailnet: () => onTailnet(networkInterfaces()),
+    t,
+  })
+  const fromLink = createServerFromLink({
+    places,
+    desk,
+    mainWindow,
+    clicks,
+    connect: servers.connectAsking,
+    t,
+  })
+  const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, t })
+  const forget = createForgetPlace({
+    places,
+    desk,
+    mainWindow: window,
+    session: () => ({ fetch: cookieRequests.fetch, clear: profiles.get().clear }),
+    purgeFolder: createFolderPurge({
+      places,
+      defaultDir: () => defaultDir,
+      runningDir: folders.dir,
+      switching: folders.isSwitching,
+      log,
+    }),
+    stopSharing() {},
+    microphone,
+    lookAtHome,
+    toThisComputer,
+    t,
+    log,
+  })
+  installPlaceChannels({
+    hub,
+    localWorkspaceOnly: senders.localWorkspaceOnly,
+    desk,
+    mainWindow: window,
+    createLocalEnvironment: createNewFolder({
+      places,
+      packaged: life.facts.packaged,
+      homeFolder: life.folder('home'),
+      defaultDir: () => defaultDir,
+    }),
+    addFromLink: fromLink.addFromLink,
+    forgetEnvironment: forget,
+    t,
+  })
+
+  return {
+    forget,
+    addFromClipboard: fromLink.addServerFromClipboard,
+    addFromLink: fromLink.addFromLink,
+    /** For a person who has seen what answers there. */
+    connect: (address: string, code: string) => servers.connect(address, code, fromLink.openFound),
+    probe: servers.probe,
+    microphone,
+  }
+}

@@ -1,0 +1,89 @@
+import { join } from 'node:path'
+import { createBootFolder } from '../app/launch/boot-folder.ts'
+import { jsonFile } from '../ground/json-file.ts'
+import { reasonOf } from '../ground/steps.ts'
+import { createDoubtedPlace } from '../places/start/doubted-place.ts'
+import type { HomePlaces } from '../places/start/home-places.ts'
+import { createServerReopening } from '../places/start/reopen-server.ts'
+import { openStartPlace } from '../places/start/start-place.ts'
+import type { Ground } from './ground.ts'
+import type { wireHomeWindow } from './home-window.ts'
+import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
+import type { wireWorkspaces } from './workspaces.ts'
+
+/** Where a launch begins: the folder that this computer's server opens, and the place in the first window. */
+export function wireStart({
+  localServer,
+  mainWindow,
+  homePlaces,
+  home,
+  workspaces,
+  personChose,
+  ownEnvironmentId,
+  ...ground
+}: Pick<
+  Ground,
+  'shell' | 'launch' | 'places' | 'cookieRequests' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'
+> & {
+  localServer: ReturnType<typeof wireLocalServer>
+  mainWindow: ReturnType<typeof wireMainWindow>
+  homePlaces: HomePlaces
+  home: ReturnType<typeof wireHomeWindow>
+  workspaces: ReturnType<typeof wireWorkspaces>
+  /** Whether the person has clicked on a place since the launch. */
+  personChose: () => boolean
+  /** This computer's, as its server tells it. */
+  ownEnvironmentId: () => Promise<string | undefined>
+}) {
+  const { shell, launch, places, cookieRequests, log } = ground
+  const { life } = shell
+  const bootFolder = createBootFolder({
+    ...ground,
+    workspace: workspaces.last,
+    startServer: localServer.start,
+    hasStuckServer: () => localServer.server.stuck,
+    isQuitting: () => launch.quitting,
+    quit: life.quit,
+  })
+  const doubted = createDoubtedPlace({ file: jsonFile(join(life.folder('data'), 'doubted-place.json')), places, log })
+  life.on('quit', doubted.quit)
+
+  return {
+    bootFolder,
+    watch: doubted.watch,
+    /** The first window of a launch that the person sees. */
+    async openFirst() {
+      try {
+        const avoided = doubted.avoid()
+        if (avoided) homePlaces.remember(undefined)
+        await openStartPlace({
+          home: {
+            refresh: home.first,
+            // Nothing else of the launch waits for a Cloud.
+            async show() {
+              mainWindow.ensure()
+              void (avoided && avoided.origin === home.cloudOrigin() ? home.holdBack() : home.show())
+            },
+            opensNow: home.opensNow,
+          },
+          places: homePlaces,
+          profiles: workspaces.own,
+          server: createServerReopening({
+            places,
+            mainWindow,
+            personChose,
+            fetch: cookieRequests.fetch,
+            ownEnvironmentId,
+          }),
+          personChose,
+          log,
+        })
+      } catch (error) {
+        log(`start: ${reasonOf(error)}`)
+      }
+      // Wherever that led, the person gets a window; one that they have closed since stays closed.
+      if (!mainWindow.hadOne() && !launch.quitting) mainWindow.create()
+    },
+  }
+}
