@@ -127,6 +127,7 @@ async function giveUp(move: Move, { cloud }: Look, before: OneHomeJournal) {
   journal.drop()
 }
 
+/** Where there is no move yet, this begins one, or ends the look. */
 async function mayNotBegin(move: Move, { cloud }: Look) {
   const { needs, journal, log, clock } = move
   const before = journal.read()
