@@ -81,7 +81,8 @@ export function wireHomeWindow({
   const isInCloud = (moved: ReturnType<typeof readMoved>) => moved !== undefined && !('server' in moved)
   const load = (address: string) => mainWindow.navigate(address, { keepingRecovery: true })
   const address = () => mainWindow.current()?.page.url() ?? ''
-  const isOnScreenPage = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
+  /** The window shows the screen that stands in for a place. */
+  const standInShown = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
 
   function stayHere() {
     try {
@@ -131,12 +132,12 @@ export function wireHomeWindow({
       address,
       here: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
       async toScreen() {
-        if (mainWindow.current() && !isOnScreenPage()) await toThisComputer()
+        if (mainWindow.current() && !standInShown()) await toThisComputer()
       },
       async toComputer(leaving) {
         const window = mainWindow.current()
         if (!window) mainWindow.create()
-        else if (leaving || isOnScreenPage()) await toThisComputer()
+        else if (leaving || standInShown()) await toThisComputer()
         else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
       },
       toPlace,
@@ -251,10 +252,10 @@ export function wireHomeWindow({
     async leave() {
       home.cancel()
       stayHere()
-      if (!isOnScreenPage()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
+      if (!standInShown()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
     },
     /** A click that led nowhere leaves the screen waiting for its place, or a page for its sign-in. */
-    clicksOver: () => void ((isOnScreenPage() || home.isRefused()) && home.resume()),
+    clicksOver: () => void ((standInShown() || home.isRefused()) && home.resume()),
     /** Follows each new state of the account. */
     async follow(state: CloudAccountState) {
       const before = activeRemote(places.current())?.origin

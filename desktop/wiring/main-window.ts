@@ -74,7 +74,7 @@ export function wireMainWindow(needs: Needs) {
   /** This computer's page, or its screen while that stands in for another place. */
   const localPage = () => {
     const page = packaged ? `${localOrigin()}/` : developmentPage
-    return needs.home().onScreen() ? new URL(HOME_SCREEN_PATH, page).href : page
+    return needs.home().standsIn() ? new URL(HOME_SCREEN_PATH, page).href : page
   }
   function ownPage() {
     if (server.ready) return localPage()

@@ -244,7 +244,7 @@ export function wirePlaces(needs: Needs) {
     /** To the page of the person's home, unless the window has nothing else to show. */
     async openHome() {
       if (home.cloudOrigin()) return connectCloud()
-      if (mainWindow.place.remote() || home.onScreen()) return goHome()
+      if (mainWindow.place.remote() || home.standsIn()) return goHome()
     },
     /** The same for a team, as the account lists it. */
     openTeam({ id, name }: { readonly id: string; readonly name: string }) {
@@ -271,7 +271,7 @@ export function wirePlaces(needs: Needs) {
       if (!home.away()) return comeBack()
       // A place that the person has chosen since goes first.
       await clicks.idle()
-      if (!mainWindow.place.remote() && !home.onScreen() && !showsThisComputer(window())) await goHome()
+      if (!mainWindow.place.remote() && !home.standsIn() && !showsThisComputer(window())) await goHome()
     },
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,

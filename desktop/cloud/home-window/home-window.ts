@@ -400,8 +400,8 @@ export function createHomeWindow(needs: Needs) {
     shown: () => shown,
     /** Where the page of the person's home comes from: that of the place shown, else My Cloud's. */
     pageOrigin: () => (shown && shown.kind !== 'cloud' && stateNow()?.account ? shown.origin : cloudOrigin()),
-    /** Whether this computer's screen is up, or takes over when the window has nothing else to show. */
-    onScreen: () => screen !== undefined || status !== undefined,
+    /** Whether this computer's screen stands in for a place, or does so when the window has nothing else to show. */
+    standsIn: () => screen !== undefined || status !== undefined,
     /** The Cloud that the screen is about, as the account lists it. */
     listed(): CloudListEntry | undefined {
       const place = done?.to === 'screen' ? done.place : undefined

@@ -58,6 +58,7 @@ export function createChildAhead() {
   }
 }
 
+/** Each child begins as `waiting-child.js`, which then runs the program that it is sent. */
 export function spawnChild({ name, env, port }: Start): ChildProcess {
   // The first free number after the four that every child has.
   const [args, more] = port ? [['4'], [port.descriptor]] : [[], []]
