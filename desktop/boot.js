@@ -1,4 +1,7 @@
 // @ts-check
+// The entry. It is plain JavaScript and turns on the compile cache before the app's TypeScript is loaded: a relaunch then
+// reads every module as it was compiled, without its types. Taking them out of one file alone takes 60 ms.
+
 // The runtime's own modules come compiled, but for its usual flags alone, and some of those change below. So whatever the
 // engine's start needs of them is loaded first.
 import 'node:child_process'
@@ -24,11 +27,9 @@ import product from '../package.json' with { type: 'json' }
 import { configFolder } from '../platform/linux/life/config-folder.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
-// The entry. It is plain JavaScript and turns on the compile cache before anything else is loaded: a relaunch then
-// reads every module as it was compiled, without its types. Taking them out of one file alone takes 60 ms.
+process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
 const { env } = process
-process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
 // less for as long as it runs.
