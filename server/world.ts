@@ -28,8 +28,6 @@ interface WorldNeeds {
 interface ServerNeeds {
   /** What people call it. Its folder has this name too. */
   readonly name: string
-  /** A name under `.test` that it is reached by, in place of its number. */
-  readonly host?: string
 }
 
 interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
@@ -52,7 +50,6 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   const folder = join(home, 'world')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const runsFile = join(folder, 'runs.log')
-  const hostsFile = join(folder, 'hosts')
   const addresses = jsonFile(join(folder, 'addresses.json'))
   const known = (existsSync(join(folder, 'addresses.json')) ? addresses.read() : {}) as Record<string, Address>
   const authority = sockets ? await openAuthority(folder) : undefined
@@ -61,7 +58,6 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   /** In the order in which they were asked for, since somebody's first is their My Cloud. */
   const machines: (Machine | undefined)[] = []
   let hostedOrigin: string | undefined
-  writeFileSync(hostsFile, '127.0.0.1 localhost\n')
 
   const world = {
     home,
@@ -120,11 +116,6 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         ...(hostedOrigin && { KIV_CLOUD_ORIGIN: hostedOrigin }),
       }
     },
-    /** A command as it runs where this world's names resolve, and nowhere else. Only root may. */
-    knowingNames: (command: string, ...args: string[]) => [
-      ...['unshare', '-m', 'sh', '-c', 'mount --bind "$0" /etc/hosts && exec "$@"', hostsFile],
-      ...[command, ...args],
-    ],
 
     async close() {
       await Promise.all(servers.map(({ stop }) => stop()))
@@ -156,7 +147,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
 
   async function serve(
-    { name, host }: ServerNeeds,
+    { name }: ServerNeeds,
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(): void }) => Promise<{
       readonly handle: Handler
       begin(): void
@@ -171,9 +162,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     known[name] ??= { ip: `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
     const { ip } = known[name]
     let { port } = known[name]
-    if (host) writeFileSync(hostsFile, `${ip} ${host}\n`, { flag: 'a' })
-    const certificate = await authority?.certify(ip, ...(host ? [host] : []))
-    const origin = () => `https://${host ?? ip}:${port}`
+    const certificate = await authority?.certify(ip)
+    const origin = () => `https://${ip}:${port}`
     let stop: (() => Promise<void>) | undefined
 
     const server = {

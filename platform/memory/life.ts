@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createEmitter } from '../emitter.ts'
 import type { Life, LifeEvents } from '../life.ts'
-import type { GoneReason } from '../pages.ts'
 import type { AppWindow } from '../windows.ts'
 import { nextTurn } from './turns.ts'
 
@@ -126,11 +125,6 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
       openLink(url: string) {
         if (system === 'macos') events.emit('link', { url, take() {} })
         else events.emit('second-start', [program, url])
-      },
-      clickDock: () => events.emit('activate', undefined),
-      /** One of the engine's processes ends that draws no page. */
-      endHelper(kind: string, reason: GoneReason = 'crashed', exitCode = 1) {
-        events.emit('helper-gone', { kind, reason, exitCode })
       },
     },
   }

@@ -44,7 +44,6 @@ export function createNotes({ canShow }: { canShow: boolean }) {
     person: {
       /** The newest note, or the newest with this title. */
       clickNote: async (title?: string) => (await called(title)).click(),
-      closeNote: async (title?: string) => (await called(title)).close(),
     },
   }
 }

@@ -110,7 +110,7 @@ export function createMemoryShell({
       ...windows.person,
       ...pages.person,
     },
-    system: { ...life.system, ...power.system, ...secrets.system, ...windows.system },
+    system: { ...life.system, ...power.system, ...secrets.system },
     web: network.web,
     /** A page from within. */
     inside: pages.inside,

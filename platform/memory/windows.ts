@@ -21,7 +21,6 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
   const open = new Map<AppWindow, MemoryWindow>()
   const views = new Map<View, MemoryView>()
   let pointer: Point = { x: 0, y: 0 }
-  let dark = false
 
   const holding = (page: Page | undefined) =>
     [...open.values()].find(
@@ -77,7 +76,7 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
     holding: (page) => holding(page)?.window,
     displays: () => [...displays],
     pointer: async () => pointer,
-    dark: () => dark,
+    dark: () => false,
   }
 
   focus.onMoved(({ from, to }) => {
@@ -97,11 +96,6 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
         const held = open.get(window)
         if (!held) throw new Error('the window is gone')
         return held.look()
-      },
-    },
-    system: {
-      setDark(value: boolean) {
-        dark = value
       },
     },
     person: {
