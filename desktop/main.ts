@@ -10,11 +10,11 @@ import { wireGround } from './wiring/ground.ts'
 import { wireInboxWatch } from './wiring/inbox-watch.ts'
 import { wireLaunch } from './wiring/launch.ts'
 import { wireMoves } from './wiring/moves.ts'
-import { wirePlaces } from './wiring/places.ts'
 import { wirePlacesTogether } from './wiring/places-together.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { wireRail } from './wiring/rail.ts'
 import { wireSenders } from './wiring/senders.ts'
+import { wireSwitching } from './wiring/switching.ts'
 import { wireTeams } from './wiring/teams.ts'
 import { wireThisComputer } from './wiring/this-computer.ts'
 import { wireWindow } from './wiring/window.ts'
@@ -53,7 +53,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     localServer,
     mainWindow: () => mainWindow.current(),
-    followClouds: (state) => placeSwitch.home.follow(state),
+    followClouds: (state) => switching.home.follow(state),
     moving: () => moves.underWay(),
     followers: [
       { name: 'bought Cloud', run: (state) => rail.announceAddedCloud(state) },
@@ -68,9 +68,9 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   const window = wireWindow({
     ...ground,
     launching,
-    home: () => placeSwitch.home,
-    openThisComputer: () => void placeSwitch.comeBack(),
-    openHome: () => void succeeds(placeSwitch.openHome()),
+    home: () => switching.home,
+    openThisComputer: () => void switching.comeBack(),
+    openHome: () => void succeeds(switching.openHome()),
     pageStopped() {
       app.menu.pageChanged()
       together.arrived()
@@ -83,7 +83,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     watch(window) {
       account.watch(window)
       app.native.watch(window)
-      placeSwitch.watch(window)
+      switching.watch(window)
       rail.attach(window)
       inbox.watch(window)
     },
@@ -94,12 +94,12 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ...ground,
     mainWindow,
     account,
-    home: () => placeSwitch.home,
+    home: () => switching.home,
     railPage: () => rail.page(),
   })
   const signOut = (client: CloudAccountClient) => accounts.signOut(client)
   account.serve(senders.localWorkspaceOnly, { signOut })
-  const placeSwitch = wirePlaces({
+  const switching = wireSwitching({
     ...ground,
     localServer,
     mainWindow,
@@ -122,14 +122,14 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
-  const everywhere = { ...ground, localServer, mainWindow, senders, account, placeSwitch }
+  const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, railChanged })
   const inbox = wireInboxWatch({ ...ground, localServer, mainWindow, account, together: () => together, railChanged })
   const rail = wireRail({
     ...ground,
     mainWindow,
     senders,
-    placeSwitch,
+    switching,
     account,
     accounts: () => accounts,
     ownHome: moves.ownHome,
@@ -141,12 +141,12 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     listsCircle: (id) => together.listsCircle(id),
   })
   const together = wirePlacesTogether({ ...everywhere, rail, botLinks: moves.links, ownHome: moves.ownHome })
-  const accounts = wireAccounts({ ...ground, mainWindow, placeSwitch, account, rail, moves })
-  const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, placeSwitch })
-  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, placeSwitch, account, rail })
+  const accounts = wireAccounts({ ...ground, mainWindow, switching, account, rail, moves })
+  const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, switching })
+  const app = wireApp({ ...ground, ...thisComputer, ...window, senders, switching, account, rail })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
-  const wings = { ...ground, ...thisComputer, ...window, senders, placeSwitch, account, accounts, together, moves, app }
+  const wings = { ...ground, ...thisComputer, ...window, senders, switching, account, accounts, together, moves, app }
   const lastWindow = wireQuit(wings)
   void wireLaunch({ ...wings, launching, teams, files }).finally(lastWindow.settleStartup)
 }

@@ -12,8 +12,8 @@ import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wireMoves } from './moves.ts'
-import type { wirePlaces } from './places.ts'
 import type { wireRail } from './rail.ts'
+import type { wireSwitching } from './switching.ts'
 
 const CHANGE_WAIT_MS = 2_500
 
@@ -24,7 +24,7 @@ export function wireAccounts({
   places,
   cookieRequests,
   mainWindow,
-  placeSwitch,
+  switching,
   account,
   rail,
   moves,
@@ -32,14 +32,14 @@ export function wireAccounts({
   log,
 }: Ground & {
   mainWindow: ReturnType<typeof wireMainWindow>
-  placeSwitch: ReturnType<typeof wirePlaces>
+  switching: ReturnType<typeof wireSwitching>
   account: Account
   rail: ReturnType<typeof wireRail>
   /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
   moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'leaving' | 'accountChanged'>
 }) {
   const { life, hub, profiles } = shell
-  const { clicks, openPlace, home } = placeSwitch
+  const { clicks, openPlace, home } = switching
   const { packaged } = life.facts
   const opened = Promise.withResolvers<Accounts>()
   let accounts: Accounts | undefined
@@ -85,7 +85,7 @@ export function wireAccounts({
       leaveWindow,
       async stopWork({ fate }) {
         if (fate !== 'renewed') await moves.leaving()
-        placeSwitch.accountLeaving()
+        switching.accountLeaving()
       },
       placeWindow({ overtaken }) {
         // A click goes on to its place. Nothing waits for a Cloud that wakes.

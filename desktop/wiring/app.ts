@@ -3,10 +3,10 @@ import { wireBuying } from './buying.ts'
 import type { Ground } from './ground.ts'
 import { wireMenus } from './menus.ts'
 import { wireNative } from './native.ts'
-import type { wirePlaces } from './places.ts'
 import { wirePreferences } from './preferences.ts'
 import type { wireRail } from './rail.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireSwitching } from './switching.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
 
@@ -15,7 +15,7 @@ export function wireApp(
   needs: Ground &
     ReturnType<typeof wireThisComputer> &
     ReturnType<typeof wireWindow> & {
-      placeSwitch: ReturnType<typeof wirePlaces>
+      switching: ReturnType<typeof wireSwitching>
       senders: ReturnType<typeof wireSenders>
       account: Account
       rail: ReturnType<typeof wireRail>

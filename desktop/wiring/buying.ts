@@ -14,15 +14,15 @@ import { createSettingsHere } from '../places/saving/settings-here.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
-import type { wirePlaces } from './places.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireSwitching } from './switching.ts'
 import type { wireWindow } from './window.ts'
 
 /** Buying a Cloud and minding its plan, and the settings of places that go with them. */
 export function wireBuying({
   shell,
   places,
-  placeSwitch,
+  switching,
   localServer,
   mainWindow,
   links,
@@ -33,7 +33,7 @@ export function wireBuying({
   t,
 }: Ground &
   Pick<ReturnType<typeof wireWindow>, 'mainWindow' | 'links'> & {
-    placeSwitch: ReturnType<typeof wirePlaces>
+    switching: ReturnType<typeof wireSwitching>
     localServer: ReturnType<typeof wireLocalServer>
     senders: ReturnType<typeof wireSenders>
     account: Account
@@ -55,14 +55,14 @@ export function wireBuying({
   const settings = createSettingsHere({
     places,
     mainWindow,
-    goTo: placeSwitch.goTo,
-    toThisComputer: placeSwitch.toThisComputer,
-    clicks: placeSwitch.clicks,
+    goTo: switching.goTo,
+    toThisComputer: switching.toThisComputer,
+    clicks: switching.clicks,
     localPage: mainWindow.ownPage,
     serverReady: () => server.ready,
     thinClient: () => false,
     reveal: links.reveal,
-    home: { refresh: placeSwitch.home.refresh, show: () => placeSwitch.connectCloud() },
+    home: { refresh: switching.home.refresh, show: () => switching.connectCloud() },
     cloudAccount: {
       canSignIn: () => account.allowed,
       restored: async () => account.restoring(),
@@ -75,7 +75,7 @@ export function wireBuying({
   const sheet = createBuyingSheet({ offered: offers.ready, look, desk, t })
   account.answer(senders.localWorkspaceOnly, {
     ...sheet.channels,
-    ...openingChannels({ ...placeSwitch, t }),
+    ...openingChannels({ ...switching, t }),
   })
   installPlanChannels({
     hub,
@@ -109,7 +109,7 @@ export function wireBuying({
       name: () => look.current().name,
       open() {
         links.reveal()
-        void run(placeSwitch.connectCloud)
+        void run(switching.connectCloud)
       },
       shown: () => account.client()?.checkoutDone(),
       t,

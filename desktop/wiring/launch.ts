@@ -7,9 +7,9 @@ import type { wireApp } from './app.ts'
 import type { wireFiles } from './files.ts'
 import type { Ground } from './ground.ts'
 import type { wireMoves } from './moves.ts'
-import type { wirePlaces } from './places.ts'
 import type { wirePlacesTogether } from './places-together.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireSwitching } from './switching.ts'
 import type { wireTeams } from './teams.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
@@ -19,7 +19,7 @@ type Needs = Ground &
   ReturnType<typeof wireWindow> & {
     launching: Launching
     senders: ReturnType<typeof wireSenders>
-    placeSwitch: ReturnType<typeof wirePlaces>
+    switching: ReturnType<typeof wireSwitching>
     account: Account
     accounts: ReturnType<typeof wireAccounts>
     together: ReturnType<typeof wirePlacesTogether>
@@ -32,7 +32,7 @@ type Needs = Ground &
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 export async function wireLaunch(needs: Needs) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = needs
-  const { senders, placeSwitch, account, accounts, together, teams, moves, app, files, t, log } = needs
+  const { senders, switching, account, accounts, together, teams, moves, app, files, t, log } = needs
   const { life, profiles } = shell
   const { facts } = life
 
@@ -48,7 +48,7 @@ export async function wireLaunch(needs: Needs) {
     },
     // Nobody reads them before something is on the screen.
     { name: 'words', run: app.relabel },
-    { name: 'data folder', run: async () => facts.packaged && !(await placeSwitch.bootFolder.lease()) && 'stop' },
+    { name: 'data folder', run: async () => facts.packaged && !(await switching.bootFolder.lease()) && 'stop' },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => facts.packaged && void life.claimScheme('marlzelk') },
     { name: 'saved keys', run: credentials.open },
@@ -57,13 +57,13 @@ export async function wireLaunch(needs: Needs) {
       async run() {
         if (!facts.packaged || (await localServer.start()) || launch.quitting) return
         // No other folder would find a free port either.
-        if (!server.conflictOnly && !(await placeSwitch.bootFolder.fallBack())) return 'stop'
+        if (!server.conflictOnly && !(await switching.bootFolder.fallBack())) return 'stop'
         if (!server.ready) localServer.supervisor.startLater(localServer.start)
       },
     },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
-    { name: 'permissions', run: () => senders.installPermissions(placeSwitch.microphone) },
+    { name: 'permissions', run: () => senders.installPermissions(switching.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => app.native.capture.watch(profiles.get()) },
     {
@@ -71,7 +71,7 @@ export async function wireLaunch(needs: Needs) {
       async run() {
         // The link to the person's Clouds needs their sign-in, and shows a window of its own.
         if (launching.hasCloudLink) void account.start()
-        if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await placeSwitch.openFirst()
+        if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await switching.openFirst()
       },
     },
     { name: 'workspace behind My Cloud', run: together.background.start },

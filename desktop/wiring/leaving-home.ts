@@ -8,7 +8,7 @@ import { showsThisComputer } from '../places/switching/shown-page.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
+import type { wireSwitching } from './switching.ts'
 
 /** What this computer answers within, unless a request asks for much work. */
 const LOCAL_MS = 30_000
@@ -16,19 +16,19 @@ const LOCAL_MS = 30_000
 export interface LeavingHomeNeeds extends Ground {
   readonly localServer: ReturnType<typeof wireLocalServer>
   readonly mainWindow: ReturnType<typeof wireMainWindow>
-  readonly placeSwitch: ReturnType<typeof wirePlaces>
+  readonly switching: ReturnType<typeof wireSwitching>
 }
 
 /** This computer as the home that all its bots leave, wherever they go. */
-export function openLeavingHome({ shell, places, localServer, mainWindow, placeSwitch, t, log }: LeavingHomeNeeds) {
+export function openLeavingHome({ shell, places, localServer, mainWindow, switching, t, log }: LeavingHomeNeeds) {
   const { life, power } = shell
-  const { clean } = placeSwitch
+  const { clean } = switching
   const request = clean.realCopy(localServer.request)
   const path = (name: string) => join(life.folder('data'), name)
   /** The person looks at a place that is neither My Cloud nor this computer. */
   function isElsewhere() {
     const place = activeRemote(places.current())
-    return place !== undefined && !place.home && !placeSwitch.home.isMyCloud(place.origin)
+    return place !== undefined && !place.home && !switching.home.isMyCloud(place.origin)
   }
 
   return {
@@ -50,7 +50,7 @@ export function openLeavingHome({ shell, places, localServer, mainWindow, placeS
       local: createHomeHere({ request, holding: clean.holding }),
       ownCopy: clean.ownCopy,
       async ownCopyBack() {
-        const { home, clicks } = placeSwitch
+        const { home, clicks } = switching
         if (await localServer.busy().catch(() => null)) return
         // A workspace that the person clicked on may open only much later, once the one before has no work left.
         if (clicks.target()) return
@@ -68,21 +68,19 @@ export function openLeavingHome({ shell, places, localServer, mainWindow, placeS
       version: life.facts.version,
       /** Whoever looks at another place stays there. This computer's page is none any more. */
       openHome() {
-        const { home } = placeSwitch
+        const { home } = switching
         void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
       },
       /** Whoever looks at another place, or is on the way to one, stays there. */
       async openLocal() {
-        await placeSwitch.clicks.idle()
+        await switching.clicks.idle()
         // Only just home, the window may still take this computer for a copy that was left behind.
-        await placeSwitch.home.refresh()
+        await switching.home.refresh()
         if (isElsewhere()) return
-        await placeSwitch
-          .toThisComputer()
-          .catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
+        await switching.toThisComputer().catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
       },
       restart() {
-        if (!isElsewhere()) placeSwitch.hereNext()
+        if (!isElsewhere()) switching.hereNext()
         mainWindow.relaunch()
       },
     },

@@ -21,13 +21,13 @@ import type { Account } from './account.ts'
 import type { Buying } from './buying.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
+import type { wireSwitching } from './switching.ts'
 
 /** The app's menu and the menu of places. Clouds join them with the person's account. */
 export function wireMenus({
   shell,
   places,
-  placeSwitch,
+  switching,
   localServer,
   lease,
   mainWindow,
@@ -42,7 +42,7 @@ export function wireMenus({
 }: {
   shell: Shell
   places: SavedPlaces
-  placeSwitch: ReturnType<typeof wirePlaces>
+  switching: ReturnType<typeof wireSwitching>
   localServer: Pick<ReturnType<typeof wireLocalServer>, 'request'>
   lease: HeldLease
   mainWindow: ReturnType<typeof wireMainWindow>
@@ -58,7 +58,7 @@ export function wireMenus({
 }) {
   const { desk, hub, life } = shell
   const { request } = localServer
-  const { goTo, home } = placeSwitch
+  const { goTo, home } = switching
   const { t } = words
   const window = mainWindow.current
   const run = createMenuAction({ errorBox, t })
@@ -68,7 +68,7 @@ export function wireMenus({
 
   const actions = {
     switchTo: goTo,
-    forget: (id: string) => placeSwitch.forget(id),
+    forget: (id: string) => switching.forget(id),
     connectAnother: () => buying.settings.openWorkspaceSettings(),
     hasThisComputer: () => home.current().server === undefined,
   }
@@ -85,11 +85,11 @@ export function wireMenus({
     desk,
     platform: process.platform,
     appName: life.facts.name,
-    places: { ...actions, current: places.current, addFromClipboard: () => void placeSwitch.addFromClipboard() },
+    places: { ...actions, current: places.current, addFromClipboard: () => void switching.addFromClipboard() },
     cloudMenu,
     cloudHome() {
       const origin = home.cloudOrigin()
-      return origin === undefined ? undefined : { origin, onBack: () => void run(placeSwitch.connectCloud) }
+      return origin === undefined ? undefined : { origin, onBack: () => void run(switching.connectCloud) }
     },
     settingsFile: createSettingsFile({
       here: () =>
@@ -132,8 +132,8 @@ export function wireMenus({
         words,
       }),
     },
-    workspaces: placeSwitch.workspaces,
-    homeAlone: placeSwitch.homeAlone,
+    workspaces: switching.workspaces,
+    homeAlone: switching.homeAlone,
     cloudOffers: buying.offers,
     cloudMenu,
     run,

@@ -22,7 +22,7 @@ export function wireMoves(
     readonly railChanged: () => void
   },
 ) {
-  const { placeSwitch, accounts, together, railChanged, log } = needs
+  const { switching, accounts, together, railChanged, log } = needs
   const ownHome = wireOwnHome({
     ...needs,
     changed: [
@@ -37,7 +37,7 @@ export function wireMoves(
   })
   const intoTeams = wireTeamMoves({
     ...needs,
-    openTeam: placeSwitch.openTeam,
+    openTeam: switching.openTeam,
     shared: async () => (await toCloud.open()).shared,
     changed: () => toCloud.tell(),
   })

@@ -61,7 +61,7 @@ export function wireOneHome(needs: MovesNeeds) {
     ['cloud-send:move-bots', eitherPage, ({ choice }, ids, how) => choice.move(texts(ids), readHow(how))],
     ['cloud-send:move-everything', eitherPage, ({ choice }) => choice.moveEverything()],
     ['cloud-send:bot-move-retry', thisPage, ({ choice }) => choice.retry()],
-    ['cloud-send:open-my-cloud', thisPage, () => void needs.placeSwitch.openMyCloud()],
+    ['cloud-send:open-my-cloud', thisPage, () => void needs.switching.openMyCloud()],
   ]
   for (const [name, guard, answer] of channels) {
     shell.hub.answer(

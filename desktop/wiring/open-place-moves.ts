@@ -18,13 +18,13 @@ import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
 import { openMoveTable } from './move-table.ts'
-import type { wirePlaces } from './places.ts'
+import type { wireSwitching } from './switching.ts'
 
 export interface PlaceMovesNeeds extends Ground {
   readonly localServer: ReturnType<typeof wireLocalServer>
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly account: Account
-  readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean' | 'clicks' | 'ways'>
+  readonly switching: Pick<ReturnType<typeof wireSwitching>, 'clean' | 'clicks' | 'ways'>
   readonly ownServers: () => PlacesTogether['ownServers']
   /** Whether this computer shares its bots with My Cloud, and whether it ever did with any account's. */
   readonly shared: () => Promise<SharedBots & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>
@@ -40,7 +40,7 @@ export function openPlaceMoves({
   localServer,
   mainWindow,
   account,
-  placeSwitch,
+  switching,
   ownServers,
   shared,
   backFromCloud,
@@ -50,7 +50,7 @@ export function openPlaceMoves({
   const { life, profiles } = shell
   const path = (name: string) => join(life.folder('data'), name)
   const { fetch } = profiles.get()
-  const { clean, clicks, ways } = placeSwitch
+  const { clean, clicks, ways } = switching
   const own = ownServers()
   const table = openMoveTable({ shell, log })
   const blocked = () => table.waitsFor('place') !== undefined

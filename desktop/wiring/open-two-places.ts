@@ -17,13 +17,13 @@ import { createTwoPlaces, type OtherPlace } from '../places/two-places/two-place
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
-import type { wirePlaces } from './places.ts'
+import type { wireSwitching } from './switching.ts'
 
 const description = cleaner(v.object({ label: v.pipe(v.string(), v.trim(), v.nonEmpty()) }))
 
 export interface TwoPlacesNeeds extends Ground {
   readonly localServer: ReturnType<typeof wireLocalServer>
-  readonly placeSwitch: Pick<ReturnType<typeof wirePlaces>, 'clean'>
+  readonly switching: Pick<ReturnType<typeof wireSwitching>, 'clean'>
   readonly account: Account
   readonly ownHome: Pick<OwnHome, 'owns' | 'identity' | 'offers' | 'start' | 'active' | 'origin' | 'refresh'>
 }
@@ -34,7 +34,7 @@ export function openTwoPlaces({
   places: saved,
   cookieRequests: { fetch },
   localServer,
-  placeSwitch: { clean },
+  switching: { clean },
   account,
   ownHome,
   changed,

@@ -19,9 +19,9 @@ import type { wireBotLinks } from './bot-links.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
 import type { wireRail } from './rail.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireSwitching } from './switching.ts'
 
 /** The person's bots in one list, wherever they live. */
 export function wirePlacesTogether({
@@ -33,7 +33,7 @@ export function wirePlacesTogether({
   mainWindow,
   senders,
   account,
-  placeSwitch,
+  switching,
   rail,
   botLinks,
   ownHome,
@@ -44,13 +44,13 @@ export function wirePlacesTogether({
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: ReturnType<typeof wireSenders>
   account: Account
-  placeSwitch: ReturnType<typeof wirePlaces>
+  switching: ReturnType<typeof wireSwitching>
   rail: ReturnType<typeof wireRail>
   botLinks: ReturnType<typeof wireBotLinks>
   ownHome: Pick<OwnHome, 'origin' | 'home'>
 }) {
   const { hub, power, life, profiles } = shell
-  const { clean, home, there, clicks, ways } = placeSwitch
+  const { clean, home, there, clicks, ways } = switching
   const file = (name: string) => join(life.folder('data'), name)
   const window = mainWindow.current
   const placeOf = (url: string) => placeAt(url, { here: mainWindow.localOrigin(), cloud: account.myCloud() })
@@ -122,7 +122,7 @@ export function wirePlacesTogether({
       createBotClicks(listed, {
         click: there.click,
         placeAt: placeOf,
-        openPlace: (kind) => (kind === 'cloud' ? placeSwitch.openMyCloud() : openSaved(LOCAL_ID)),
+        openPlace: (kind) => (kind === 'cloud' ? switching.openMyCloud() : openSaved(LOCAL_ID)),
         openServer: openSaved,
         newBotThere: there.newBot,
         clock: realClock,

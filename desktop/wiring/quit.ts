@@ -5,8 +5,8 @@ import type { wireAccounts } from './accounts.ts'
 import type { wireApp } from './app.ts'
 import type { Ground } from './ground.ts'
 import type { wireMoves } from './moves.ts'
-import type { wirePlaces } from './places.ts'
 import type { wirePlacesTogether } from './places-together.ts'
+import type { wireSwitching } from './switching.ts'
 import type { wireThisComputer } from './this-computer.ts'
 import type { wireWindow } from './window.ts'
 
@@ -22,7 +22,7 @@ export function wireQuit({
   credentials,
   localServer,
   startupScreen,
-  placeSwitch,
+  switching,
   account,
   accounts,
   moves,
@@ -32,7 +32,7 @@ export function wireQuit({
 }: Ground &
   ReturnType<typeof wireThisComputer> &
   ReturnType<typeof wireWindow> & {
-    placeSwitch: ReturnType<typeof wirePlaces>
+    switching: ReturnType<typeof wireSwitching>
     account: Account
     accounts: ReturnType<typeof wireAccounts>
     moves: ReturnType<typeof wireMoves>
@@ -54,7 +54,7 @@ export function wireQuit({
     plan: {
       before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
       closers: [
-        { name: 'home window', run: placeSwitch.home.close },
+        { name: 'home window', run: switching.home.close },
         { name: 'other accounts', run: accounts.close },
         ...moves.closers,
         { name: 'workspace behind My Cloud', run: together.background.close },

@@ -22,8 +22,8 @@ import type { Account } from './account.ts'
 import type { Buying } from './buying.ts'
 import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
-import type { wirePlaces } from './places.ts'
 import type { wireSenders } from './senders.ts'
+import type { wireSwitching } from './switching.ts'
 
 /** Every place as a circle, and the rail's page on which they stand. */
 export function wireRail({
@@ -32,7 +32,7 @@ export function wireRail({
   preferences,
   mainWindow,
   senders,
-  placeSwitch,
+  switching,
   account,
   accounts,
   ownHome,
@@ -47,7 +47,7 @@ export function wireRail({
 }: Ground & {
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: ReturnType<typeof wireSenders>
-  placeSwitch: ReturnType<typeof wirePlaces>
+  switching: ReturnType<typeof wireSwitching>
   account: Account
   /** The other accounts that are signed in here. */
   accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
@@ -65,16 +65,16 @@ export function wireRail({
   listsCircle: (id: unknown) => boolean
 }) {
   const { hub, windows, desk } = shell
-  const { clicks, profiles } = placeSwitch
+  const { clicks, profiles } = switching
   const window = mainWindow.current
   const session = () => account.client()?.state()
-  const isCloudHome = () => placeSwitch.home.cloudOrigin() !== undefined
+  const isCloudHome = () => switching.home.cloudOrigin() !== undefined
 
   const circles = createRailList({
     places,
     railPlaces,
     thinClient: () => false,
-    cloudHome: placeSwitch.home.cloudOrigin,
+    cloudHome: switching.home.cloudOrigin,
     myCloud: account.myCloud,
     session() {
       const state = session()
@@ -92,7 +92,7 @@ export function wireRail({
         const waiting = profiles.settling()
         return waiting?.id === null ? waiting.name : undefined
       },
-      running: placeSwitch.clean.profile,
+      running: switching.clean.profile,
     },
     placesTogether: together,
   })
@@ -106,7 +106,7 @@ export function wireRail({
     prefs: preferences,
     changed: () => channels.changed(),
     newDocument: () => accountsSheet.newDocument(),
-    openComputer: (page) => openComputerSettings({ window, showLocal: () => placeSwitch.goTo(LOCAL_ID) }, page),
+    openComputer: (page) => openComputerSettings({ window, showLocal: () => switching.goTo(LOCAL_ID) }, page),
     log,
   })
   rail.install(hub)
@@ -156,9 +156,9 @@ export function wireRail({
     },
     beside: rail.shown,
     clicks,
-    open: placeSwitch.ways,
+    open: switching.ways,
     workspaces: profiles,
-    forget: (id) => placeSwitch.forget(id, { confirmed: true }),
+    forget: (id) => switching.forget(id, { confirmed: true }),
     rename(id, name) {
       const now = places.current()
       const next = withPlaceName(now, id, name)
@@ -186,18 +186,18 @@ export function wireRail({
       cloud: () => (isCloudHome() ? undefined : buying().addCloud('app_menu')),
       address: openServerSettings,
       link(link, code) {
-        if (!link) return placeSwitch.addFromClipboard()
-        return code === undefined ? placeSwitch.addFromLink(link) : placeSwitch.connect(link, code)
+        if (!link) return switching.addFromClipboard()
+        return code === undefined ? switching.addFromLink(link) : switching.connect(link, code)
       },
     },
-    probe: placeSwitch.probe,
+    probe: switching.probe,
     t,
   })
 
   /** Opens a Cloud that was made only now, as a click on its circle does. */
   function openCloud(id: string) {
     const saved = places.current().environments.find((place) => isRemote(place) && place.cloud?.id === id)
-    return clicks.ask(saved?.id ?? PENDING + id, (stale) => placeSwitch.ways.cloud(id, stale))
+    return clicks.ask(saved?.id ?? PENDING + id, (stale) => switching.ways.cloud(id, stale))
   }
   const addSheet = installAddCloudChannels({
     hub,

@@ -7,7 +7,7 @@ import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
-import type { wirePlaces } from './places.ts'
+import type { wireSwitching } from './switching.ts'
 import type { wireWindow } from './window.ts'
 
 /** The ways into a team: its link, the first sign-in of somebody who was invited, and the profile that they bring along. */
@@ -20,7 +20,7 @@ export function wireTeams({
   links,
   account,
   accounts,
-  placeSwitch,
+  switching,
   t,
   log,
 }: Ground &
@@ -29,12 +29,12 @@ export function wireTeams({
     localServer: ReturnType<typeof wireLocalServer>
     account: Account
     accounts: ReturnType<typeof wireAccounts>
-    placeSwitch: ReturnType<typeof wirePlaces>
+    switching: ReturnType<typeof wireSwitching>
   }) {
   const { life, desk } = shell
   let canOpen = false
 
-  const show = (team: Team) => void placeSwitch.openTeam(team)
+  const show = (team: Team) => void switching.openTeam(team)
   async function askForOther(email: string): Promise<boolean> {
     const question = {
       kind: 'question',
@@ -56,7 +56,7 @@ export function wireTeams({
     const landing = createTeamLanding({
       file: jsonFile(joinPath(life.folder('data'), 'team-landing.json')),
       open: show,
-      hasOwnPlace: placeSwitch.home.hasOwnPlace,
+      hasOwnPlace: switching.home.hasOwnPlace,
       log,
     })
     const join = createTeamJoin({

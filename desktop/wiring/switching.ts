@@ -63,7 +63,7 @@ interface Needs extends Ground {
 }
 
 /** Going from place to place. */
-export function wirePlaces(needs: Needs) {
+export function wireSwitching(needs: Needs) {
   const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, account, t, log } = needs
   const { hub, desk, profiles, life } = shell
   const { packaged } = life.facts
