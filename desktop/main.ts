@@ -118,7 +118,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     ],
     ownHome: () => moves.ownHome,
     waitingAccounts: () => accounts.waiting(),
-    accountChange: () => accounts.change(),
+    accountHandedOver: () => accounts.handedOver(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */

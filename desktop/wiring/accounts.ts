@@ -129,7 +129,7 @@ export function wireAccounts({
     },
     close: () => accounts?.close(),
     /** Settles once no account makes way for another. Answers whether one did. */
-    change: async () => (await accounts?.change()) === true,
+    handedOver: async () => (await accounts?.handedOver()) === true,
     /** A quit waits so long for a change that is under way, at whose end a sign-in may have to end. */
     stop: { name: 'change of account', run: () => accounts?.idle(), limitMs: CHANGE_WAIT_MS },
     changed,

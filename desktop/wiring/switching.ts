@@ -54,7 +54,7 @@ interface Needs extends Ground {
   /** Those that are signed in here beside the one in use. */
   readonly waitingAccounts: () => readonly { readonly id: string }[]
   /** Settles once no account makes way for another. Answers whether one did. */
-  readonly accountChange: () => Promise<boolean>
+  readonly accountHandedOver: () => Promise<boolean>
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
   /** Takes the account in use off this computer. */
@@ -166,7 +166,7 @@ export function wireSwitching(needs: Needs) {
     place: way(openPlace),
     workspace: way(async (id, stale) => {
       // Before that, nobody knows where the bots' home is.
-      if (await needs.accountChange()) await home.refresh()
+      if (await needs.accountHandedOver()) await home.refresh()
       if (!(await workspaces.openNow(id, stale))) throw new Error(t('native.places.profileFailed'))
     }),
     home: way(() => home.show()),

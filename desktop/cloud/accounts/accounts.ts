@@ -218,7 +218,7 @@ export function createAccounts(needs: Needs) {
     /** Settles once no change is under way. */
     idle: () => last,
     /** Settles once no account makes way for another. Answers whether one did. */
-    async change(): Promise<boolean> {
+    async handedOver(): Promise<boolean> {
       const isUnderWay = changing !== undefined
       if (isUnderWay) await last
       return isUnderWay
