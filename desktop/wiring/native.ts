@@ -29,7 +29,7 @@ interface Needs {
   readonly log: Log
 }
 
-/** What people expect of an app beside its window. */
+/** What the app shows and offers on the desktop itself: tray, context menus, its start with the computer. */
 export function wireNative(needs: Needs) {
   const { shell, appWindows, mainWindow, localOrHome, reveal, windowForTray, icon, menuChanged, t, log } = needs
   const { life, desk, hub, profiles, windows } = shell

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import * as v from 'valibot'
-import { withoutMissing } from '../../ground/forms.ts'
+import { lenient, withoutMissing } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { parseUpdatesConsent, type UpdatesConsentRecord } from '../updates/consent-record.ts'
 import { readNotices, withNotice } from './notices.ts'
@@ -13,9 +13,6 @@ export const languageForm = v.pipe(v.string(), v.maxLength(24), v.regex(/^([A-Za
 const chatId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9_-]{1,128}$/))
 const chat = v.object({ botId: chatId, threadId: chatId })
 const talkKey = v.picklist(TALK_KEYS)
-
-/** A field that is missing when it is malformed. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
 const choices = v.object({
   analytics: lenient(v.boolean()),

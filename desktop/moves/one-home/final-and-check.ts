@@ -1,5 +1,5 @@
 import type { MoveCheck } from '../cloud-send/check/check.ts'
-import { type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts'
+import { MANIFEST_WITHOUT_FILES, type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts'
 import { arrivedCounts } from './arrived.ts'
 import { MoveError } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
@@ -10,7 +10,6 @@ import { turnTheirLines } from './their-lines.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
 
 const PASSES_MAX = 3
-const MANIFEST = '/api/cloud-send/manifest?attachments=0&files=0'
 
 /** The last changes go. */
 export async function final(move: Move): Promise<boolean> {
@@ -83,9 +82,9 @@ type Both = { readonly here: MoveManifest; readonly there: MoveManifest }
 /** Nothing when either can't be read: then the person sees no counts. */
 async function bothManifests({ needs }: Move): Promise<Both | undefined> {
   try {
-    const here = await readManifest(await needs.local.json(MANIFEST))
+    const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES))
     const session = await needs.session()
-    const answer = await session.call('GET', MANIFEST).finally(() => session.close())
+    const answer = await session.call('GET', MANIFEST_WITHOUT_FILES).finally(() => session.close())
     const there = answer.ok ? await readManifest(answer.body) : undefined
     return here && there && { here, there }
   } catch {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { cleaner } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import { readManifest } from '../cloud-send/check/manifest.ts'
+import { MANIFEST_WITHOUT_FILES, readManifest } from '../cloud-send/check/manifest.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { automationsOn, readAutomation, switchOn } from './automations.ts'
@@ -15,7 +15,6 @@ import { computerName } from './this-computer.ts'
 
 const RETRY_MS = 120_000
 const NAMED_MAX = 5
-const MANIFEST = '/api/cloud-send/manifest?attachments=0&files=0'
 const refusal = cleaner(v.object({ error: v.string() }))
 
 /**
@@ -52,7 +51,7 @@ export async function switchOver(move: Move, before: OneHomeJournal): Promise<bo
 
 /** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */
 export async function switchesHere({ needs }: Pick<Move, 'needs'>): Promise<ReadonlyMap<string, boolean>> {
-  const here = await readManifest(await needs.local.json(MANIFEST).catch(() => null))
+  const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES).catch(() => null))
   return new Map([...needs.send.switches(), ...(here ? automationsOn(here) : [])])
 }
 

@@ -3,6 +3,9 @@ import { listOf, whole } from '../../../cloud/clouds/forms.ts'
 import { cleanerInTurns, fittingInTurns, lenient } from '../../../ground/forms.ts'
 import { isSendKind, type SendKind } from '../kinds.ts'
 
+/** Asks for all but files and attachments, which take long to read through. */
+export const MANIFEST_WITHOUT_FILES = '/api/cloud-send/manifest?attachments=0&files=0'
+
 const list = <Entry extends v.GenericSchema>(entry: Entry) =>
   v.fallback(v.optional(listOf(entry, Number.POSITIVE_INFINITY), []), [])
 const texts = list(v.string())
