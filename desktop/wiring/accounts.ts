@@ -36,7 +36,7 @@ export function wireAccounts({
   account: Account
   rail: ReturnType<typeof wireRail>
   /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
-  moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'leaving' | 'accountChanged'>
+  moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'aboutToLeave' | 'leaving' | 'accountChanged'>
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = switching
@@ -83,6 +83,9 @@ export function wireAccounts({
       cookieRequests,
       session: profiles.get,
       leaveWindow,
+      async ask({ fate }) {
+        if (fate !== 'renewed') await moves.aboutToLeave()
+      },
       async stopWork({ fate }) {
         if (fate !== 'renewed') await moves.leaving()
         switching.accountLeaving()

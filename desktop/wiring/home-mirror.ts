@@ -89,7 +89,7 @@ export function wireHomeMirror({
       return mine?.origin ? { ...mine, origin: mine.origin } : undefined
     },
     inUse: cloud,
-    askService: account.powerChecked,
+    askService: async () => account.client()?.refresh(),
     async session() {
       const mine = target()
       if (!mine) throw new Error('This computer has no My Cloud yet.')

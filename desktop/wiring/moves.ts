@@ -69,6 +69,7 @@ export function wireMoves(
     links,
     holding: toCloud.holding,
     underWay: toCloud.underWay,
+    aboutToLeave: toCloud.aboutToLeave,
     leaving: toCloud.leaving,
     endServer: toCloud.endServer,
     /** Who looks again at what has changed, in order. */

@@ -102,6 +102,7 @@ export function wireOneHome(needs: MovesNeeds) {
       opened?.close()
     },
     stop: { name: 'session of a move', run: () => opened?.session.end(), limitMs: SIGN_OUT_MS },
+    aboutToLeave: async () => opened?.mirror.aboutToLeave(),
     /** The account leaves: its Cloud and this computer run the bots by themselves from now on. */
     leaving: async () => opened?.mirror.leave(),
     /** Ends this computer's server. If its bots run here, My Cloud goes on with them. */

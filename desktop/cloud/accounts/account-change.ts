@@ -25,6 +25,8 @@ export interface Change {
 export interface HandOver {
   /** Notes whose places are whose, while the old sign-in can still say so. */
   note(change: Change): unknown
+  /** Hears what only the old sign-in can ask the service. */
+  ask(change: Change): unknown
   /** Stops what runs for the old account. */
   stopWork(change: Change): unknown
   /** Takes its places off the list, and its sessions out of the window. */
@@ -85,6 +87,7 @@ export function createAccountChange({ active, waiting, client, handOver, log }: 
     { name: 'note its places', runs: 'first', run: handOver.note },
     // Until the last write both accounts wait, whichever of them the sign-in file has.
     { name: 'let both wait', runs: 'first', to: 'next', run: (change) => waiting.keep(withOld(change)) },
+    { name: 'ask in its name', runs: 'well', run: handOver.ask },
     {
       name: 'quieten its sign-in',
       runs: 'well',

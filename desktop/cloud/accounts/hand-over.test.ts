@@ -76,6 +76,7 @@ async function computer(t: TestContext) {
         clearCache: async () => act('clear answers'),
       }),
       leaveWindow: async (left) => act(`window leaves ${left.map(({ id }) => id).join(' ')}`),
+      ask() {},
       stopWork() {},
       placeWindow() {},
       tell() {},

@@ -9,7 +9,7 @@ import { accountOf } from './account-row.ts'
 import type { WhoseWindow } from './accounts.ts'
 import { type KeptCircle, NOTHING_KEPT, type PlaceStash } from './place-stash.ts'
 
-interface Needs extends Pick<HandOver, 'stopWork' | 'placeWindow' | 'tell'> {
+interface Needs extends Pick<HandOver, 'ask' | 'stopWork' | 'placeWindow' | 'tell'> {
   readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
   readonly stash: PlaceStash
   /** My Cloud's address, by the sign-in in use. */
@@ -80,6 +80,7 @@ export function createHandOver(needs: Needs) {
   }
 
   return {
+    ask: needs.ask,
     stopWork: needs.stopWork,
     placeWindow: needs.placeWindow,
     tell: needs.tell,

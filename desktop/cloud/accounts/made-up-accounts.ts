@@ -80,6 +80,7 @@ export async function createMadeUpAccounts(t: TestContext) {
       holding: () => facts.hold,
       handOver: {
         note: ({ from }) => see(`note ${name(from)}`),
+        ask() {},
         stopWork: ({ from }) => see(`stop ${name(from)}`),
         async takeAway({ from }) {
           await see(`take away ${name(from)}`)

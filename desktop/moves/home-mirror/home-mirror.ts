@@ -22,6 +22,8 @@ const HERE_MS = 5_000
 const PAUSE_MS = 60_000
 /** A sign-out waits so long for My Cloud, half of it for a pass that is under way. */
 const LEAVE_MS = 10_000
+/** A change of account waits so long for the service. */
+const ASK_MS = 2_500
 const LEAVE_AGAIN_MS = 2_000
 const HERE = '/api/home-lease/here'
 const NEVER = () => Number.POSITIVE_INFINITY
@@ -165,17 +167,23 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       paused = NEVER
       return tick()
     },
+    /** The account leaves soon, and only it can ask whether its Cloud still runs. */
+    async aboutToLeave() {
+      if (!isSharing()) return
+      await Promise.race([needs.askService(), wait(clock, ASK_MS)])
+      await goOnWithout()
+    },
     /**
      * The account leaves this computer. Both sides go on by themselves, and what runs here stops there. A Cloud that can't
      * be reached hears that as soon as it answers, and nothing else: both would run the bots until then.
      */
     async leave() {
       const origin = shared?.origin ?? needs.cloud()?.origin
-      if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin))) return
+      if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin)) || leftThere.isNothing(origin)) return
       paused = startWatch()
       let hasLeft = false
       let isHeard = false
-      await Promise.race([free(origin), wait(clock, LEAVE_MS)])
+      await Promise.race([free(), wait(clock, LEAVE_MS)])
       hasLeft = true
       if (isHeard || !(await mirror.meet())) return
       void sayLastWords({
@@ -189,18 +197,15 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         },
       })
 
-      async function free(origin: string) {
-        // A pass may be about to take the lease, or to switch on there what stops now. And My Cloud may have ended since
-        // the service last spoke of it: once the account has left, nobody can ask.
-        await Promise.race([Promise.all([passing, needs.askService()]), wait(clock, LEAVE_MS / 2)])
+      async function free() {
+        // It may be about to take the lease, or to switch on there what stops now.
+        await Promise.race([passing, wait(clock, LEAVE_MS / 2)])
         const session = async () => {
           if (hasLeft) throw new Error('The account has left.')
           return needs.session()
         }
-        // One that only moved to another address goes on.
-        const hasEnded = () => isGone(origin) && !needs.cloud()?.formerOrigins?.includes(origin)
         while (!hasLeft && !isHeard) {
-          isHeard = hasEnded() ? await outlive(origin) : await standDown(origin, { apart: true, session })
+          isHeard = await standDown(origin, { apart: true, session })
           if (!isHeard) await wait(clock, LEAVE_AGAIN_MS)
         }
       }
@@ -265,9 +270,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (isOver()) return
     if (turn.isSilent()) lose(OLD)
     const cloud = needs.cloud()
+    await goOnWithout()
     if (cloud) await follow(cloud)
-
-    for (const origin of state.allLeft()) if (!state.isOn(origin) || isGone(origin)) await leftThere.takeBack(origin)
 
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
@@ -292,9 +296,18 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     sole = look.sole
   }
 
+  /** Clouds that have let go, or have ended, run nothing of what is here. */
+  async function goOnWithout() {
+    const { origin, formerOrigins = [] } = needs.cloud() ?? {}
+    if (origin !== undefined) state.follow(formerOrigins, origin)
+    for (const one of new Set([...state.unheard(), ...state.allLeft()])) {
+      if (!state.isOn(one)) await leftThere.takeBack(one)
+      else if (isGone(one)) await leftThere.leaveNothing(one)
+    }
+  }
+
   /** What is shared with one Cloud of one account never goes to another's. */
   async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
-    state.follow(formerOrigins, origin)
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
     if (!isSame && turn.mode() === 'running') {
@@ -340,14 +353,6 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     else if (turn.isOld()) lose(OLD)
     else if (answer.said === 'held') turn.confirm(asked)
     else lastFailure = whyNot(answer)
-  }
-
-  /** A Cloud that has ended runs nothing, so all goes on here. What it did last can still come once its account is back. */
-  async function outlive(origin: string): Promise<boolean> {
-    if (!(await leftThere.takeBack(origin)) || !state.leave(origin, { keys: [], off: true })) return false
-    shared = undefined
-    await turn.stop()
-    return true
   }
 
   /** Answers whether this computer goes on by itself now. */

@@ -13,7 +13,14 @@ export function createLeftThere({
   state,
   note,
 }: Pick<HomeMirrorNeeds, 'send' | 'local' | 'state'> & { readonly note: (line: string) => void }) {
-  return {
+  const there = {
+    /** Nothing of what is here goes on there. */
+    isNothing: (origin: string) =>
+      state.isOn(origin) && !state.unheard().includes(origin) && state.left(origin).length === 0,
+    /** That Cloud has ended: whoever is signed in later, all goes on here. */
+    async leaveNothing(origin: string) {
+      if (!there.isNothing(origin) && (await there.takeBack(origin))) state.leave(origin, { keys: [], off: true })
+    },
     /** Leaves them to these Clouds. Answers whether none of them runs here any more. */
     async rest(origins: readonly string[]): Promise<boolean> {
       try {
@@ -42,4 +49,5 @@ export function createLeftThere({
       return state.leave(origin)
     },
   }
+  return there
 }
