@@ -9,7 +9,7 @@ export const onlyOn =
   (channel, handler) =>
     guard(passes, `${channel} is only available on ${where}`, handler)
 
-/** The sheet on the rail's page in which the person chooses among their accounts. A place's page can only ask for it. */
+/** The sheet "Places" on the rail's page: the person's places and accounts. A place's page can only ask for it. */
 export function installAccountsSheet({
   hub,
   ownPage,

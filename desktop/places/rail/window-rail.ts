@@ -21,7 +21,7 @@ interface Needs {
   readonly windows: Pick<Windows, 'view'>
   readonly bridge: Bridge
   readonly address: () => string
-  /** Whether the places stand beside the window's page. */
+  /** Whether the places stand beside the window's page at all times. */
   readonly wanted: () => boolean
   readonly prefs: Pick<DesktopPrefs, 'railHidden' | 'setRailHidden' | 'windowFrame'>
   /** It came, or went. */
@@ -45,7 +45,7 @@ export function createWindowRail(needs: Needs) {
   let shown = false
   /** A sheet covers the whole window. */
   let expanded = false
-  /** The accounts sheet needs the rail's page, also where nobody wants a rail. */
+  /** The sheet "Places" needs the rail's page, also where nobody wants a rail. */
   let held = false
   /** The present page can show and hide the rail. */
   let offered = false
