@@ -70,7 +70,9 @@ test('only the window’s session, and in it only the server’s own pages, act 
   assert.equal(ask(own, 'http://localhost:8799/', local), 'refuse', 'whoever answers there now is not the server')
   assert.equal(ask(own, 'http://127.0.0.1:9000/', local), undefined)
 
-  ;[ready, port] = [true, 18799]
+  ready = true
+  assert.equal(ask(own, 'http://127.0.0.1:18799/', local), 'refuse', 'the server may be there at the next start')
+  port = 18799
   assert.equal(ask(own, 'http://127.0.0.1:8799/', local), 'refuse', 'the server left this port to somebody else')
   assert.deepEqual(ask(own, 'http://127.0.0.1:18799/', { 'sec-fetch-site': 'none' }), header)
 })
