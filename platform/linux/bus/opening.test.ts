@@ -71,7 +71,7 @@ test('a secret link leads this user’s browser there, and no other user of this
   const browse = async (uid = process.getuid?.()) =>
     (await promisify(execFile)(process.execPath, ['-e', browser], { uid })).stdout.trim()
   assert.equal(await browse(), link)
-  if (process.getuid?.() === 0) assert.equal(await browse(65_534), 'null')
+  if (process.getuid?.() === 0) await assert.rejects(browse(65_534), /fetch failed/)
 })
 
 test('the trash keeps everything, under names of its own', async (t) => {

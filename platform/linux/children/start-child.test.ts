@@ -130,6 +130,12 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   const first = await serve('first')
   assert.deepEqual([first.pid, first.listensOn(port.number)], [pid, true])
   assert.equal(await text(connect(port.number, '127.0.0.1')), 'first')
+  // Only root can start another user's program.
+  if (process.getuid?.() === 0) {
+    const asks = `require('net').connect(${port.number}, '127.0.0.1').on('error', () => {}).pipe(process.stdout)`
+    const stranger = spawn(process.execPath, ['-e', asks], { uid: 65_534 })
+    assert.equal(await text(stranger.stdout), '')
+  }
   process.kill(pid as number, 'SIGSTOP')
   const unheard = Array.from({ length: 20 }, () => connect(port.number, '127.0.0.1'))
   await Promise.all(unheard.map((caller) => once(caller, 'connect')))

@@ -1,6 +1,7 @@
 // @ts-check
 import { createServer, Server } from 'node:net'
 import { pathToFileURL } from 'node:url'
+import { admitOwnCallers } from './own-callers.js'
 
 // What every child runs first. Its program comes with the first message, since a child can be started before it is known
 // what it will run; the program finds all as if it had been started by itself. Later messages wait until it listens.
@@ -33,6 +34,7 @@ async function offerPort(fd) {
     const [first] = asked
     if (port === undefined || Number(first?.port ?? first) !== port)
       return listen.apply(this, /** @type {any} */ (asked))
+    admitOwnCallers(this, port)
     port = undefined
     door.ref()
     return listen.call(
