@@ -2,7 +2,7 @@ import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { anotherComputer } from './another-computer.ts'
 import { sessionHere, words } from './answers.ts'
 import { LEASE_ROUTE } from './lease.ts'
-import type { HomeMirrorNeeds } from './needs.ts'
+import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
 
 const AGAIN_MS = 15 * 60_000
@@ -14,21 +14,25 @@ const AGAIN_MS = 15 * 60_000
 export function createEndedCloud({
   ended,
   everything,
+  holder,
   me,
   send,
   local,
   state,
   clock,
   note,
-}: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
+}: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'holder' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
   readonly note: (line: string) => void
 }) {
   let nextAt = Number.NEGATIVE_INFINITY
 
   /** Once all of it is here, this computer shares nothing with that Cloud any more. */
-  return async function bringRest(origin: string) {
+  return async function bringRest({ origin, homecoming }: Pick<MirroredCloud, 'origin' | 'homecoming'>) {
     if (!state.isOn(origin) || clock.now() < nextAt) return
     try {
+      const mine = homecoming && (await holder())
+      // Nothing of it comes here, and no bot waits for that.
+      if (mine && mine !== homecoming.installationId) return state.turnOff(origin)
       const session = await ended(origin)
       if (session === 'starting') return
       nextAt = clock.now() + AGAIN_MS

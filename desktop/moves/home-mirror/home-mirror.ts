@@ -278,7 +278,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (answer !== 'yes' || !cloud) {
       // An ended one counts as shared until its rest is here.
       await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
-      if (cloud?.ended) await bringRest(cloud.origin)
+      if (cloud?.ended) await bringRest(cloud)
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }

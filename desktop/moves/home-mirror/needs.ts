@@ -13,6 +13,8 @@ export interface MirroredCloud {
   readonly origin: string
   readonly formerOrigins?: readonly string[]
   readonly ended?: boolean
+  /** The only computer to which the things of an ended one come. */
+  readonly homecoming?: OneHomeCloud['homecoming']
 }
 
 /** All that sharing the bots with My Cloud touches. */
