@@ -1,19 +1,17 @@
 import { withoutMissing } from '../../ground/forms.ts'
 import { reasonOf, succeeds } from '../../ground/steps.ts'
 import type { HomePlaces } from '../../places/start/home-places.ts'
-import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
-import type { CloudAccountState } from '../clouds/account-state.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type Home, type HomeAsk, homeOf, inWords, type Moved, orClean, routeOf, splashText } from './home.ts'
+import { type HomeAsk, inWords, routeOf, splashText } from './home.ts'
 import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
+import { createKnownHome, type KnownHomeNeeds } from './known-home.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
 import { nameNotFound, unanswered } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
-import type { ReadyClock } from './ready-clock.ts'
 import { createRenewal } from './renewal.ts'
 import { createRightServer, type RightServerNeeds } from './right-server.ts'
 import { createSignInCodes, nameOf } from './sign-in-codes.ts'
@@ -24,11 +22,8 @@ const HANDOFF_MS = 6_000
 const CLICKED_MS = 3_000
 
 interface Needs
-  extends Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
-  readonly account: () => CloudAccountClient | undefined
-  /** Where this computer's bots moved; nothing while they are here. */
-  readonly moved: () => Promise<Moved | undefined>
-  readonly readyClock: ReadyClock
+  extends KnownHomeNeeds,
+    Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
   readonly hosts: NameWaitNeeds['hosts']
   readonly places: Pick<HomePlaces, 'remembered' | 'remember' | 'drop' | 'left'>
   readonly workspaces: RightServerNeeds['workspaces']
@@ -46,8 +41,6 @@ interface Needs
   /** The startup screen's line. */
   readonly say: (line: string) => void
   readonly publish: (view: HomeView) => void
-  /** The person's home is another one than before. */
-  readonly homeChanged: () => void
 }
 export type HomeWindow = ReturnType<typeof createHomeWindow>
 
@@ -57,13 +50,13 @@ export type HomeWindow = ReturnType<typeof createHomeWindow>
  * the plan, worked out from it and from what the account says; and at most one opening, which follows the plan.
  */
 export function createHomeWindow(needs: Needs) {
-  const { account, moved, readyClock, places, window, say, publish, clock, t, log } = needs
+  const { places, window, say, publish, clock, t, log } = needs
   const waits = createCodeWaits(clock)
   const outages = createOperationOutages(clock)
+  const home = createKnownHome({ ...needs, waits })
   const naming = createNameWait(needs)
   const rightServer = createRightServer(needs)
   let wish: Wish = { place: undefined }
-  let home: Home = { kind: 'computer' }
   let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
   /** The place that the window was sent to, from the moment its page may ask who it is. */
   let shown: PlaceToOpen | undefined
@@ -83,8 +76,6 @@ export function createHomeWindow(needs: Needs) {
   let done: Plan | undefined
   let again = () => {}
   let tries = 0
-  let waitsFor: string | undefined
-  let steady: CloudAccountState | undefined
 
   const codeFor = createSignInCodes({ ...needs, waits })
   const renewal = createRenewal({
@@ -118,29 +109,10 @@ export function createHomeWindow(needs: Needs) {
     publish(view())
   }
 
-  /** Whoever signs in again is still at home meanwhile. */
-  function stateNow(): CloudAccountState | undefined {
-    const now = account()?.state()
-    if (now?.status !== 'connecting' || steady?.status !== 'reauth-required') steady = now
-    return steady
-  }
-
   const operationAt = (origin: string | undefined) =>
-    origin === undefined ? undefined : outages.shown(origin, cloudOperationAt(stateNow(), origin))
+    origin === undefined ? undefined : outages.shown(origin, cloudOperationAt(home.state(), origin))
   const plan = (wanted: Wish = wish): Plan =>
-    planOf({ home, wish: wanted, remembered: places.remembered(), state: stateNow(), operationAt })
-
-  async function refresh(): Promise<Home> {
-    const kept = await moved()
-    const state = stateNow()
-    readyClock.seen(state)
-    if (state?.account?.id !== waitsFor) waits.clear()
-    waitsFor = state?.account?.id
-    const before = JSON.stringify(home)
-    home = orClean(homeOf(kept, state), state)
-    if (JSON.stringify(home) !== before) needs.homeChanged()
-    return home
-  }
+    planOf({ home: home.now(), wish: wanted, remembered: places.remembered(), state: home.state(), operationAt })
 
   /**
    * The person, a link or the launch wants to see a place; nothing for the one that is remembered, or the workspace that
@@ -168,7 +140,8 @@ export function createHomeWindow(needs: Needs) {
     // The window is still where it was.
     if (wish === asked) ({ wish, elsewhere } = before)
     const why = wish === before.wish || now === undefined ? 'it did not start, or another place' : `profile ${now}`
-    if (home.kind === 'cloud') log(`home: profile ${id} is not the place on screen (${why} was asked for meanwhile)`)
+    if (home.now().kind === 'cloud')
+      log(`home: profile ${id} is not the place on screen (${why} was asked for meanwhile)`)
     return false
   }
 
@@ -177,17 +150,19 @@ export function createHomeWindow(needs: Needs) {
 
   async function settle(asked: boolean): Promise<void> {
     const wanted = wish
-    await refresh()
+    await home.refresh()
     // Whoever asked meanwhile settles it.
     if (wish !== wanted || (isHeld && !asked)) return
     const workspace = workspaceIn(wish)
-    if (workspace !== undefined && home.kind !== 'cloud') {
-      log(`home: profile ${workspace} not opened (My Cloud is ${asked ? 'not' : 'no longer'} home: ${inWords(home)})`)
+    if (workspace !== undefined && home.now().kind !== 'cloud') {
+      log(
+        `home: profile ${workspace} not opened (My Cloud is ${asked ? 'not' : 'no longer'} home: ${inWords(home.now())})`,
+      )
       wish = { place: undefined }
       if (asked) return
     }
     if (!asked && (elsewhere || !window.there())) {
-      if (rightServer.mustLeaveClean(home)) await needs.workspaces.leaveClean()
+      if (rightServer.mustLeaveClean(home.now())) await needs.workspaces.leaveClean()
       return
     }
     const next = plan()
@@ -200,14 +175,14 @@ export function createHomeWindow(needs: Needs) {
 
   /** Whoever asked for My Cloud stays there while the service is silent or the sign-in has ended: only its word takes it away. */
   function isUnverified(): boolean {
-    const state = stateNow()
+    const state = home.state()
     return wish.place === 'cloud' && state?.account !== undefined && state.status !== 'connected'
   }
 
   async function act(next: Plan): Promise<void> {
     done = next
     if (next.left !== undefined) places.left(next.left)
-    if (rightServer.isThere(next, home)) return arrive(next)
+    if (rightServer.isThere(next, home.now())) return arrive(next)
     const stop = new AbortController()
     opening = { plan: next, stop, done: bringServer(next, stop) }
     await opening.done
@@ -292,7 +267,7 @@ export function createHomeWindow(needs: Needs) {
 
   /** The service says that a place isn't the person's any more. */
   async function gone({ kind, id = '', name = '' }: PlaceToOpen) {
-    if (kind !== 'cloud') places.drop({ kind, id, name }, readyCloudOrigin(stateNow()))
+    if (kind !== 'cloud') places.drop({ kind, id, name }, readyCloudOrigin(home.state()))
     // Whoever is on the way to another place goes on.
     if (!opening) await show('cloud')
   }
@@ -378,37 +353,32 @@ export function createHomeWindow(needs: Needs) {
     publish(view())
   }
 
-  /** My Cloud's, while the bots live there. */
-  function cloudOrigin() {
-    return home.kind === 'cloud' ? home.origin : undefined
-  }
-
   /** What this computer's screen says. */
   function view(): HomeView {
     if (screen) return screen
     if (status) return withoutMissing(status)
-    return { screen: home.kind === 'signin' ? 'signin' : 'opening' }
+    return { screen: home.now().kind === 'signin' ? 'signin' : 'opening' }
   }
 
   return {
     show,
     look,
-    refresh,
+    refresh: home.refresh,
     view,
-    current: () => home,
+    current: home.now,
     /** What the window shows of the person's Clouds. */
     shown: () => shown,
     /** Where the page of the person's home comes from: that of the place shown, else My Cloud's. */
-    pageOrigin: () => (shown && shown.kind !== 'cloud' && stateNow()?.account ? shown.origin : cloudOrigin()),
+    pageOrigin: () => (shown && shown.kind !== 'cloud' && home.state()?.account ? shown.origin : home.cloudOrigin()),
     /** Whether this computer's screen stands in for a place, or does so when the window has nothing else to show. */
     standsIn: () => screen !== undefined || status !== undefined,
     /** The Cloud that the screen is about, as the account lists it. */
     listed(): CloudListEntry | undefined {
       const place = done?.to === 'screen' ? done.place : undefined
-      return stateNow()?.clouds?.find(({ id, primary }) => (place ? id === place.id : primary))
+      return home.state()?.clouds?.find(({ id, primary }) => (place ? id === place.id : primary))
     },
-    asking: () => wish.place === 'cloud' && home.kind === 'computer' && !home.clean && !shown,
-    cloudOrigin,
+    asking: () => wish.place === 'cloud' && home.now().kind === 'computer' && !home.now().clean && !shown,
+    cloudOrigin: home.cloudOrigin,
     /** The workspace of this computer's own that the person has opened beside My Cloud. */
     workspace: () => workspaceIn(wish),
     showWorkspace,
@@ -416,7 +386,7 @@ export function createHomeWindow(needs: Needs) {
     isRefused: () => refused !== undefined,
     /** As `show`, for a place whose page hung until the app ended: it waits for the person, who may have other plans. */
     async holdBack(): Promise<void> {
-      await refresh()
+      await home.refresh()
       const next = plan()
       if (next.to !== 'open') return show()
       window.ensure()
@@ -432,14 +402,14 @@ export function createHomeWindow(needs: Needs) {
     },
     /** Whether a place would open now, by the account's word alone; nothing while nobody is signed in. */
     opensNow(place: HomeAsk): boolean | undefined {
-      if (!stateNow()?.account) return undefined
-      return (place !== 'cloud' || home.kind === 'cloud') && plan({ place }).to === 'open'
+      if (!home.state()?.account) return undefined
+      return (place !== 'cloud' || home.now().kind === 'cloud') && plan({ place }).to === 'open'
     },
     /** My Cloud, wherever home is. Fails when there is none to open. */
     async openCloud(open?: 'phone') {
-      await refresh()
-      const state = stateNow()
-      const there = home.kind !== 'computer' || cloudSetupOf(state) || readyCloudOrigin(state)
+      await home.refresh()
+      const state = home.state()
+      const there = home.now().kind !== 'computer' || cloudSetupOf(state) || readyCloudOrigin(state)
       if (!there && !['open', 'screen'].includes(plan({ place: 'cloud' }).to))
         throw new Error(t('native.cloud.notReady'))
       await show('cloud', open)
@@ -449,14 +419,14 @@ export function createHomeWindow(needs: Needs) {
         waits.pressed()
         isHeld = false
       }
-      const fresh = pressed ? account()?.freshen() : undefined
+      const fresh = pressed ? needs.account()?.freshen() : undefined
       fresh?.then(look, () => {})
       await succeeds(look())
       return view()
     },
     /** The page of the server that has this computer's bots didn't load. Answers whether it is one of its pages. */
     serverFailed(url: string): boolean {
-      const { server } = home
+      const { server } = home.now()
       if (!server?.origin || server.origin !== URL.parse(url)?.origin) return false
       elsewhere = false
       // One that is on its way there tells it itself.

@@ -1,4 +1,4 @@
-import type { Clock } from '../../ground/clock.ts'
+import { type Clock, isWithin } from '../../ground/clock.ts'
 import type { CloudNow } from '../../places/places-together/together-facts.ts'
 
 /** Between two questions to the hosted service. */
@@ -32,7 +32,7 @@ export function createCloudWord({
   let asking: Promise<unknown> | undefined
   let asleep: { readonly since: number | undefined; readonly at: number } | undefined
 
-  const isFresh = () => clock.now() - awakeAt < FRESH_MS
+  const isFresh = () => isWithin(FRESH_MS, awakeAt, clock.now())
   async function ask() {
     askedAt = clock.now()
     if ((await powerChecked().catch(() => false)) && !cloud().asleep) awakeAt = clock.now()
@@ -43,7 +43,7 @@ export function createCloudWord({
     async awakeNow(after = NEVER): Promise<number | undefined> {
       if (clock.now() < quietUntil || cloud().asleep) return undefined
       if (!isFresh()) {
-        if (!asking && clock.now() - askedAt < ASK_EVERY_MS) return undefined
+        if (!asking && isWithin(ASK_EVERY_MS, askedAt, clock.now())) return undefined
         asking ??= ask().finally(() => {
           asking = undefined
         })
