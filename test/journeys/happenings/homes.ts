@@ -47,8 +47,9 @@ export const HOMES: readonly Happening[] = [
       laptop.setDiskFull(true)
       await pass(lasting(1, 90) * MINUTE)
       laptop.setDiskFull(false)
-      // An app that couldn't open its data says so, and waits for the person.
-      if (laptop.isOn() && laptop.shown().startsWith('data:')) {
+      // An app that couldn't open its data, or start its server there, says so on its page and waits for the person.
+      const isServed = () => laptop.desktop().seen.children.some(({ running }) => running)
+      if (laptop.isOn() && (laptop.shown().startsWith('data:') || !isServed())) {
         await laptop.kill()
         await laptop.start()
       }
