@@ -101,6 +101,7 @@ test('what needs the person’s click sends nothing without it', async () => {
     ['workspaces.open', ['a'], own(), undefined],
     ['workspaces.local.edit', ['a', {}], remote(), 'Choose a change.'],
     ['workspaces.places', [], remote(), undefined],
+    ['workspaces.menu', [], remote(), 'Choose Places to see them.'],
     ['rail.openComputer', ['phone'], own(), 'Choose Switch to This computer.'],
     ['rail.act', ['plan'], own(), 'Choose what to open.'],
     [

@@ -8,7 +8,10 @@ export function placeOperations({ ask, hear, follow, page, early }: BridgeTools)
   return {
     workspaces: {
       state: ask('workspaces:state'),
-      menu: ask('workspaces:menu', (options?: { from?: unknown }) => (options?.from === 'howto' ? ['howto'] : [])),
+      // An open menu has the whole desktop's keys: a page that opened it again and again would keep them.
+      menu: ask('workspaces:menu', (options?: { from?: unknown }) => (options?.from === 'howto' ? ['howto'] : []), {
+        click: 'Choose Places to see them.',
+      }),
       line: ask('workspaces:line'),
       places: ask('workspaces:places'),
       open: ask('workspaces:open', [text], { click: 'Choose a place to open it.' }),
