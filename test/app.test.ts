@@ -174,11 +174,14 @@ test('the workspace that the person left the app in opens again, on the first se
   await next.ended
 })
 
+/** What a server that won't stop is given before the app ends without it. */
+const STOPS_SOON = { 'this-computer/server-child/server-launcher.ts': { UTILITY_SERVER_STOP_TIMEOUT_MS: 1_000 } }
+
 test('a server that dies comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, STOPS_SOON)
   const page = await pagesAt(port).showing('Your team is at home')
   const killServer = () => process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), 'SIGKILL')
   killServer()

@@ -7,11 +7,15 @@ interface Target {
   readonly webSocketDebuggerUrl: string
 }
 
+/** Pages that the app keeps ready, with nothing on them, and the one behind its own extension. */
+const EMPTY = /^chrome-extension:|\/blank-page-/
+
 /** Looks at and into the pages of a running app, through the port that it opens for tests. */
 export function pagesAt(port: number) {
   const targets = async (): Promise<Target[]> => {
     const answer = await fetch(`http://127.0.0.1:${port}/json`).catch(() => undefined)
-    return answer ? ((await answer.json()) as Target[]).filter(({ type }) => type === 'page') : []
+    const all = answer ? ((await answer.json()) as Target[]) : []
+    return all.filter(({ type, url }) => type === 'page' && !EMPTY.test(url))
   }
   const intoPage = ({ webSocketDebuggerUrl }: Target) => ({
     run: (script: string) => evaluate(webSocketDebuggerUrl, script),
@@ -54,22 +58,57 @@ export function pagesAt(port: number) {
 }
 
 async function evaluate(address: string, expression: string): Promise<unknown> {
-  const socket = new WebSocket(address)
-  await new Promise((done, fail) => {
-    socket.onopen = done
-    socket.onerror = () => fail(new Error('the page is gone'))
-  })
-  const answered = new Promise<string>((done, fail) => {
-    socket.onmessage = ({ data }) => done(String(data))
-    socket.onclose = () => fail(new Error('the page is gone, or said nothing for 20 s'))
-  })
-  // A page that moves on at this very moment may never answer.
-  const limit = setTimeout(() => socket.close(), 20_000)
   const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
-  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
-  const { result, error } = JSON.parse(await answered.finally(() => clearTimeout(limit)))
-  socket.close()
+  const { result, error } = await lineTo(address).ask('Runtime.evaluate', params)
   if (error) throw new Error(error.message)
   if (result.exceptionDetails) throw new Error(result.exceptionDetails.exception?.description ?? 'the script failed')
   return result.result.value
+}
+
+interface Answer {
+  readonly result: {
+    readonly result: { readonly value?: unknown }
+    readonly exceptionDetails?: { readonly exception?: { readonly description?: string } }
+  }
+  readonly error?: { readonly message: string }
+}
+
+/** Kept open from look to look: opening them anew each time takes more of the computer than all else in a look. */
+const lines = new Map<string, ReturnType<typeof openLine>>()
+
+function lineTo(address: string) {
+  const line = lines.get(address) ?? openLine(address)
+  lines.set(address, line)
+  return line
+}
+
+function openLine(address: string) {
+  const socket = new WebSocket(address)
+  const asked = new Map<number, PromiseWithResolvers<Answer>>()
+  const opened = new Promise((done) => {
+    socket.onopen = done
+  })
+  let last = 0
+  socket.onmessage = ({ data }) => {
+    const answer = JSON.parse(String(data))
+    asked.get(answer.id)?.resolve(answer)
+  }
+  socket.onclose = () => {
+    lines.delete(address)
+    for (const { reject } of asked.values()) reject(new Error('the page is gone'))
+  }
+  return {
+    async ask(method: string, params: object): Promise<Answer> {
+      const id = ++last
+      const answer = Promise.withResolvers<Answer>()
+      asked.set(id, answer)
+      // A page that moves on at this very moment may never answer.
+      const limit = setTimeout(() => answer.reject(new Error('the page said nothing for 20 s')), 20_000)
+      void opened.then(() => socket.send(JSON.stringify({ id, method, params })))
+      return answer.promise.finally(() => {
+        clearTimeout(limit)
+        asked.delete(id)
+      })
+    },
+  }
 }
