@@ -29,7 +29,10 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
     const engine = start(seconds, `--user-data-dir=${folder}`, '--no-first-run')
     const ended = once(engine, 'exit')
     known(engine.pid)
+    let time = 0
+    const hurried = how && t.mock.method(performance, 'now', () => (time += 1_000))
     await earlierEngineGone(folder)
+    hurried?.mock.restore()
     assert.deepEqual(await ended, [how === null ? 0 : null, how])
   }
 
