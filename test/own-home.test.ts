@@ -33,8 +33,9 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   await until('the end of the move', () => phase() === 'done')
   const { cloud, place } = json(join(home.folder, 'data/moved.json'))
   assert.deepEqual([cloud, place], [garage.origin, 'Garage server'])
-  const page = await first.pages.showing('Rover')
-  assert.equal(await page.run('location.origin'), garage.origin)
+  // This computer's page, which gives way to it, shows him as well.
+  const page = await first.pages.at(garage.origin)
+  await until('Rover there', () => page.run(`document.body.innerText.includes('Rover')`).catch(() => false))
 
   void page.run('fwb.workspaces.menu()').catch(() => {})
   for (const [text, button] of [
