@@ -41,8 +41,9 @@ const savedPlace = { remote: () => ({ origin: SAVED, name: 'Studio' }), savedOri
 
 test('a page can’t take the window to another place, nor frame one; its codes stay out of the log', async () => {
   const { page, place, lines, log, inside } = await open(`${SAVED}/chat`, savedPlace)
+  let isLeaving = false
   fenceNavigation(page, {
-    place,
+    place: { ...place, remote: () => (isLeaving ? undefined : place.remote()) },
     localOrigin,
     frameAllowed: appFrameNavigationAllowed,
     failed: () => assert.fail(),
@@ -66,6 +67,13 @@ test('a page can’t take the window to another place, nor frame one; its codes 
     'blocked navigation to an invalid address',
     `blocked subframe navigation to ${LOCAL}/secret`,
   ])
+
+  isLeaving = true
+  await inside(page).follow(`${LOCAL}/what-it-chose`)
+  assert.equal(page.url(), `${SAVED}/pair#code=1`)
+  await page.load(`${LOCAL}/`)
+  await inside(page).follow(`${LOCAL}/settings`)
+  assert.equal(page.url(), `${LOCAL}/settings`)
 })
 
 test('a place that can’t be reached gives way to this computer, and says why', async () => {

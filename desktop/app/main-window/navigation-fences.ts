@@ -34,7 +34,9 @@ export function fenceNavigation(
     if (!frame.main && !redirect) return frameGuard(navigation)
     const target = webOrigin(url)
     const allowed = place.remote()?.origin ?? localOrigin()
-    if (target && target === allowed) return true
+    // The page that the person is leaving doesn't choose what opens in its stead.
+    const mayAsk = !initiator || webOrigin(page.url()) === target
+    if (target && target === allowed && mayAsk) return true
     log(`blocked navigation to ${target ?? 'an invalid address'}`)
     // A network that wants a sign-in first leads every place's first load elsewhere.
     const isLedAway = redirect && frame.main && !initiator && webOrigin(page.url()) !== allowed
