@@ -7,7 +7,7 @@ import { appFrameNavigationAllowed } from '../app/main-window/app-frame-guard.ts
 import { buildErrorPage } from '../app/main-window/error-pages.ts'
 import { handleLoadFailures } from '../app/main-window/load-failures.ts'
 import { createMainWindow } from '../app/main-window/main-window.ts'
-import { fenceNavigation } from '../app/main-window/navigation-fences.ts'
+import { fenceNavigation, webOrigin } from '../app/main-window/navigation-fences.ts'
 import { openLinksOutside } from '../app/main-window/new-windows.ts'
 import { createSendToPage } from '../app/main-window/page-messages.ts'
 import { recoverPage } from '../app/main-window/page-recovery.ts'
@@ -173,7 +173,8 @@ export function wireMainWindow(needs: Needs) {
         log,
       })
       fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, failed, log })
-      recoverPage(window.page, { log })
+      const isLeft = (url: string) => ![undefined, localOrigin(), place.remote()?.origin].includes(webOrigin(url))
+      recoverPage(window.page, { isLeft, openPlace: loadFirst, log })
       window.page.on('stopped', needs.pageStopped)
       needs.watch(window)
       if (env.KIV_SMOKE_TEST === '1')

@@ -241,7 +241,12 @@ test('a page that dies is shown again, but not over and over, nor over what has 
   const { page, inside, lines, log, web } = await open(`${LOCAL}/`)
   const clock = createMadeUpClock()
   const loads = () => web.requests.length
-  recoverPage(page, { clock, log })
+  recoverPage(page, {
+    isLeft: (url) => url.startsWith(SAVED),
+    openPlace: () => void page.load(`${LOCAL}/home`),
+    clock,
+    log,
+  })
   const before = loads()
   inside(page).crash()
   await clock.pass(0)
@@ -252,6 +257,12 @@ test('a page that dies is shown again, but not over and over, nor over what has 
   await page.load(`${LOCAL}/other`)
   await clock.pass(9_000)
   assert.deepEqual([loads(), page.url()], [before + 2, `${LOCAL}/other`])
+
+  await page.load(`${SAVED}/`)
+  await clock.pass(10_000)
+  inside(page).crash()
+  await clock.pass(0)
+  await until('the place that the person left for', () => page.url() === `${LOCAL}/home`)
 })
 
 test('two requests to start anew start it once, with the arguments that are left', async () => {

@@ -6,7 +6,21 @@ import type { Log } from '../../ground/log.ts'
 const BETWEEN_MS = 10_000
 
 /** Shows a page again whose process ended, unless something else was loaded in its place. */
-export function recoverPage(page: Page, { clock = realClock, log }: { clock?: Clock; log: Log }) {
+export function recoverPage(
+  page: Page,
+  {
+    isLeft,
+    openPlace,
+    clock = realClock,
+    log,
+  }: {
+    /** Whether the person has left for another place: the end of the page then ended the way there, too. */
+    isLeft: (url: string) => boolean
+    openPlace: () => void
+    clock?: Clock
+    log: Log
+  },
+) {
   let earliest = 0
   let callOff = () => {}
   page.on('started', ({ frame }) => {
@@ -19,7 +33,9 @@ export function recoverPage(page: Page, { clock = realClock, log }: { clock?: Cl
     earliest = clock.now() + pause + BETWEEN_MS
     callOff()
     callOff = clock.after(pause, () => {
-      if (page.alive() && !page.loading()) page.load(page.url()).catch(() => {})
+      if (!page.alive() || page.loading()) return
+      if (isLeft(page.url())) openPlace()
+      else page.load(page.url()).catch(() => {})
     })
   })
 }
