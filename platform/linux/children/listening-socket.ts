@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { readdirSync, readlinkSync } from 'node:fs'
+import { socketTable } from './socket-table.js'
 
 /** How the system writes the addresses on which a socket hears connections to 127.0.0.1. */
 const heard = ['0100007F', '00000000', '0'.repeat(32), '0000000000000000FFFF00000100007F']
@@ -21,7 +22,7 @@ export function watchListeningSocket(pid: number, port: number): () => boolean {
   }
 
   function find() {
-    const names = new Set(['tcp', 'tcp6'].flatMap((table) => socketsOn(port, table)))
+    const names = new Set(socketsOn(port))
     const folder = `/proc/${pid}/fd`
     for (const entry of entriesOf(folder)) {
       const descriptor = `${folder}/${entry}`
@@ -32,9 +33,9 @@ export function watchListeningSocket(pid: number, port: number): () => boolean {
   }
 }
 
-function socketsOn(port: number, table: string): string[] {
+function socketsOn(port: number): string[] {
   const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
-  return readFileSync(`/proc/net/${table}`, 'latin1')
+  return socketTable()
     .split('\n')
     .map((line) => line.trim().split(/\s+/))
     .filter(([, local = '', , state]) => state === listening && heard.some((address) => local === address + end))

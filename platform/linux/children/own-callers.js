@@ -1,5 +1,5 @@
 // @ts-check
-import { readFileSync } from 'node:fs'
+import { socketTable } from './socket-table.js'
 
 const root = 0
 
@@ -43,8 +43,9 @@ export function admitOwnCallers(server, port) {
  */
 export function callersOf(port) {
   const at = port.toString(16).toUpperCase().padStart(4, '0')
-  // Of a connection that its program has closed, the system says that it is root's.
-  const open = new RegExp(`: 0100007F:(\\w{4}) 0100007F:${at} 01 \\S+ \\S+ \\S+ +(\\d+)`, 'g')
-  const rows = readFileSync('/proc/net/tcp', 'latin1').matchAll(open)
+  // Of a connection that its program has closed, the system says that it is root's. Some programs, such as those in Java,
+  // use sockets for the newer kind of address for everything.
+  const open = new RegExp(`0100007F:(\\w{4}) \\w*0100007F:${at} 01 \\S+ \\S+ \\S+ +(\\d+)`, 'g')
+  const rows = socketTable().matchAll(open)
   return new Map(Array.from(rows, ([, from = '', user]) => [Number.parseInt(from, 16), Number(user)]))
 }

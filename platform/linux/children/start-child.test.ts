@@ -129,7 +129,8 @@ test('a port that is kept stays with the app’s own programs, each of which ans
 
   const first = await serve('first')
   assert.deepEqual([first.pid, first.listensOn(port.number)], [pid, true])
-  assert.equal(await text(connect(port.number, '127.0.0.1')), 'first')
+  for (const host of ['127.0.0.1', '::ffff:127.0.0.1'])
+    assert.equal(await text(connect(port.number, host)), 'first', host)
   // Only root can start another user's program.
   if (process.getuid?.() === 0) {
     const asks = `require('net').connect(${port.number}, '127.0.0.1').on('error', () => {}).pipe(process.stdout)`
