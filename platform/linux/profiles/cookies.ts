@@ -103,7 +103,7 @@ const sameSiteNames = { strict: 'Strict', lax: 'Lax', none: 'None' } as const
 
 const keyOf = ({ domain, port, path, name }: Cookie) => [domain, port, path, name].join('\n')
 const bare = (domain: string) => domain.replace(/^\./, '').toLowerCase()
-const portOf = ({ port, protocol }: URL) => Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80))
+export const portOf = ({ port, protocol }: URL) => Number(port || (/^(https|wss):$/.test(protocol) ? 443 : 80))
 
 function read(stored: Stored): Cookie {
   const { name, value, domain, sourcePort, path, secure, httpOnly, sameSite, session, expires } = stored

@@ -2,6 +2,7 @@ import type { PermissionRequest, Profile } from '../../profiles.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Asker } from './asks.ts'
+import { portOf } from './cookies.ts'
 import type { Extension } from './extension.ts'
 import type { Question } from './question.ts'
 
@@ -55,7 +56,7 @@ export function createPermissions({
       if (!doubtful.delete(key) && open.has(key) === yes) continue
       if (yes) open.add(key)
       else open.delete(key)
-      const details = { primaryPattern: `${site}/*`, setting: yes ? 'allow' : 'block', scope }
+      const details = { primaryPattern: patternOf(site), setting: yes ? 'allow' : 'block', scope }
       changes.push(`chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`)
     }
     if (changes.length)
@@ -132,4 +133,10 @@ export function createPermissions({
 /** The part of an address that permissions go by. */
 function siteOf(url: string): string | undefined {
   return /^https?:/.test(url) ? URL.parse(url)?.origin : undefined
+}
+
+/** Always with a port: without one, the engine takes the pattern for every port of the host. */
+function patternOf(site: string): string {
+  const url = new URL(site)
+  return `${url.protocol}//${url.hostname}:${portOf(url)}/*`
 }

@@ -169,6 +169,24 @@ test('a yes counts for the site that asked, not for the one that the page went o
   await pane.load(site)
 })
 
+test('a yes to one server is none to another one on the same host', async () => {
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'on', ({ name }) => name)`
+  // As a proxy, the server here stands in for those at every port.
+  server.on('connect', (_, socket) => {
+    socket.write('HTTP/1.1 200 OK\r\n\r\n')
+    server.emit('connection', socket)
+  })
+  const { setProxy, setPermissions } = profiles.get('proxied')
+  await setProxy(site, '<-loopback>')
+  setPermissions({ ask: () => true, check: () => false })
+  const page = pages.open({ partition: 'proxied' })
+  await page.load('http://localhost/')
+  assert.equal(await act(page, record), 'on')
+  await page.load('http://localhost:9100/')
+  assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
+  page.close()
+})
+
 /** The engine connects no two pages on a computer that has nothing but its loopback address. */
 const alone = Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal))
 
