@@ -116,7 +116,7 @@ export function createForgetPlace(needs: Needs) {
 
   async function clearStorage(origin: string) {
     try {
-      // Not the cookies: servers on one host share them, whatever their ports.
+      // Not the cookies: those of every server on that host would go, whatever its port.
       await session().clear({
         origin,
         kinds: ['local-storage', 'indexed-db', 'service-workers', 'cache-storage', 'files'],
