@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { rmdirSync, statSync } from 'node:fs'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
@@ -27,6 +28,13 @@ test('the server moves with its lease, and the window and the saved place follow
   await folders.switchLocalEnvironmentTo(dir('own'), 'local', { background: true })
   assert.deepEqual(did(), ['stop', 'free work', 'lease own', 'start own 8799'])
   assert.equal(places.current().activeId, 'w')
+})
+
+test('a folder that is made for bots opens to nobody else on this computer', async () => {
+  const { folders, dir } = await start()
+  rmdirSync(dir('work'))
+  assert.deepEqual(await folders.switchLocalEnvironmentTo(dir('work'), 'w'), { ok: true })
+  assert.equal(statSync(dir('work')).mode & 0o777, 0o700)
 })
 
 test('whatever fails, one server runs on the former folder again', async () => {

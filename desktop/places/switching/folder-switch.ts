@@ -93,7 +93,7 @@ export function createFolderSwitch(needs: Needs) {
       deps: {
         stopChild,
         releaseLease: lease.giveBack,
-        createDir: (dir) => mkdirSync(dir, { recursive: true }),
+        createDir: (dir) => mkdirSync(dir, { recursive: true, mode: 0o700 }),
         acquireLease: lease.take,
         startChild: () => startOn(targetDir),
         // A start waits until the server answers.
