@@ -38,15 +38,7 @@ test('sign-ins outlive any end of the app, and neither they nor codes can be rea
   process.kill(first.engine.pid() as number, 'SIGKILL')
   await first.stop({ keep: true })
 
-  const readable = readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .filter((entry) =>
-      /from-the-server|from-a-script|ABCD-EFGH/.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')),
-    )
-  assert.deepEqual(
-    readable.map(({ name }) => name),
-    [],
-  )
+  assert.deepEqual(filesWith(/from-the-server|from-a-script|ABCD-EFGH/, folder), [])
 
   const second = await startProfiles({ folder })
   t.after(() => second.stop())
@@ -55,6 +47,25 @@ test('sign-ins outlive any end of the app, and neither they nor codes can be rea
     await page.load(site)
     assert.equal(await page.run('document.body.textContent'), 'sid=from-the-server; own=from-a-script')
   }
+})
+
+test('no key that the person types into a page stays on the disk', async (t) => {
+  const sent = Promise.withResolvers<void>()
+  const server = createServer(({ method }, response) => {
+    if (method === 'POST') sent.resolve()
+    response.setHeader('Content-Type', 'text/html').end('<form method="post"><input name="key" autofocus></form>')
+  })
+  await once(server.listen(0), 'listening')
+  t.after(() => server.close().closeAllConnections())
+  const { pages, folder, stop } = await startProfiles()
+  t.after(() => rmSync(folder, { recursive: true }))
+  const page = pages.open({})
+  await page.load(`http://localhost:${(server.address() as AddressInfo).port}`)
+  const session = await page.session()
+  for (const text of 'typed-by-hand\r') await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text })
+  await sent.promise
+  await stop({ keep: true })
+  assert.deepEqual(filesWith(/typed-by-hand/, folder), [])
 })
 
 test('no keyring that stays locked, or lost the key, costs the person a sign-in', async (t) => {
@@ -105,3 +116,9 @@ test('no keyring that stays locked, or lost the key, costs the person a sign-in'
   assert.deepEqual((await run('fifth')).given, ['fourth'])
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
 })
+
+function filesWith(text: RegExp, folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && text.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')))
+    .map(({ name }) => name)
+}

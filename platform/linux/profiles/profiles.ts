@@ -174,6 +174,8 @@ export function createProfiles({
       hardware: { screen_capture_enabled: partition === screenPartition },
       download: { prompt_for_download: false },
       credentials_enable_service: false,
+      // It would write down what is typed into any field, keys too, and offer that in other sites' fields.
+      autofill: { profile_enabled: false, credit_card_enabled: false },
       history: { saving_disabled: true },
       spellcheck: { dictionaries },
       translate: { enabled: false },
