@@ -33,13 +33,23 @@ export function watchListeningSocket(pid: number, port: number): () => boolean {
   }
 }
 
-function socketsOn(port: number): string[] {
+const socketsOn = (port: number) =>
+  listenersOn(port)
+    .filter(({ address }) => heard.includes(address))
+    .map(({ socket }) => socket)
+
+/** Who listens on a port: at which address, as the system writes it, and as which user. */
+export function listenersOn(port: number) {
   const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
   return socketTable()
     .split('\n')
     .map((line) => line.trim().split(/\s+/))
-    .filter(([, local = '', , state]) => state === listening && heard.some((address) => local === address + end))
-    .map((columns) => `socket:[${columns[9]}]`)
+    .filter(([, local = '', , state]) => state === listening && local.endsWith(end))
+    .map(([, local = '', , , , , , user, , inode]) => ({
+      address: local.slice(0, -end.length),
+      user: Number(user),
+      socket: `socket:[${inode}]`,
+    }))
 }
 
 function entriesOf(folder: string): string[] {

@@ -8,6 +8,7 @@ import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isLoopback, reachable } from './loopback.ts'
+import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
@@ -35,11 +36,13 @@ const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines
  */
 export async function openLocalProxy({
   rule,
+  ownPorts,
   through,
   refused,
 }: {
   /** Asked with the name a partition signed in by. */
   rule(user: string, request: LocalRequest): LocalAnswer
+  ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
@@ -108,13 +111,16 @@ export async function openLocalProxy({
     const judge = () => (isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined)
     const answer = judge()
     if (answer === 'refuse') return
+    // Not the server that a rule gives headers for: it knows who answers there.
+    const isAnother = isLoopback(url.hostname) && !answer
+    if (isAnother && incoming.headers.cookie) ownPorts.signedIn(url)
     const host = reachable(url.hostname)
     const at = Number(url.port || 80)
     const server = through(user, host)
     return {
       host,
       port: at,
-      allowed: () => judge() !== 'refuse',
+      allowed: () => judge() !== 'refuse' && !(isAnother && ownPorts.isTaken(url)),
       path: url.pathname + url.search,
       method: incoming.method ?? 'GET',
       headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],

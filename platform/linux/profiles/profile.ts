@@ -35,6 +35,7 @@ export function createProfile({
   openPage,
   engineAgent,
   fetch,
+  cleared,
   screen,
   pickSavePath,
   secrets,
@@ -46,6 +47,8 @@ export function createProfile({
   engineAgent(): string
   /** By the partition's way into the network. */
   fetch: typeof globalThis.fetch
+  /** Told of an origin whose data was cleared. */
+  cleared(origin: string): void
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   secrets: () => OwnSecrets
@@ -93,6 +96,7 @@ export function createProfile({
       if (what) {
         const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'
         await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
+        cleared(what.origin)
       } else {
         await pages.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
         await pages.send('Network.clearBrowserCookies')

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
@@ -20,6 +21,7 @@ import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isLoopback } from './loopback.ts'
 import { createNetworkFetch } from './network-fetch.ts'
+import { createOwnPorts } from './own-ports.ts'
 import { createProfile } from './profile.ts'
 import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
@@ -88,8 +90,10 @@ export function createProfiles({
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
     ofSystem = read
   })
+  const ownPorts = createOwnPorts({ file: join(folder, 'Own Ports'), log })
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
+    ownPorts,
     through,
     refused: signInAgain,
   })
@@ -131,12 +135,19 @@ export function createProfiles({
     const known = made.get(partition)
     if (known) return known
     const user = `session-${made.size}`
+    const fetch = createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log })
     const parts = createProfile({
       partition,
       folder: engineFolder,
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
-      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log }),
+      async fetch(url, init) {
+        const address = new URL(String(url))
+        if (isLoopback(address.hostname) && ownPorts.isTaken(address))
+          throw new TypeError(`another user's program answers at ${address.host}`)
+        return fetch(url, init)
+      },
+      cleared: ownPorts.forget,
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       secrets: () => later().secrets,
