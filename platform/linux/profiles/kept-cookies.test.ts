@@ -53,7 +53,7 @@ test('no key that the person types into a page stays on the disk', async (t) => 
   const sent = Promise.withResolvers<void>()
   const server = createServer(({ method }, response) => {
     if (method === 'POST') sent.resolve()
-    response.setHeader('Content-Type', 'text/html').end('<form method="post"><input name="key" autofocus></form>')
+    response.setHeader('Content-Type', 'text/html').end('<form method="post"><input name="key"></form>')
   })
   await once(server.listen(0), 'listening')
   t.after(() => server.close().closeAllConnections())
@@ -61,8 +61,15 @@ test('no key that the person types into a page stays on the disk', async (t) => 
   t.after(() => rmSync(folder, { recursive: true }))
   const page = pages.open({})
   await page.load(`http://localhost:${(server.address() as AddressInfo).port}`)
+  await page.run('document.forms[0].key.focus()')
   const session = await page.session()
-  for (const text of 'typed-by-hand\r') await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text })
+  const type = async (keys: string) => {
+    for (const text of keys) await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text })
+    return page.run('document.forms[0]?.key.value')
+  }
+  // A page hears no keys before it is drawn.
+  await until(() => type('typed-by-hand'), Boolean)
+  await type('\r')
   await sent.promise
   await stop({ keep: true })
   assert.deepEqual(filesWith(/typed-by-hand/, folder), [])
