@@ -118,6 +118,28 @@ test('before the switch a failure gives the bot back, and from there on the move
   assert.deepEqual([take(), move().phase, move().error], [['line'], 'done', undefined])
 })
 
+test('on a full disk a move that fails with news goes on at a quiet pace, not at once and for ever', async () => {
+  let isFull = false
+  let tries = 0
+  const made = madeUp({
+    async begin() {
+      isFull = true
+      // A service that is away is news for all moves. Without an end, nothing else here would get its turn.
+      if (++tries < 1000) void engine.kick()
+      throw new Error('not reached')
+    },
+  })
+  const { read, write } = made.journal
+  const full = (value: unknown) => {
+    if (isFull) throw new Error('no space left')
+    write(value)
+  }
+  const engine = made.start({ journal: { read, write: full } })
+  await engine.start(scout)
+  await made.clock.pass(MINUTE)
+  assert.ok(tries > 1 && tries < 20, `${tries} tries in a minute`)
+})
+
 test('a bot that can no longer be switched on there lives on where it was', async () => {
   let verdict: ReturnType<MoveEngineNeeds['verdict']> = 'go'
   const { start, take, move } = madeUp(

@@ -16,6 +16,8 @@ import {
 import type { Traveller } from './move-table.ts'
 
 const MINUTE = 60_000
+/** After a failure, before what came up meanwhile is looked at. */
+const NEWS_WAIT_MS = 5_000
 const CHECK_PASSES = 3
 const BUSY_POLL_MS = 5_000
 const SWITCH_RETRY_MS = 2 * MINUTE
@@ -227,7 +229,9 @@ export function createMoveEngine({
         await sweep()
       } catch (error) {
         log(`${called}: ${reasonOf(error)}`)
-        later(MINUTE)
+        // On a full disk, a try that can't be noted down would bring the news that begins the next one.
+        later(again ? NEWS_WAIT_MS : MINUTE)
+        again = false
       }
     }
   }

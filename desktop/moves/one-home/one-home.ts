@@ -27,6 +27,8 @@ const STEPS: { readonly [Name in Phase]?: (move: Move, journal: OneHomeJournal) 
 }
 const STEPS_MAX = 12
 const MINUTE = 60_000
+/** After a failure, before what came up meanwhile is looked at. */
+const NEWS_WAIT_MS = 5_000
 
 /**
  * The one move of this computer's bots to their home. Each look at it goes on from its journal, whatever ended the last
@@ -132,7 +134,9 @@ export function createOneHome({
       } catch (error) {
         if (!move.closed) {
           log(`one home: ${reasonOf(error)}`)
-          move.later(MINUTE)
+          // What it tried may bring news itself, and would then go on without a pause.
+          move.later(again ? NEWS_WAIT_MS : MINUTE)
+          again = false
         }
       }
     } while (again && !move.closed)
