@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { until } from './app.ts'
 
 interface Target {
@@ -13,8 +14,8 @@ const EMPTY = /^chrome-extension:|\/blank-page-/
 /** Looks at and into the pages of a running app, through the port that it opens for tests. */
 export function pagesAt(port: number) {
   const targets = async (): Promise<Target[]> => {
-    const answer = await fetch(`http://127.0.0.1:${port}/json`).catch(() => undefined)
-    const all = answer ? ((await answer.json()) as Target[]) : []
+    const asked = fetch(`http://127.0.0.1:${port}/json`, { signal: AbortSignal.timeout(5_000) })
+    const all = await asked.then((answer) => answer.json() as Promise<Target[]>).catch(() => [])
     return all.filter(({ type, url }) => type === 'page' && !EMPTY.test(url))
   }
   const intoPage = ({ webSocketDebuggerUrl }: Target) => ({
@@ -25,14 +26,16 @@ export function pagesAt(port: number) {
     let seen: unknown[] = []
     const find = async () => {
       const said: unknown[] = []
-      for (const { url, webSocketDebuggerUrl } of await targets()) {
+      const looks = (await targets()).map(async ({ url, webSocketDebuggerUrl }) => {
         const run = (script: string) => evaluate(webSocketDebuggerUrl, script)
         const words = await run('document.body?.innerText').catch((error) => error.message)
-        if (String(words).includes(text)) return { run }
         said.push([url.slice(0, 80), words])
-      }
+        if (!String(words).includes(text)) throw new Error('another page')
+        return { run }
+      })
       seen = said
-      return undefined
+      // A page that says nothing holds up no look at the others.
+      return Promise.race([Promise.any(looks).catch(() => undefined), sleep(3_000, undefined, { ref: false })])
     }
     return until(`a page that says "${text}"`, find).catch((error) => {
       throw new Error(`${error.message}; there were ${JSON.stringify(seen)}`)
@@ -103,7 +106,10 @@ function openLine(address: string) {
       const answer = Promise.withResolvers<Answer>()
       asked.set(id, answer)
       // A page that moves on at this very moment may never answer.
-      const limit = setTimeout(() => answer.reject(new Error('the page said nothing for 20 s')), 20_000)
+      const limit = setTimeout(() => {
+        answer.reject(new Error('the page said nothing for 20 s'))
+        socket.close()
+      }, 20_000)
       void opened.then(() => socket.send(JSON.stringify({ id, method, params })))
       return answer.promise.finally(() => {
         clearTimeout(limit)
