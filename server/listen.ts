@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Certificate } from './certificates.ts'
@@ -23,6 +23,12 @@ export async function listen(handle: Handler, { host, port, certificate }: Addre
   const secure = certificate && (await import('node:https'))
   const server = secure ? secure.createServer(certificate, answer) : createServer(answer)
   if (accept) server.on('upgrade', accept)
+  // The server itself forgets those that are still agreeing on their encryption, and would then wait for them for ever.
+  const callers = new Set<Socket>()
+  server.on('connection', (caller: Socket) => {
+    callers.add(caller)
+    caller.once('close', () => callers.delete(caller))
+  })
   server.listen(port, host)
   await once(server, 'listening')
   return {
@@ -31,7 +37,7 @@ export async function listen(handle: Handler, { host, port, certificate }: Addre
     async close() {
       const closed = once(server, 'close')
       server.close()
-      server.closeAllConnections()
+      for (const caller of callers) caller.destroy()
       await closed
     },
   }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -320,4 +321,15 @@ test('servers have addresses of their own that stay, and certificates that the w
   const again = await open()
   assert.deepEqual([again.cloud.origin, again.cloud.identity()], [cloud.origin, cloud.identity()])
   await again.world.close()
+})
+
+test('a server stops also while somebody is only just connecting', async (t) => {
+  const world = await openWorld({ home: folder(t) })
+  const { origin, stop } = await world.cloud({ name: 'My Cloud' })
+  const { port, hostname } = new URL(origin)
+  const caller = connect(Number(port), hostname)
+  await once(caller, 'connect')
+  await stop()
+  caller.destroy()
+  await world.close()
 })
