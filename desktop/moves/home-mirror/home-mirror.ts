@@ -384,4 +384,3 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     return true
   }
 }
-export type HomeMirror = ReturnType<typeof createHomeMirror>

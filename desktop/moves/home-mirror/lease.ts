@@ -9,7 +9,7 @@ import type { Routines } from './turn.ts'
 export const LEASE_ROUTE = '/api/home-lease'
 
 /** What My Cloud says to a computer that asks to run the bots. */
-export type LeaseAnswer =
+type LeaseAnswer =
   | { readonly said: 'held'; readonly routines: Routines }
   /** Another computer runs them; its name may be empty. */
   | { readonly said: 'other'; readonly computer: string }
