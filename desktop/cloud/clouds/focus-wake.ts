@@ -1,3 +1,4 @@
+import { isWithin } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { CloudPower } from './machine.ts'
 
@@ -22,28 +23,25 @@ export function createCloudFocusWake({
   now?: () => number
   log: (line: string) => void
 }) {
-  let lastWake: number | undefined
+  let lastWake = Number.NEGATIVE_INFINITY
   let usedAt: number | undefined
-  let isRead = false
 
-  /** A use that lies ahead says nothing: the clock was set back. */
-  function used(): number | undefined {
-    if (!isRead) usedAt = read()
-    isRead = true
-    return usedAt !== undefined && usedAt <= now() ? usedAt : undefined
+  function isUsedWithin(ms: number): boolean {
+    usedAt ??= read()
+    return isWithin(ms, usedAt, now())
   }
-  function read(): number | undefined {
+  function read(): number {
     try {
       const stored = Object(file.read()).usedAt
-      return Number.isFinite(stored) ? stored : undefined
+      if (Number.isFinite(stored)) return stored
     } catch {
-      return undefined
+      // It counts as never used.
     }
+    return Number.NEGATIVE_INFINITY
   }
 
   function noteUse() {
-    const last = used()
-    if (last !== undefined && now() - last < USED_WRITE_MS) return
+    if (isUsedWithin(USED_WRITE_MS)) return
     usedAt = now()
     try {
       file.write({ usedAt })
@@ -58,9 +56,7 @@ export function createCloudFocusWake({
       // My Cloud's own page wakes it.
       if (showingCloud) noteUse()
       if (showingCloud || !shown || env.KIV_CLOUD_FOCUS_WAKE !== '1') return false
-      const last = used()
-      if (last === undefined || now() - last > USED_WITHIN_MS) return false
-      if (lastWake !== undefined && now() - lastWake < GAP_MS) return false
+      if (!isUsedWithin(USED_WITHIN_MS) || isWithin(GAP_MS, lastWake, now())) return false
       const client = account()
       if (client?.power()?.state !== 'asleep') return false
       lastWake = now()

@@ -1,4 +1,4 @@
-import { type Clock, dayClock } from '../../ground/clock.ts'
+import { type Clock, dayClock, isWithin } from '../../ground/clock.ts'
 import { connectionError } from './net-errors.ts'
 
 /** After so many failures in a row. */
@@ -44,7 +44,7 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
   }
   /** A page that has stood long enough did load after all. */
   function prove() {
-    if (renewed?.since === undefined || now() - renewed.since < STANDS_MS) return
+    if (renewed?.since === undefined || isWithin(STANDS_MS, renewed.since, now())) return
     forget(renewed.origin)
     renewed = undefined
   }
@@ -113,7 +113,7 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     failedLoad(origin: string, code: number) {
       if (!connectionError(code)) return
       if (unreached?.origin !== origin) unreached = { origin, since: now(), named: false }
-      else if (now() - unreached.since >= HINT_MS) unreached = { ...unreached, named: true }
+      else if (!isWithin(HINT_MS, unreached.since, now())) unreached = { ...unreached, named: true }
     },
     /** The host that this network seems to block. */
     unreachedHost: (origin: string): string | undefined =>

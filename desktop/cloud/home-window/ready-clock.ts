@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isWithin } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
@@ -42,7 +43,7 @@ export function createReadyClock({ file, now = Date.now }: { file: JsonFile; now
     fresh(origin: string | undefined): boolean {
       kept ??= { ready: read() }
       const { ready } = kept
-      return ready !== undefined && ready.origin === origin && now() - ready.readyAt < FRESH_MS
+      return ready !== undefined && ready.origin === origin && isWithin(FRESH_MS, ready.readyAt, now())
     },
   }
 }
