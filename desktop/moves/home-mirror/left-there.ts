@@ -19,7 +19,7 @@ export function createLeftThere({
       state.isOn(origin) && !state.unheard().includes(origin) && state.left(origin).length === 0,
     /** That Cloud has ended: whoever is signed in later, all goes on here. */
     async leaveNothing(origin: string) {
-      if (!there.isNothing(origin) && (await there.takeBack(origin))) state.leave(origin, { keys: [], off: true })
+      if (!there.isNothing(origin) && (await there.takeBack(origin))) state.noteLeft(origin, { keys: [], off: true })
     },
     /** Leaves them to these Clouds. Answers whether none of them runs here any more. */
     async rest(origins: readonly string[]): Promise<boolean> {
@@ -27,9 +27,9 @@ export function createLeftThere({
         for (const origin of origins) {
           const keys = [...new Set([...state.left(origin), ...(await send.sharedWith(origin))])]
           // On disk first: nobody else knows that they were on.
-          if (!state.leave(origin, { keys, off: false })) return false
+          if (!state.noteLeft(origin, { keys, off: false })) return false
           const { ok } = await local.call('POST', '/api/cloud-send/automations-off', { v: 1, keys })
-          if (!ok || !state.leave(origin, { keys, off: true })) return false
+          if (!ok || !state.noteLeft(origin, { keys, off: true })) return false
           note('My Cloud has not heard that its account left this computer, and goes on with the automations of both')
         }
         return true
@@ -46,7 +46,7 @@ export function createLeftThere({
         // One that was deleted stays deleted, and one whose bot has left is that bot's.
         if (request && !answer?.ok && !(answer?.own && [404, 409].includes(answer.status))) return false
       }
-      return state.leave(origin)
+      return state.forgetLeft(origin)
     },
   }
   return there

@@ -102,9 +102,16 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
     /** Those to which something was left. */
     allLeft: (): readonly string[] => [...clouds].flatMap(([origin, { left }]) => (left ? origin : [])),
     /** Answers whether it is on disk. */
-    leave(origin: string, left?: Left): boolean {
-      if (!left && !clouds.get(origin)?.left) return true
+    noteLeft(origin: string, left: Left): boolean {
       entry(origin).left = left
+      isOwed = true
+      return state.save()
+    },
+    /** The same for what goes on here again. */
+    forgetLeft(origin: string): boolean {
+      const cloud = clouds.get(origin)
+      if (!cloud?.left) return true
+      cloud.left = undefined
       isOwed = true
       return state.save()
     },
