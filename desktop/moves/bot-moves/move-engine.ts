@@ -3,6 +3,7 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
+import { copyWait, lookWait } from '../one-home/pauses.ts'
 import {
   type BotMove,
   isHeld,
@@ -16,12 +17,9 @@ import {
 import type { Traveller } from './move-table.ts'
 
 const MINUTE = 60_000
-/** After a failure, before what came up meanwhile is looked at. */
-const NEWS_WAIT_MS = 5_000
 const CHECK_PASSES = 3
 const BUSY_POLL_MS = 5_000
 const SWITCH_RETRY_MS = 2 * MINUTE
-const RETRY_MS = [2, 5, 15, 30, 60].map((minutes) => minutes * MINUTE)
 const RETRY_MAX_MS = 60 * MINUTE
 /** More than any move needs from its beginning to its end. */
 const STEPS_MAX = 12
@@ -229,8 +227,7 @@ export function createMoveEngine({
         await sweep()
       } catch (error) {
         log(`${called}: ${reasonOf(error)}`)
-        // On a full disk, a try that can't be noted down would bring the news that begins the next one.
-        later(again ? NEWS_WAIT_MS : MINUTE)
+        later(lookWait(again))
         again = false
       }
     }
@@ -306,8 +303,7 @@ export function createMoveEngine({
     const reason = sentence(reasonOf(error)) ?? 'The team did not answer.'
     log(`${called}: ${bot.id}: ${phase} failed (${reason})`)
     const tries = (move.tries ?? 0) + 1
-    const wait = RETRY_MS[Math.min(tries, RETRY_MS.length) - 1] ?? RETRY_MAX_MS
-    const again = { tries, error: reason, failing: true, retryAt: now() + wait } as const
+    const again = { tries, error: reason, failing: true, retryAt: now() + copyWait(tries) } as const
     await giveBack(move, again, () => letGo(move, sides))
     return 'later'
   }

@@ -1,6 +1,7 @@
 import { reasonOf } from '../../ground/steps.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Move } from './move.ts'
+import { copyWait } from './pauses.ts'
 import { turnTheirLines } from './their-lines.ts'
 
 /** Nobody typed or clicked in the window for as long before this computer stops. */
@@ -36,7 +37,7 @@ async function checkAhead(move: Move) {
 }
 
 /** A Cloud that is too old updates by itself, which is no failure. */
-function waitForUpdate({ journal, clock, log, later, copyWait }: Move, { tries = 0 }: OneHomeJournal, error: unknown) {
+function waitForUpdate({ journal, clock, log, later }: Move, { tries = 0 }: OneHomeJournal, error: unknown) {
   log(`one home: the move waits for My Cloud to update (${reasonOf(error)})`)
   const wait = copyWait(tries + 1)
   journal.change({ phase: 'copy', updating: true, tries: tries + 1, retryAt: clock.now() + wait })

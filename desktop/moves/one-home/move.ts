@@ -7,13 +7,12 @@ import { FAILURE_PHASES, type FailurePhase, moveFailure, rateLimited } from './f
 import { FROZEN_RETRY_MAX_MS, type Journal, type OneHomeJournal } from './journal.ts'
 import type { KeepChoice } from './keep-choice.ts'
 import type { OneHomeCloud, OneHomeNeeds } from './needs.ts'
+import { copyWait } from './pauses.ts'
 import { aboutPhase } from './phases.ts'
 import type { Rest } from './ways-home/try.ts'
 
 const MINUTE = 60_000
 const [SOONEST_MS, LATEST_MS] = [250, 360 * MINUTE]
-/** After a failure before the freeze, by how many there were; the last repeats. */
-const COPY_RETRY_MS = [2, 5, 15, 30, 60].map((minutes) => minutes * MINUTE)
 /** After one that stopped this computer for nothing. It doubles with each. */
 const FROZEN_RETRY_MS = 60 * MINUTE
 const RATE_LIMIT_MAX_MS = 15 * MINUTE
@@ -141,9 +140,6 @@ export function createMove(given: Given) {
 
     endTurn: async () => needs.lease?.release().catch(() => {}),
 
-    /** How long a try that My Cloud's update or a failure held up waits. */
-    copyWait: (tries: number) => COPY_RETRY_MS[Math.min(tries, COPY_RETRY_MS.length) - 1] as number,
-
     /** The one way in which everything before the switch fails: the person has their bots back, and it goes again later. */
     async failed(error: unknown): Promise<false> {
       const before = journal.read()
@@ -160,7 +156,7 @@ export function createMove(given: Given) {
         ? RESUME_MS
         : hourly
           ? Math.min(FROZEN_RETRY_MS * 2 ** (frozenTries - 1), FROZEN_RETRY_MAX_MS)
-          : Math.min(move.copyWait(tries), limited ? RATE_LIMIT_MAX_MS : Number.POSITIVE_INFINITY)
+          : Math.min(copyWait(tries), limited ? RATE_LIMIT_MAX_MS : Number.POSITIVE_INFINITY)
       const facts = failureFacts(error, before, now)
       log(`one home: ${before.phase} failed (${facts.error})`)
       journal.change({

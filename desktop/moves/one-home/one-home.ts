@@ -12,6 +12,7 @@ import { createKeepChoice } from './keep-choice.ts'
 import { lineOf } from './line.ts'
 import { createMove, type Look, type Move, type WaysHome } from './move.ts'
 import type { OneHomeNeeds } from './needs.ts'
+import { lookWait } from './pauses.ts'
 import { aboutPhase, type Phase } from './phases.ts'
 import { createRejoin } from './rejoin.ts'
 import { switchOver } from './switch-over.ts'
@@ -26,9 +27,6 @@ const STEPS: { readonly [Name in Phase]?: (move: Move, journal: OneHomeJournal) 
   switch: switchOver,
 }
 const STEPS_MAX = 12
-const MINUTE = 60_000
-/** After a failure, before what came up meanwhile is looked at. */
-const NEWS_WAIT_MS = 5_000
 
 /**
  * The one move of this computer's bots to their home. Each look at it goes on from its journal, whatever ended the last
@@ -134,8 +132,7 @@ export function createOneHome({
       } catch (error) {
         if (!move.closed) {
           log(`one home: ${reasonOf(error)}`)
-          // What it tried may bring news itself, and would then go on without a pause.
-          move.later(again ? NEWS_WAIT_MS : MINUTE)
+          move.later(lookWait(again))
           again = false
         }
       }
