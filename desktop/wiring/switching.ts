@@ -16,7 +16,6 @@ import { createFolderSwitch } from '../places/switching/folder-switch.ts'
 import { offerWayOut } from '../places/switching/hanging-page.ts'
 import type { MadeHere } from '../places/switching/new-bot-there.ts'
 import { createPlaceSwitch, pageSettled, type Stale } from '../places/switching/place-switch.ts'
-import { showsThisComputer } from '../places/switching/shown-page.ts'
 import { createServerCheck } from '../places/switching/silent-server.ts'
 import { createSwitching, type PlaceBefore } from '../places/switching/switching.ts'
 import { installSwitchingChannels } from '../places/switching/switching-channels.ts'
@@ -115,7 +114,7 @@ export function wireSwitching(needs: Needs) {
     sessionAt,
     waking: clicks.waking,
   })
-  const { goTo, openPlace, toThisComputer, comeBack } = createSwitching({
+  const { goTo, openPlace, toThisComputer, goHome, comeBack } = createSwitching({
     places,
     defaultDir,
     folders,
@@ -137,8 +136,6 @@ export function wireSwitching(needs: Needs) {
     remember: homePlaces.remember,
     log,
   })
-  /** The app's own way back, where the person has chosen no place. */
-  const goHome = () => (home.away() ? home.show(home.cloudOrigin() ? 'cloud' : undefined) : toThisComputer())
   installSwitchingChannels({ hub, guard: senders.localWorkspaceOnly, places, localOrigin, packaged, goTo })
 
   async function ownEnvironmentId() {
@@ -266,13 +263,7 @@ export function wireSwitching(needs: Needs) {
       homePlaces.remember(undefined)
       runSteps([{ name: 'this computer as the next place', run: places.stayHere }], log)
     },
-    /** The server on screen can't be reached. A copy of bots that live in My Cloud is never shown for it. */
-    async comeBack() {
-      if (!home.away()) return comeBack()
-      // A place that the person has chosen since goes first.
-      await clicks.idle()
-      if (!mainWindow.place.remote() && !home.standsIn() && !showsThisComputer(window())) await goHome()
-    },
+    comeBack,
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
     clean: workspaces.clean,

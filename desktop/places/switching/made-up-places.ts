@@ -23,6 +23,7 @@ export const LOCAL = 'http://127.0.0.1:8799'
 /** Nobody is signed in. */
 export const noHome: HomeWindow = {
   asking: () => false,
+  standsIn: () => false,
   cloudOrigin: () => undefined,
   away: () => false,
   isMyCloud: () => false,

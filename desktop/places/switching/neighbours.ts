@@ -9,6 +9,8 @@ type ShownCloud = 'cloud' | TeamOrOwnCloud
 export interface HomeWindow {
   /** Whether My Cloud was asked for and hasn't opened yet. */
   asking(): boolean
+  /** Whether this computer's screen is up for a place that opens or is away. */
+  standsIn(): boolean
   /** My Cloud's, once it is home. */
   cloudOrigin(): string | undefined
   /** Whether this computer's bots live elsewhere: the copy that stayed here is never shown. */

@@ -287,6 +287,13 @@ test('a server that doesn’t answer gives way to the place chosen since, and to
   places.stayHere()
   await comeBack()
   assert.deepEqual(opened, ['lab'])
+
+  const away = await start({ home: { away: () => true, cloudOrigin: () => 'https://cloud.example' } })
+  await away.goTo('cab')
+  away.places.stayHere()
+  away.did()
+  await away.comeBack()
+  assert.deepEqual(away.did(), ['home "cloud"'], 'never the copy of bots that moved away')
 })
 
 test('a Cloud is listed and on screen before its page loads', async () => {

@@ -54,10 +54,11 @@ export function createSwitching(needs: Needs) {
     goTo,
     openPlace,
     toThisComputer,
+    goHome,
     /** The server on screen doesn't answer. A place that the person has chosen since goes first. */
     async comeBack() {
       await clicks.idle()
-      if (isOnScreen(LOCAL_ID) && !showsThisComputer(mainWindow.current())) await toThisComputer()
+      if (isOnScreen(LOCAL_ID) && !home.standsIn() && !showsThisComputer(mainWindow.current())) await goHome()
     },
   }
 
@@ -65,6 +66,12 @@ export function createSwitching(needs: Needs) {
   async function goTo(id: string): Promise<Answer> {
     if (!savedPlace(places.current(), id)) return undefined
     return clicks.ask(id, (stale) => openPlace(id, stale))
+  }
+
+  /** The app's own way back, where the person has chosen no place. */
+  async function goHome(): Promise<void> {
+    if (!home.away()) return toThisComputer()
+    await home.show(home.cloudOrigin() ? 'cloud' : undefined)
   }
 
   /** Back to this computer. A workspace of its own that runs is shown as it is: leaving it would wait for its work. */
