@@ -1,7 +1,5 @@
 // @ts-check
-import { socketTable } from './socket-table.js'
-
-const root = 0
+import { isOwn, socketTable } from './socket-table.js'
 
 /**
  * Lets nobody reach a server at a port of 127.0.0.1 but this user's programs and root's. Any other user's could keep it
@@ -27,8 +25,7 @@ export function admitOwnCallers(server, port) {
     waiting = []
     const users = callersOf(port)
     for (const caller of callers) {
-      const user = users.get(caller.remotePort ?? 0)
-      if (user === process.getuid?.() || user === root) emit.call(server, 'connection', caller)
+      if (isOwn(users.get(caller.remotePort ?? 0))) emit.call(server, 'connection', caller)
       else caller.resetAndDestroy()
     }
     // With thousands of connections a look takes long. Half of the time is the server's own.

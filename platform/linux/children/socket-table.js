@@ -1,6 +1,8 @@
 // @ts-check
 import { readFileSync } from 'node:fs'
 
+const root = 0
+
 /** The system's own list of its TCP sockets, with a line for each. Not every computer has both kinds of address. */
 export const socketTable = () =>
   ['tcp', 'tcp6']
@@ -12,3 +14,9 @@ export const socketTable = () =>
       }
     })
     .join('')
+
+/**
+ * Whether a socket there is this user's or root's, whose programs are trusted alike.
+ * @param {number | undefined} user
+ */
+export const isOwn = (user) => user === process.getuid?.() || user === root

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { listenersOn } from '../children/listening-socket.ts'
+import { isOwn } from '../children/socket-table.js'
 import { writeWhole } from '../write-whole.ts'
 import { portOf } from './cookies.ts'
 
-const root = 0
 const [anyOlder, anyNewer] = ['0'.repeat(8), '0'.repeat(32)]
 
 /**
@@ -49,8 +49,6 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
   }
 }
 export type OwnPorts = ReturnType<typeof createOwnPorts>
-
-const isOwn = (user: number) => user === process.getuid?.() || user === root
 
 /** Whose programs may get a connection to this host. A name can lead to either kind of address. */
 function usersAt(host: string, port: number): number[] {
