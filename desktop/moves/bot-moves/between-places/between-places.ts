@@ -1,21 +1,11 @@
 import * as v from 'valibot'
-import type { Clock } from '../../../ground/clock.ts'
-import { cleaner } from '../../../ground/forms.ts'
-import type { Log } from '../../../ground/log.ts'
 import { reasonOf } from '../../../ground/steps.ts'
-import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
-import { createCarriers } from '../../cloud-send/carriers.ts'
-import { type CloudSend, createCloudSend } from '../../cloud-send/cloud-send.ts'
-import { itemKey } from '../../cloud-send/kinds.ts'
 import { CloudSendError, sentence } from '../../cloud-send/outcome.ts'
-import { sendAnew } from '../../cloud-send/send-anew.ts'
-import type { SendRecords } from '../../cloud-send/send-records.ts'
-import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { MoveSides } from '../move-engine.ts'
 import { isHeld } from '../move-record.ts'
-import { botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
+import { type BotSendNeeds, createBotSend } from './bot-send.ts'
 import { createBothEnds, type End, isNobody, orderOf, refused, type Said } from './both-ends.ts'
 import { calledOff, type Gate } from './gate.ts'
 import { createMayMove } from './may-move.ts'
@@ -26,12 +16,8 @@ import { MoveRefused, refusalOf } from './refusals.ts'
 /** Well within the half hour after which a place lets go by itself. */
 const RENEW_MS = 300_000
 const NAMES_MAX = 20
-/** A pair of places has a file of its own, so it says which they are. */
-const PAIR = 'place'
 
-const scoped = cleaner(v.object({ scope: v.string() }))
-
-export interface BetweenNeeds {
+interface Needs extends Omit<BotSendNeeds, 'session'> {
   /** Nothing while a place can't be named, or isn't proved. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
   /** The person took the other place off this app, or it is a Cloud that has ended. */
@@ -40,8 +26,6 @@ export interface BetweenNeeds {
   readonly isAnothers: () => Promise<boolean>
   /** The My Clouds of accounts that aren’t in use, which may have a copy. */
   readonly absent: () => Promise<readonly string[]>
-  /** What sends from the first place to the second remember. */
-  readonly records: (from: string, to: string) => SendRecords
   /** The move as it is on disk now. */
   readonly read: () => PlaceMove | undefined
   /** Changes it there at one stroke. */
@@ -49,16 +33,11 @@ export interface BetweenNeeds {
   /** Decides the switch, unless the person called the move off before. */
   readonly decide: () => boolean
   readonly gate: Gate
-  readonly onSent: (snapshot: CloudSendSnapshot) => void
-  readonly clock: Clock
-  readonly now?: () => number
-  readonly log: Log
-  readonly t: NativeText
 }
 
 /** One run of a bot's move between this computer and another place of the person's. */
-export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
-  const { place, isGone, isAnothers, absent, read, note, decide, gate, clock, now, log, t } = needs
+export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
+  const { place, isGone, isAnothers, absent, read, note, decide, gate, clock, log, t } = needs
   const { bot, team, from, to } = move
   const here = comesHere(move)
   const refuse = refusalOf(move, t)
@@ -78,48 +57,8 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
     return open[end]
   }
   const ends = createBothEnds(move, { session, held: () => read()?.held })
-  let scope: Promise<string> | undefined
-  const scopeToken = () => {
-    scope ??= askScope()
-    return scope
-  }
-  const may = createMayMove(move, { session, ends, scope: scopeToken, t })
-
-  async function askScope() {
-    const answer = await (await session('from')).call('POST', '/api/cloud-send/scope', { v: 1, bots: [bot.id] })
-    const token = answer.ok && scoped(answer.body)?.scope
-    if (!token) throw new Error('The place where the bot is did not say what belongs to it.')
-    return token
-  }
-
-  let carrier: CloudSend | undefined
-  function send(): CloudSend {
-    if (carrier) return carrier
-    const records = needs.records(from.environmentId, to.environmentId)
-    followFiles(needs.records(to.environmentId, from.environmentId), records)
-    carrier = createCloudSend({
-      source: { ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how)), secret: noSecret },
-      cloud: {
-        origin: () => PAIR,
-        asleep: () => false,
-        read: async (route) => (await session('to')).call('GET', route),
-        open: async () =>
-          botOnlySession(await session('to'), {
-            bot: bot.id,
-            from: { id: from.id, name: from.name },
-            origin: PAIR,
-            log,
-          }),
-      },
-      records,
-      carriers: createCarriers({ clock: gate.clock }),
-      onChange: needs.onSent,
-      t,
-      clock: gate.clock,
-      ...(now && { now }),
-    })
-    return carrier
-  }
+  const send = createBotSend(move, { ...needs, session, clock: gate.clock })
+  const may = createMayMove(move, { session, ends, scope: send.scope, t })
 
   /** Work that ends with the person's word, and whose failure is kept so that it can be said in any language. */
   async function step<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -220,9 +159,7 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
         const { ok, own, status, movedTo, ...said } = await ends.read('to')
         // The copy makes it there, held from its first moment.
         if (isNobody({ own, status })) {
-          const record = needs.records(from.environmentId, to.environmentId).cloud(PAIR)
-          const went = (['sent', 'off'] as const).some((name) => record.get(name, itemKey.bot(bot.id)) !== undefined)
-          if (went) sendAnew(record)
+          send.goAnew()
           return { name: bot.name }
         }
         if (!ok) throw Object.assign(refused({ ...said, ok, own, status }), status === 403 && { code: 'signed_out' })
@@ -237,12 +174,12 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       }),
     carry: ({ final }) =>
       step(async () => {
-        const pass = async () => send().send({ reason: 'move', final, scope: await scopeToken() })
+        const pass = () => send.pass({ final })
         return final ? whileHeld(pass) : pass()
       }),
     arrived: () =>
       step(async () => {
-        const { ok } = await whileHeld(async () => send().check({ scope: await scopeToken(), stopped: gate.cancelled }))
+        const { ok } = await whileHeld(() => send.check(gate.cancelled))
         if (!ok) note({ code: 'failed', params: undefined })
         await isExpected()
         return ok
@@ -284,12 +221,8 @@ export function betweenPlaces(move: PlaceMove, needs: BetweenNeeds): MoveSides {
       startAgain(refused(answer, 'The copy was no longer held.'))
     },
 
-    /** The end that is left. The bot lives at the other one by now, or nowhere until this takes. */
     async leaveLine() {
-      let answer = await ends.write(order.second)
-      const taken = answer.held === false && (await ends.hasTaken(order.second))
-      if (answer.held === false && !taken) answer = await ends.writeAgain(order.second)
-      if (!answer.ok && !taken) throw refused(answer)
+      const answer = await ends.complete(order.second)
       if (here) note({ offHere: offHere(answer) })
       // Nobody can ask a place that the person gave up.
       if (here || !isGone()) await may.livesThere()
@@ -329,19 +262,4 @@ const off = v.object({ webhooks: listed, mcpServers: listed })
 function offHere({ arrived }: Said): PlaceMove['offHere'] {
   const { webhooks, mcpServers: tools } = v.parse(off, arrived?.offHere ?? {})
   return webhooks.length + tools.length ? { webhooks, tools } : undefined
-}
-
-/**
- * What the last move the other way brought here is what lies here, unless somebody changed it since: it may be replaced.
- * Otherwise each way back would leave an old file beside each new one.
- */
-function followFiles(back: SendRecords, there: SendRecords) {
-  const [brought, known] = [back.cloud(PAIR), there.cloud(PAIR)]
-  const files = [...brought.all('files')]
-  known.atOnce(() => {
-    for (const [path, sha256] of files) known.put('files', path, sha256)
-  })
-  brought.atOnce(() => {
-    for (const [path] of files) brought.put('files', path, undefined)
-  })
 }

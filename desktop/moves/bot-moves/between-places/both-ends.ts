@@ -67,7 +67,7 @@ export function createBothEnds(
   }: {
     readonly session: (end: End) => Promise<Pick<OwnerSession, 'call'>>
     /** The automations that were on as the bot was held, later in this very run. */
-    readonly held: () => readonly string[] | undefined
+    readonly held?: () => readonly string[] | undefined
   },
 ) {
   const { bot, team, from, to } = move
@@ -93,7 +93,7 @@ export function createBothEnds(
         state: keys[at] === 'cloud' ? atCloud : word,
         team: others[at],
         ...(write === 'hold' && orderOf(move).lapses && { lapse: true }),
-        ...(write === 'begin' && { on: (held() ?? []).filter(isCarriedAutomation) }),
+        ...(write === 'begin' && { on: (held?.() ?? []).filter(isCarriedAutomation) }),
       }
       const said = answerOf(await (await session(at)).call('POST', route, body))
       return isNobody(said) && (await isDeleted(at)) ? { ...said, held: false } : said
@@ -111,10 +111,16 @@ export function createBothEnds(
       if (isNobody(said)) return isDeleted(WRITES[write].at)
       return ok && movedTo?.state === 'moved' && movedTo.team?.id === team.id
     },
-    /** Once more, with what has to stand before it. The bot may live nowhere until this takes. */
-    async writeAgain(write: Switch): Promise<Said> {
+    /** The end that is left. The bot lives at the other one by now, or nowhere until this takes. */
+    async complete(write: Switch): Promise<Said> {
+      const answer = await ends.write(write)
+      if (answer.ok || (answer.held === false && (await ends.hasTaken(write)))) return answer
+      if (answer.held !== false) throw refused(answer)
+      // Once more, with what has to stand before it.
       await ends.write(WRITES[write].after)
-      return ends.write(write)
+      const again = await ends.write(write)
+      if (!again.ok) throw refused(again)
+      return again
     },
   }
   return ends

@@ -1,9 +1,10 @@
+import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../../one-home/automations.ts'
-import { type BetweenNeeds, betweenPlaces } from './between-places.ts'
-import { createGate } from './gate.ts'
-import { unreachable } from './move-place.ts'
+import { type BotSendNeeds, createBotSend } from './bot-send.ts'
+import { createBothEnds, type End, refused } from './both-ends.ts'
+import { type MovePlace, unreachable } from './move-place.ts'
 import type { PlaceMove } from './place-move.ts'
 
 /**
@@ -12,42 +13,33 @@ import type { PlaceMove } from './place-move.ts'
  */
 export async function followCopy(
   move: PlaceMove,
-  needs: Pick<BetweenNeeds, 'place' | 'records' | 'clock' | 'now' | 'log' | 't'>,
+  {
+    place,
+    ...needs
+  }: Omit<BotSendNeeds, 'session' | 'onSent'> & { readonly place: (key: PlaceKey) => MovePlace | undefined },
 ): Promise<void> {
   const { bot, team, to } = move
-  const [cloud, server] = [needs.place('cloud'), needs.place(to.key)]
+  const [cloud, server] = [place('cloud'), place(to.key)]
   if (!cloud || server?.environmentId !== to.environmentId) throw unreachable('No answer.')
   const there = await server.open()
   // It may have gone on from there, or have gone there from My Cloud by another computer.
-  if (!(await isAlive(there)) || !(await isAlive(await cloud.open()))) return
+  if (!(await isAlive(there))) return
+  const atCloud = await cloud.open()
+  if (!(await isAlive(atCloud))) return
 
   const { id, name, key, environmentId } = cloud
   const copy = { ...move, from: { id, name, key, environmentId, savedAs: undefined } }
-  const sides = betweenPlaces(copy, {
-    ...needs,
-    isGone: () => false,
-    isAnothers: async () => false,
-    absent: async () => [],
-    read: () => copy,
-    note() {},
-    decide: () => true,
-    gate: createGate({ clock: needs.clock, cancelled: () => false }),
-    onSent() {},
-  })
-  try {
-    const answer = await sides.hold()
-    if ('busy' in answer) throw new Error(`${bot.name} is still answering on ${name}.`)
-    await sides.carry({ final: true })
-    for (const request of answer.held.map(switchOn)) {
-      const { ok, own, status, body } = request
-        ? await there.call(request.method, request.route, request.body)
-        : { ok: true, own: true, status: 200, body: null }
-      if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
-    }
-    await sides.leaveLine()
-  } finally {
-    await sides.close()
+  const session = async (end: End) => (end === 'from' ? atCloud : there)
+  const ends = createBothEnds(copy, { session })
+  const answer = await ends.write('hold')
+  if (answer.busy !== undefined) throw new Error(`${bot.name} is still answering on ${name}.`)
+  if (!answer.ok || !answer.movedTo) throw refused(answer)
+  await createBotSend(copy, { session, ...needs }).pass({ final: true })
+  for (const { method, route, body: on } of (answer.movedTo.held ?? []).flatMap((key) => switchOn(key) ?? [])) {
+    const { ok, own, status, body } = await there.call(method, route, on)
+    if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
   }
+  await ends.complete('line')
 
   async function isAlive({ call }: OwnerSession) {
     const { ok, own, status, body } = await call('GET', `/api/bot-moves/${bot.id}`)
