@@ -56,16 +56,3 @@ export function cloudScreen(entry: CloudListEntry | undefined): HomeView | undef
   if (status === 'checkout') return withoutMissing({ screen: 'checkout' as const, name, removable })
   return status === 'payment_problem' ? withoutMissing({ screen: 'payment' as const, name, removable }) : undefined
 }
-
-const RETRY_MS = [2_000, 4_000, 8_000, 15_000, 30_000]
-const NAME_RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000]
-const WORKING_MS = 15_000
-
-/** When the window looks again by itself after so many looks; nothing where only news or the person ends the screen. */
-export function lookAgainAfter({ screen, step, held }: HomeView, tries: number): number | undefined {
-  if (held) return undefined
-  const at = (waits: readonly number[]) => waits[Math.min(tries, waits.length - 1)]
-  if (screen === 'setup') return step === 'checking' ? at(NAME_RETRY_MS) : undefined
-  if (screen === 'working') return Math.min(at(RETRY_MS) ?? WORKING_MS, WORKING_MS)
-  return screen === 'offline' || screen === 'plan' ? at(RETRY_MS) : undefined
-}

@@ -5,8 +5,8 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type HomeAsk, inWords, routeOf, splashText } from './home.ts'
-import { botsAreOn, type HomeView, lookAgainAfter } from './home-view.ts'
+import { type HomeAsk, inWords, routeOf } from './home.ts'
+import { botsAreOn, type HomeView } from './home-view.ts'
 import { createKnownHome, type KnownHomeNeeds } from './known-home.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
 import { nameNotFound, unanswered } from './net-errors.ts'
@@ -14,16 +14,13 @@ import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import { createRenewal } from './renewal.ts'
 import { createRightServer, type RightServerNeeds } from './right-server.ts'
+import { createScreen, type ScreenNeeds } from './screen.ts'
 import { createSignInCodes, nameOf } from './sign-in-codes.ts'
-
-/** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
-const HANDOFF_MS = 6_000
-/** Whoever clicked on another page sees by then that it counts. */
-const CLICKED_MS = 3_000
 
 interface Needs
   extends KnownHomeNeeds,
-    Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'> {
+    Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'>,
+    Omit<ScreenNeeds, 'window'> {
   readonly hosts: NameWaitNeeds['hosts']
   readonly places: Pick<HomePlaces, 'remembered' | 'remember' | 'drop' | 'left'>
   readonly workspaces: RightServerNeeds['workspaces']
@@ -38,9 +35,6 @@ interface Needs
     /** Makes the place the active one and loads the address. Settles once a page of the place itself is ready. */
     toPlace(address: string, place: PlaceToOpen, signal: AbortSignal): Promise<void>
   }
-  /** The startup screen's line. */
-  readonly say: (line: string) => void
-  readonly publish: (view: HomeView) => void
 }
 export type HomeWindow = ReturnType<typeof createHomeWindow>
 
@@ -50,23 +44,27 @@ export type HomeWindow = ReturnType<typeof createHomeWindow>
  * the plan, worked out from it and from what the account says; and at most one opening, which follows the plan.
  */
 export function createHomeWindow(needs: Needs) {
-  const { places, window, say, publish, clock, t, log } = needs
+  const { places, window, clock, t, log } = needs
   const waits = createCodeWaits(clock)
   const outages = createOperationOutages(clock)
   const home = createKnownHome({ ...needs, waits })
   const naming = createNameWait(needs)
   const rightServer = createRightServer(needs)
+  const screen = createScreen({
+    ...needs,
+    isSignedOut: () => home.now().kind === 'signin',
+    nameTries: naming.nextTry,
+    waits,
+    look: () => void look(),
+  })
   let wish: Wish = { place: undefined }
   let opening: { readonly plan: Plan; readonly stop: AbortController; readonly done: Promise<void> } | undefined
   /** The place that the window was sent to, from the moment its page may ask who it is. */
   let shown: PlaceToOpen | undefined
   /** A place that refused its own page as signed out, or was cut off from it, and where the person was in it. */
   let refused: { readonly origin: string; readonly route: string | undefined } | undefined
-  /** Why this computer's screen is up. */
-  let screen: HomeView | undefined
   /** The place that the screen is about opens only once the person asks for it. */
   let isHeld = false
-  let status: { readonly screen: 'opening' | 'waking'; readonly name: string | undefined } | undefined
   /** The window shows a Cloud of an account that has left. */
   let mustLeave = false
   /** The folder of the workspace whose page the window shows, or showed last. */
@@ -74,8 +72,6 @@ export function createHomeWindow(needs: Needs) {
   /** The person took the window to a place that isn't this one's to keep. */
   let elsewhere = false
   let done: Plan | undefined
-  let again = () => {}
-  let tries = 0
 
   const codeFor = createSignInCodes({ ...needs, waits })
   const renewal = createRenewal({
@@ -94,20 +90,11 @@ export function createHomeWindow(needs: Needs) {
     load(address, place, signal) {
       shown = place
       refused = undefined
-      // From here on the page itself says how it goes.
-      status = undefined
+      screen.rest()
       return window.toPlace(address, place, signal)
     },
-    saying,
+    saying: screen.tell,
   })
-
-  function saying(now: 'opening' | 'waking', { name }: { readonly name?: string | undefined }) {
-    status = { screen: now, name }
-    // It answers after all.
-    if (now === 'waking') screen = undefined
-    say(splashText(now, name, t))
-    publish(view())
-  }
 
   const operationAt = (origin: string | undefined) =>
     origin === undefined ? undefined : outages.shown(origin, cloudOperationAt(home.state(), origin))
@@ -168,7 +155,7 @@ export function createHomeWindow(needs: Needs) {
     const next = plan()
     if (!asked && next.to === 'computer' && isUnverified()) return
     if (opening && isSame(opening.plan, next)) return opening.done
-    if (!asked && !opening && !screen && isSame(done, next)) return
+    if (!asked && !opening && !screen.hasReason() && isSame(done, next)) return
     stopOpening()
     await act(next)
   }
@@ -190,8 +177,8 @@ export function createHomeWindow(needs: Needs) {
 
   async function bringServer(next: Plan, stop: AbortController): Promise<void> {
     window.ensure()
-    if (next.to === 'open') saying('opening', next.place)
-    if (next.to === 'server') saying('opening', next.server)
+    if (next.to === 'open') screen.tell('opening', next.place)
+    if (next.to === 'server') screen.tell('opening', next.server)
     const isThere = await rightServer.bring(next, stop.signal)
     if (stop.signal.aborted) return
     // A late answer counts no more.
@@ -214,7 +201,7 @@ export function createHomeWindow(needs: Needs) {
     window.ensure()
     keep(next)
     if (next.to === 'screen') return showScreen(next.view)
-    if (shown?.origin === next.place.origin && !refused && !screen && !next.open && window.address()) return
+    if (shown?.origin === next.place.origin && !refused && !screen.hasReason() && !next.open && window.address()) return
     const stop = new AbortController()
     opening = { plan: next, stop, done: follow(next, stop.signal) }
     await opening.done
@@ -223,7 +210,7 @@ export function createHomeWindow(needs: Needs) {
   /** This computer's page, or that of the workspace in this folder. */
   async function showHere(folder?: string): Promise<void> {
     const isOnPage = pageOf === folder && (folder === undefined || window.here())
-    const leaving = !isOnPage || mustLeave || shown !== undefined || screen !== undefined
+    const leaving = !isOnPage || mustLeave || shown !== undefined || screen.hasReason()
     mustLeave = false
     pageOf = folder
     clear()
@@ -240,11 +227,7 @@ export function createHomeWindow(needs: Needs) {
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
     const address = window.address()
     const back = refused?.origin === place.origin ? refused : undefined
-    // A page that is signed in anew stays as it is, and this computer's own says by itself that My Cloud wakes.
-    const isTold = () => URL.parse(address)?.origin === place.origin || (window.here() && status?.screen === 'waking')
-    const handOver = clock.after(address ? CLICKED_MS : HANDOFF_MS, () => {
-      if (status && !signal.aborted && !isTold()) window.toScreen()
-    })
+    screen.handOver(place, address)
     try {
       await naming.lookAnew()
       const way = { open, route: back?.route, refused: back && shown ? address : undefined, signal }
@@ -260,8 +243,6 @@ export function createHomeWindow(needs: Needs) {
       log(`home: ${nameOf(place)} didn't open (${reasonOf(error)})`)
       // Such as a full disk, on which no place can become the one on screen.
       showScreen({ screen: 'offline', reason: reasonOf(error) }, place)
-    } finally {
-      handOver()
     }
   }
 
@@ -279,11 +260,9 @@ export function createHomeWindow(needs: Needs) {
     done = plan()
     outages.clear(origin)
     waits.loaded(origin)
-    screen = status = refused = undefined
+    refused = undefined
     naming.end()
-    tries = 0
-    again()
-    publish(view())
+    screen.end()
   }
 
   function working(origin: string): HomeView | undefined {
@@ -292,17 +271,8 @@ export function createHomeWindow(needs: Needs) {
   }
 
   function showScreen(why: HomeView, place?: PlaceToOpen) {
-    screen = withoutMissing({ ...why, name: why.name ?? place?.name })
-    status = shown = undefined
-    say(splashText('opening', screen.name, t))
-    publish(view())
-    window.toScreen()
-    again()
-    const after = lookAgainAfter(why, (why.step === 'checking' ? naming.nextTry() : undefined) ?? tries++)
-    if (after === undefined) return
-    const held = place && waits.until(place.origin)
-    const ms = held === undefined ? after : Math.min(after, Math.max(0, held - clock.now()))
-    again = clock.after(ms, () => void look())
+    shown = undefined
+    screen.show(why, place)
   }
 
   /** The place on screen refused its own page as signed out: it comes back to where it is, with a new session. */
@@ -333,45 +303,36 @@ export function createHomeWindow(needs: Needs) {
   }
 
   function stopOpening() {
-    again()
     opening?.stop.abort()
     opening = undefined
-    status = undefined
+    screen.rest()
   }
 
-  /** The person wants something else: what the screen says is about the place before. */
+  /** The person wants something else. */
   function startOver() {
     stopOpening()
-    screen = undefined
+    screen.forget()
     isHeld = false
   }
 
   function clear() {
     startOver()
     shown = refused = undefined
-    tries = 0
-    publish(view())
-  }
-
-  /** What this computer's screen says. */
-  function view(): HomeView {
-    if (screen) return screen
-    if (status) return withoutMissing(status)
-    return { screen: home.now().kind === 'signin' ? 'signin' : 'opening' }
+    screen.end()
   }
 
   return {
     show,
     look,
     refresh: home.refresh,
-    view,
+    /** What this computer's screen says. */
+    view: screen.view,
     current: home.now,
     /** What the window shows of the person's Clouds. */
     shown: () => shown,
     /** Where the page of the person's home comes from: that of the place shown, else My Cloud's. */
     pageOrigin: () => (shown && shown.kind !== 'cloud' && home.state()?.account ? shown.origin : home.cloudOrigin()),
-    /** Whether this computer's screen stands in for a place, or does so when the window has nothing else to show. */
-    standsIn: () => screen !== undefined || status !== undefined,
+    standsIn: screen.standsIn,
     /** The Cloud that the screen is about, as the account lists it. */
     listed(): CloudListEntry | undefined {
       const place = done?.to === 'screen' ? done.place : undefined
@@ -395,7 +356,7 @@ export function createHomeWindow(needs: Needs) {
     },
     /** Looks again for a window that nothing else takes off this computer's screen. */
     async resume() {
-      if (opening || screen) return
+      if (opening || screen.hasReason()) return
       elsewhere = false
       done = undefined
       await look()
@@ -422,7 +383,7 @@ export function createHomeWindow(needs: Needs) {
       const fresh = pressed ? needs.account()?.freshen() : undefined
       fresh?.then(look, () => {})
       await succeeds(look())
-      return view()
+      return screen.view()
     },
     /** The page of the server that has this computer's bots didn't load. Answers whether it is one of its pages. */
     serverFailed(url: string): boolean {

@@ -1,5 +1,4 @@
 import { withoutMissing } from '../../ground/forms.ts'
-import type { NativeText } from '../../ground/words/native-text.ts'
 import type { RememberedPlace, TeamOrOwnCloud } from '../../places/start/home-places.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { cloudMachine, myCloudOf } from '../clouds/cloud-places.ts'
@@ -161,10 +160,4 @@ export function routeOf(address: string, origin: string): string | undefined {
   if (isSignInPage(address)) return next ? routeOf(new URL(next, origin).href, origin) : undefined
   const route = url.pathname + url.search
   return route === '/' ? undefined : route
-}
-
-/** The startup screen's line while a Cloud opens. */
-export function splashText(status: 'opening' | 'waking', name: string | undefined, t: NativeText): string {
-  const key = `native.splash.${status}`
-  return name ? t(`${key}Named`, { name }) : t(`${key}Cloud`)
 }
