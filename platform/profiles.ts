@@ -6,6 +6,12 @@ export interface Profiles {
   get(partition?: string): Profile
   /** Tells of each session as it is made, before it loads anything. The app's own is told too. */
   onMade(run: (profile: Profile) => void): Off
+  /**
+   * Each of these origins gets storage of its own, though its pages live in the app's own session. What is asked of that
+   * session counts there too, and it has the cookies that requests of the app's own to that origin send. No other page
+   * there can reach, end or choose what the person has at another one.
+   */
+  keepApart(isApart: (origin: string) => boolean): void
   /** Whether this computer finds an address for a host's name now, its hosts file included. */
   resolves(host: string): Promise<boolean>
 }
@@ -20,8 +26,8 @@ export interface Profile {
    */
   fetch(url: string, init?: RequestInit): Promise<Response>
   readonly cookies: Cookies
-  /** One origin's data, all of it without kinds; or everything the session keeps. */
-  clear(what?: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
+  /** One origin's data: all of it without kinds. */
+  clear(what: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
   clearCache(): Promise<void>
   /** Forgets the addresses of host names, so that the next request looks them up again. */
   clearHostCache(): Promise<void>

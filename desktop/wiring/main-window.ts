@@ -29,6 +29,7 @@ import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import { createPageBridges } from '../pages/page-bridge/page-bridges.ts'
 import { getLocalOrigin, isLocalSender, setLocalOrigin } from '../pages/senders/local-origin.ts'
+import { hasNeighbour } from '../places/environments/neighbours.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WindowRail } from '../places/rail/window-rail.ts'
 import { createPlaceTitle } from '../places/rows/place-title.ts'
@@ -88,6 +89,7 @@ export function wireMainWindow(needs: Needs) {
     openLocalPage: needs.openThisComputer,
     log,
   })
+  shell.profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin()))
   const title = createPlaceTitle({
     places: needs.places,
     companion: () => undefined,

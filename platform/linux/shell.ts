@@ -55,6 +55,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     engine,
     surfaces,
     blanks,
+    partitionFor: profiles.partitionFor,
     features: [
       profiles.feature,
       hub.feature,

@@ -44,7 +44,7 @@ export function createCookies() {
   return {
     cookies,
     write,
-    /** Forgets those of one host, or all. */
-    clear: (host?: string) => forget(({ domain }) => !host || domain.replace(/^\./, '') === host),
+    /** Forgets those of one host. */
+    clear: (host: string) => forget(({ domain }) => domain.replace(/^\./, '') === host),
   }
 }

@@ -11,12 +11,7 @@ import { createDownloads } from './downloads.ts'
 /** What a test may ask about one session. */
 interface SessionRecord {
   /** What was cleared, in order. */
-  readonly cleared: (
-    | 'all'
-    | 'cache'
-    | 'host-cache'
-    | { readonly origin: string; readonly kinds?: readonly StoredKind[] }
-  )[]
+  readonly cleared: ('cache' | 'host-cache' | { readonly origin: string; readonly kinds?: readonly StoredKind[] })[]
   proxy: { readonly server: string; readonly bypass: string } | undefined
   spellcheck: boolean
 }
@@ -48,6 +43,7 @@ export function createProfiles(needs: ProfileNeeds) {
   const profiles: Profiles = {
     get: (partition) => session(partition).profile,
     onMade: (run) => events.on('made', run),
+    keepApart() {},
     resolves: async () => true,
   }
   return { profiles, session, seen: { session: (partition?: string) => session(partition).record } }
@@ -75,9 +71,8 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     fetch: (url, init) => fetch(url, init).catch(asFetchFails),
     cookies,
     async clear(what) {
-      record.cleared.push(what ?? 'all')
-      if (!what) jar.clear()
-      else if (what.kinds?.includes('cookies') ?? true) jar.clear(new URL(what.origin).hostname)
+      record.cleared.push(what)
+      if (what.kinds?.includes('cookies') ?? true) jar.clear(new URL(what.origin).hostname)
     },
     clearCache: async () => void record.cleared.push('cache'),
     clearHostCache: async () => void record.cleared.push('host-cache'),

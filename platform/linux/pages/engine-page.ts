@@ -9,6 +9,8 @@ import type { Session } from '../engine/session.ts'
  */
 export interface EnginePage extends Page {
   readonly options: PageOptions
+  /** The one it is in: that of its options, or one that an origin has for itself. */
+  partition(): string | undefined
   /** The page's protocol session: waits for the first body. */
   session(): Promise<Session>
   surface(): Promise<Surface>

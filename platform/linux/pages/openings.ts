@@ -74,7 +74,7 @@ export function createOpenings({
         refuse(info, session)
         return openAgain(opener, wish, frame, answer)
       }
-      const { partition } = opener.page.options
+      const partition = opener.page.partition()
       const page = make(partition === undefined ? {} : { partition })
       attempt(() => answer(page.page))
       if (page.page.alive()) welcome(page, info, session)

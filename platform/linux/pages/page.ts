@@ -24,16 +24,19 @@ export function createPage({
   id,
   options: firstOptions,
   features,
+  partitionFor,
   close,
   replaceBody,
 }: {
   id: number
   options: PageOptions
   features: readonly MakeFeature[]
+  /** Whose storage an address has, in a page of this partition. */
+  partitionFor: (partition: string | undefined, url: string) => string | undefined
   /** Ends the engine's page behind it. */
   close: (body: Body | undefined) => void
-  /** Ends the engine's page behind it, which hangs, and gets another one. */
-  replaceBody: (hanging: Body) => void
+  /** Gets it another engine's page. The old one ends at once if it hangs, and else once the new one is to be seen. */
+  replaceBody: (old: Body, how: 'hangs' | 'elsewhere') => void
 }) {
   const heard = createEmitter<PageEvents>()
   const events: typeof heard = { ...heard, emit: (name, detail) => alive && heard.emit(name, detail) }
@@ -41,6 +44,9 @@ export function createPage({
   const frames = createFrames(id)
   const loading = createLoading({ events, frames, session: sessionToLoadIn })
   let options = firstOptions
+  let partition = options.partition
+  /** For what is to be loaded. */
+  let wanted = partition
   let body: Body | undefined
   let next = Promise.withResolvers<Body>()
   let alive = true
@@ -58,6 +64,7 @@ export function createPage({
     get options() {
       return options
     },
+    partition: () => partition,
     alive: () => alive,
     on: events.on,
     url: () => living(frames.main.url),
@@ -66,7 +73,10 @@ export function createPage({
     focused: () => living(() => focused),
     focus: () => living(() => whenThere(({ surface }) => surface.focus())),
     load(url: string) {
-      const loaded = living(() => loading.load(url))
+      const loaded = living(() => {
+        wanted = partitionFor(options.partition, url)
+        return loading.load(url)
+      })
       void makeWay(url)
       return loaded
     },
@@ -111,7 +121,10 @@ export function createPage({
       for (const feature of made) feature.prepare?.(session, kind)
     },
     /** Before the first command goes to a new body. */
-    begin: (target: string) => frames.begin(target),
+    begin(target: string, itsPartition: string | undefined) {
+      partition = itsPartition
+      frames.begin(target)
+    },
     settle(given: Body) {
       body = given
       const { surface, session } = given
@@ -125,6 +138,8 @@ export function createPage({
       next.resolve(given)
       bodies.emit('body', given)
     },
+    /** The partition that its next body is to be in. */
+    wanted: () => wanted,
     hasBody: () => body !== undefined,
     crashed(status: string, exitCode: number) {
       events.emit('gone', { reason: reasons[status] ?? 'crashed', exitCode })
@@ -159,7 +174,10 @@ export function createPage({
   /** A page that hangs can't even be left: the next document may want the same process. */
   async function sessionToLoadIn(free: boolean): Promise<Session> {
     const asked = await next.promise
-    if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked) replaceBody(asked)
+    if (!alive || body !== asked) return asked.session
+    if (partition !== wanted) replaceBody(asked, 'elsewhere')
+    else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
+      replaceBody(asked, 'hangs')
     return asked.session
   }
 
@@ -171,7 +189,7 @@ export function createPage({
     const [old, load] = [body, loading.waiting()]
     if (!old || !frames.main.url() || !isLoopback(URL.parse(url)?.hostname ?? '')) return
     await new Promise((settle) => setTimeout(settle, leavePatience).unref())
-    if (alive && body === old && load && loading.waiting() === load) replaceBody(old)
+    if (alive && body === old && load && loading.waiting() === load) replaceBody(old, 'hangs')
   }
 
   function whenThere(run: (body: Body) => void) {

@@ -12,6 +12,8 @@ import { createPage, type KeptPage, type MakeFeature } from './page.ts'
 
 /** How long no further page must have loaded before a spare one is readied. */
 const quiet = 1000
+/** How long a page that has painted may take to be seen in its window. */
+const showing = 400
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
 /** How often a page that gives way looks whether others load. What they have loaded takes a moment to show. */
@@ -26,12 +28,15 @@ export function createPages({
   engine,
   surfaces,
   blanks,
+  partitionFor = (partition) => partition,
   features,
   log,
 }: {
   engine: Engine
   surfaces: Surfaces
   blanks: ReturnType<typeof createBlankPages>
+  /** Whose storage an address has, in a page of this partition. */
+  partitionFor?: (partition: string | undefined, url: string) => string | undefined
   features: readonly MakeFeature[]
   log: (line: string) => void
 }): EnginePages {
@@ -117,11 +122,13 @@ export function createPages({
       id: lastId,
       options,
       features,
+      partitionFor,
       close: (body) => body && closeTarget(body.target),
-      replaceBody(hanging) {
-        byTarget.delete(hanging.target)
-        closeTarget(hanging.target)
+      replaceBody(old, how) {
+        byTarget.delete(old.target)
+        if (how === 'hangs') closeTarget(old.target)
         page.lost()
+        if (how === 'elsewhere') retire(page, old)
         embody(page)
       },
     })
@@ -142,16 +149,20 @@ export function createPages({
 
   async function embody(page: KeptPage) {
     let blank: BlankPage
+    let partition: string | undefined
     try {
       if (page.page.options.givesWay) await giveWay(page)
+      // Most pages are told their first address as soon as they are made.
+      else await undefined
       if (!page.page.alive()) return
-      blank = await blanks.take(page.page.options.partition)
+      partition = page.wanted()
+      blank = await blanks.take(partition)
     } catch (error) {
       return page.fail(error as Error)
     }
     const { target, context, session, name } = blank
     if (!page.page.alive()) return closeTarget(target)
-    begin(page, target, session)
+    begin(page, target, session, partition)
     coming.add(target)
     const surface = await surfaces.claim(name)
     coming.delete(target)
@@ -175,6 +186,30 @@ export function createPages({
     if (page.page.alive()) blanks.keepSpare(page.page.options.partition, 2)
   }
 
+  /** What the person sees stays until there is something else, but has no more to do with the app. */
+  function retire(page: KeptPage, { target, session }: Body) {
+    engine.root().then(
+      (root) => void root.send('Target.detachFromTarget', { sessionId: session.id }),
+      () => {},
+    )
+    const offs = [
+      page.page.on('destroyed', end),
+      page.page.on('stopped', endSoon),
+      page.page.onBody((next) =>
+        next.session.on('Page.lifecycleEvent', ({ name, frameId }) => {
+          if (name === 'firstPaint' && frameId === next.target && page.page.url()) endSoon()
+        }),
+      ),
+    ]
+    function endSoon() {
+      setTimeout(end, showing).unref()
+    }
+    function end() {
+      for (const off of offs.splice(0)) off()
+      closeTarget(target)
+    }
+  }
+
   function embodyAgain(page: KeptPage) {
     if (!page.page.alive()) return
     blanks.came(false)
@@ -194,7 +229,7 @@ export function createPages({
     { targetId: target, browserContextId: context = '' }: TargetInfo,
     session: Session,
   ) {
-    begin(page, target, session)
+    begin(page, target, session, page.wanted())
     const goOn = () => session.send('Runtime.runIfWaitingForDebugger')
     const limit = setTimeout(goOn, patience).unref()
     const tag = `page-${randomUUID()}`
@@ -206,9 +241,9 @@ export function createPages({
     goOn()
   }
 
-  function begin(page: KeptPage, target: string, session: Session) {
+  function begin(page: KeptPage, target: string, session: Session, partition: string | undefined) {
     byTarget.set(target, page)
-    page.begin(target)
+    page.begin(target, partition)
     prepare(page, session, 'page')
   }
 

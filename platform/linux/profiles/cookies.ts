@@ -35,6 +35,17 @@ export function createCookies({
     return cookies.filter((cookie) => !cookie.partitionKey).map(read)
   }
 
+  /** With an address, only what is kept for that one must be there by now. */
+  async function listAll(url?: string): Promise<Cookie[]> {
+    let found: Cookie[]
+    do {
+      await kept?.awaited(url)
+      found = await all()
+      // That may have waited for the first page, and the cookies that were kept come only with it.
+    } while (kept?.awaited(url))
+    return found
+  }
+
   /** Answers whether the engine took it. */
   async function write(url: string, { sameSite, port: _, ...cookie }: NewCookie): Promise<boolean> {
     const sourcePort = portOf(new URL(url))
@@ -63,15 +74,7 @@ export function createCookies({
   }
 
   const cookies: Cookies = {
-    async list(url) {
-      let found: Cookie[]
-      do {
-        await kept?.awaited(url)
-        found = await all()
-        // That may have waited for the first page, and the cookies that were kept come only with it.
-      } while (kept?.awaited(url))
-      return url === undefined ? found : found.filter(sentTo(new URL(url)))
-    },
+    list: async (url) => (url === undefined ? listAll() : (await listAll(url)).filter(sentTo(new URL(url)))),
     async set(url, cookie) {
       const taken = await write(url, cookie)
       maybeChanged()
@@ -96,7 +99,7 @@ export function createCookies({
     if (events.has('removed')) void look()
   }
 
-  return { cookies, write, maybeChanged }
+  return { cookies, all, listAll, write, maybeChanged }
 }
 
 const sameSiteNames = { strict: 'Strict', lax: 'Lax', none: 'None' } as const

@@ -7,6 +7,8 @@ import { dirname, join, relative } from 'node:path'
 type Settings = { [name: string]: unknown }
 
 const inMemory = 'memory-'
+/** A file that says so of its folder. */
+const dropped = 'Dropped'
 
 /** The engine's folder: one folder below it for each partition, with the settings that the engine reads at first use. */
 export function createEngineFolder({ folder, log }: { folder: string; log: (line: string) => void }) {
@@ -42,6 +44,7 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
       const file = settingsFile(partition)
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+      rmSync(join(dirname(file), dropped), { force: true })
       const text = JSON.stringify(merge(stored(file), settings))
       try {
         writeFileSync(`${file}.new`, text, { mode: 0o600 })
@@ -71,12 +74,23 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
     },
 
-    /** Folders of partitions in memory hold settings alone, but each launch would leave some more. */
+    /** Nobody needs what this partition keeps. Once the engine has used it, it goes at the next start. */
+    drop(partition: string, { used }: { used: boolean }) {
+      const own = join(folder, nameOf(partition))
+      if (!used) rmSync(own, { recursive: true, force: true })
+      else if (existsSync(own)) writeFileSync(join(own, dropped), '')
+    },
+
+    /**
+     * Folders of partitions in memory hold settings alone, but each launch would leave some more. Others go when nobody
+     * needs them.
+     */
     async sweep() {
+      const isOver = (name: string) =>
+        name.startsWith(inMemory) ? !name.startsWith(inMemory + launch) : existsSync(join(folder, name, dropped))
       try {
         for (const name of await readdir(folder))
-          if (name.startsWith(inMemory) && !name.startsWith(inMemory + launch))
-            await rm(join(folder, name), { recursive: true, force: true })
+          if (isOver(name)) await rm(join(folder, name), { recursive: true, force: true })
       } catch (error) {
         log(`old profiles not removed: ${(error as Error).message}`)
       }

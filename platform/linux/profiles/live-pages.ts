@@ -35,15 +35,20 @@ export function createLivePages({ openPage }: { openPage(): EnginePage }) {
     return session
   }
 
+  function rest() {
+    helper?.close()
+    helper = undefined
+  }
+
   return {
     add(page: EnginePage, session: Session) {
       pages.set(session, page)
       session.onEnd(() => pages.delete(session))
       for (const done of waiting.splice(0)) done()
-      if (!helper || page === helper) return
-      helper.close()
-      helper = undefined
+      if (page !== helper) rest()
     },
+    /** Nothing more is asked for now, so the page that was opened for the session's sake alone can go. */
+    rest,
     /** Asks by way of some page; opens one when there is none. One that closes meanwhile takes the answer along. */
     async send<Method extends keyof Commands>(
       method: Method,

@@ -5,6 +5,7 @@ import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { runInOwnWorld } from '../pages/features/own-world.ts'
 import { createAnswers } from './answers.ts'
+import { createApartCookies, hostOnly, type Jar, setFor } from './apart-cookies.ts'
 import type { Asker } from './asks.ts'
 import { createCookies } from './cookies.ts'
 import type { createDisplayCapture } from './display-capture.ts'
@@ -39,6 +40,9 @@ export function createProfile({
   screen,
   pickSavePath,
   secrets,
+  part,
+  isApart,
+  cookiesChanged,
   log,
 }: {
   partition: string | undefined
@@ -52,6 +56,12 @@ export function createProfile({
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   secrets: () => OwnSecrets
+  /** Where it is only one origin's part of another session, which keeps its cookies. */
+  part: { readonly origin: string; readonly keeper: Jar } | undefined
+  /** Whether an address has storage of its own. */
+  isApart(url: string): boolean
+  /** Told of cookies that the app may have changed. */
+  cookiesChanged(): void
   log: (line: string) => void
 }) {
   const pages = createLivePages({ openPage })
@@ -59,9 +69,24 @@ export function createProfile({
   const inMemory = partition !== undefined && !partition.startsWith('persist:')
   const permissions = createPermissions({ extension, inMemory, log })
   const answers = createAnswers({ pages, cookiesSet: () => maybeChanged() })
-  const kept = inMemory ? undefined : createKeptCookies({ folder: folder.path(partition), pages, secrets, log })
+  const place = { folder: folder.path(partition), pages, log }
+  const kept = part
+    ? createApartCookies({ ...place, ...part, shown: () => ({ all, write }) })
+    : inMemory
+      ? undefined
+      : createKeptCookies({ ...place, secrets })
   if (kept) answers.want()
-  const { cookies, write, maybeChanged } = createCookies({ pages, kept, listening: answers.want })
+  const { cookies, all, listAll, write, maybeChanged } = createCookies({
+    pages,
+    kept: kept && {
+      awaited: kept.awaited,
+      changed() {
+        kept.changed()
+        cookiesChanged()
+      },
+    },
+    listening: answers.want,
+  })
   const downloads = createDownloads({
     folder: `${folder.path(partition)}/Unfinished`,
     extension,
@@ -90,18 +115,22 @@ export function createProfile({
 
   const profile: Profile = {
     partition,
-    fetch: createSessionFetch({ cookies, write, userAgent: () => profile.userAgent(), changed: maybeChanged, fetch }),
+    fetch: createSessionFetch({
+      cookies: {
+        list: async (url) => (await cookies.list(url)).filter(url && isApart(url) ? setFor(url) : Boolean),
+      },
+      write: (url, cookie) => write(url, isApart(url) ? hostOnly(cookie) : cookie),
+      userAgent: () => profile.userAgent(),
+      changed: maybeChanged,
+      fetch,
+    }),
     cookies,
     async clear(what) {
-      if (what) {
-        const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'
-        await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
-        cleared(what.origin)
-      } else {
-        await pages.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' })
-        await pages.send('Network.clearBrowserCookies')
-      }
+      const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'
+      await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
+      cleared(what.origin)
       maybeChanged()
+      if (part) pages.rest()
     },
     async clearCache() {
       if (!started) return folder.dropCache(partition)
@@ -160,6 +189,14 @@ export function createProfile({
     },
     /** Undefined for a partition in memory. */
     cookies: kept,
+    /** As one of the origins has them that are kept apart from it. */
+    jarOf: (origin: string): Jar => ({
+      all: () => listAll(origin),
+      async write(url, cookie) {
+        await write(url, cookie)
+        kept?.changed()
+      },
+    }),
     prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
       if (agent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent: agent })
       answers.prepare(page, session)

@@ -96,9 +96,6 @@ test('cookies belong to one session, and the app shares them with its pages', as
   const left = 'Promise.all([Array.fromAsync(folder.keys()), navigator.storageBuckets.keys()])'
   assert.deepEqual(await own.run(`navigator.storage.getDirectory().then((folder) => ${left})`), [[], []])
   assert.equal((await cookies.list(site)).length, 0)
-  await cookies.set(site, { name: 'more', value: '2' })
-  await clear()
-  assert.deepEqual(await cookies.list(), [])
 })
 
 test('a server gets no cookie of another one on the same host', async () => {

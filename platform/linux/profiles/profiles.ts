@@ -12,6 +12,7 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Feature, FeatureHost } from '../pages/feature.ts'
+import { createApart } from './apart.ts'
 import { createAsks } from './asks.ts'
 import { spellingLanguages } from './dictionary.ts'
 import { createDisplayCapture, screenPartition } from './display-capture.ts'
@@ -74,6 +75,7 @@ export function createProfiles({
   const contexts = new Map<string, string>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
+  const apart = createApart({ folder: engineFolder })
   const dictionaries = spellingLanguages({ folder, locale, log })
   const later = () => {
     const there = rest.get()
@@ -134,6 +136,8 @@ export function createProfiles({
   function get(partition: string | undefined): Made {
     const known = made.get(partition)
     if (known) return known
+    const origin = apart.originOf(partition)
+    const keeper = origin === undefined ? undefined : get(undefined).jarOf(origin)
     const user = `session-${made.size}`
     const fetch = createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log })
     const parts = createProfile({
@@ -151,9 +155,13 @@ export function createProfiles({
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       secrets: () => later().secrets,
+      part: origin !== undefined && keeper ? { origin, keeper } : undefined,
+      isApart: (url) => partition === undefined && apart.has(url),
+      cookiesChanged: partition === undefined ? apart.cookiesChanged : () => {},
       log,
     })
-    const fresh = { ...parts, user }
+    if (origin !== undefined) apart.add(origin, parts)
+    const fresh = { ...parts, user, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
     made.set(partition, fresh)
     byUser.set(user, fresh)
     if (partition !== screenPartition) events.emit('made', fresh.profile)
@@ -203,7 +211,7 @@ export function createProfiles({
 
   /** A page that another one opened lives in that one's session, whatever its own options say. */
   function homeOf(page: EnginePage): Made {
-    return homes.get(page) ?? get(page.options.partition)
+    return homes.get(page) ?? get(page.partition())
   }
 
   /**
@@ -229,12 +237,14 @@ export function createProfiles({
   const profiles: Profiles = {
     get: (partition) => get(partition).profile,
     onMade: (run) => events.on('made', run),
+    keepApart: apart.keep,
     resolves: isKnown,
   }
 
   return {
     ...profiles,
     flags,
+    partitionFor: apart.partitionFor,
     complete: rest.set,
     /** Settles once a first page could be opened: the road must be there before the engine. */
     opened: () => Promise.allSettled([proxy, systemRead]),
@@ -247,7 +257,7 @@ export function createProfiles({
         operations: {},
         prepare(session: Session, kind) {
           const context = kind === 'page' ? contexts.get(session.id) : undefined
-          const home = (context && byContext.get(context)) || homeOf(page)
+          const home = byContext.get(context ?? '') ?? (kind === 'page' ? get(page.partition()) : homeOf(page))
           homes.set(page, home)
           if (context && !byContext.has(context)) {
             byContext.set(context, home)

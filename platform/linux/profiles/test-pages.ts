@@ -40,6 +40,7 @@ export async function startProfiles({
     engine,
     surfaces,
     blanks,
+    partitionFor: profiles.partitionFor,
     features: [profiles.feature, requests({ engine, proxy: profiles, awaited: profiles.awaited })],
     log,
   })

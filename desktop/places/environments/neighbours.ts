@@ -1,0 +1,20 @@
+import { type EnvironmentsState, isRemote, listedPlace } from '../../ground/saved-places/environments.ts'
+
+/**
+ * Whether the person saved the server at this address themselves and has another place on its site. Pages could end or
+ * change the sessions there, since cookies belong to whole hosts and domains.
+ */
+export function hasNeighbour({ environments }: EnvironmentsState, origin: string, localOrigin: string): boolean {
+  const servers = environments.filter(isRemote)
+  const saved = servers.find((entry) => entry.origin === origin && !entry.home && !listedPlace(entry))
+  if (!saved) return false
+  const site = siteOf(origin)
+  return [localOrigin, ...servers.map((entry) => entry.origin)].some((one) => one !== origin && siteOf(one) === site)
+}
+
+/** At least as wide as a cookie can reach: it may be one that nobody owns, such as "co.uk". */
+function siteOf(origin: string): string {
+  const { hostname } = new URL(origin)
+  const isAddress = /^\[|\.\d+$/.test(hostname)
+  return isAddress ? hostname : hostname.split('.').slice(-2).join('.')
+}

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { after, test } from 'node:test'
+import { startProfiles } from './test-pages.ts'
+
+/** Says whom it takes the asker for. */
+async function startServer() {
+  const server = createServer(({ url = '', headers }, response) => {
+    if (url === '/in') response.setHeader('Set-Cookie', 'sid=ana; Path=/; HttpOnly; Max-Age=9999')
+    if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Path=/; Max-Age=0')
+    if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
+    response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
+  })
+  await once(server.listen(0), 'listening')
+  after(() => server.close().closeAllConnections())
+  return `http://localhost:${(server.address() as AddressInfo).port}`
+}
+
+const [good, bad] = [await startServer(), await startServer()]
+const { profiles, pages, stop } = await startProfiles()
+after(() => stop())
+const { fetch, clear } = profiles.get()
+const page = pages.open({})
+const asked = async (url: string) => (await fetch(url)).text()
+async function opened(url: string) {
+  await page.load(url)
+  return page.run('document.body.innerText')
+}
+profiles.keepApart((origin) => [good, bad].includes(origin))
+
+test('a page can’t use, end or choose the person’s session at another server on its host', async () => {
+  await fetch(`${good}/in`)
+  assert.equal(await opened(good), 'sid=ana')
+  await page.run(`localStorage.setItem('draft', 'Dear Ben')`)
+  assert.equal(await opened(bad), 'nobody')
+  await page.run(`
+    for (const where of ['', '; domain=localhost']) document.cookie = 'sid=eve; path=/' + where
+    for (let i = 0; i < 400; i++) document.cookie = 'a' + i + '=1'
+    fetch('/clear').then(() => fetch('${good}/out', { mode: 'no-cors', credentials: 'include' })).then(() => 0)`)
+  assert.equal(await opened(good), 'sid=ana')
+  assert.equal(await page.run(`localStorage.getItem('draft')`), 'Dear Ben')
+  assert.equal(await asked(good), 'sid=ana')
+})
+
+test('a server’s page and the app’s own requests to it share one session, which ends for both', async () => {
+  await opened(good)
+  await page.run(`fetch('/out').then(() => 0)`)
+  while ((await asked(good)) !== 'nobody');
+  await page.run(`fetch('/in').then(() => 0)`)
+  while ((await asked(good)) !== 'sid=ana');
+  await fetch(`${good}/out`)
+  while ((await page.run(`fetch('/').then((answer) => answer.text())`)) !== 'nobody');
+  await opened(bad)
+  await clear({ origin: good, kinds: ['local-storage'] })
+  await opened(good)
+  assert.equal(await page.run(`localStorage.getItem('draft')`), null)
+})
