@@ -58,15 +58,19 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     },
 
     /**
-     * Drops what the engine wrote down of addresses, since they carry codes. Its settings keep it from some of that; for
-     * the rest, it finds a file where it would make a folder, and the other way round.
+     * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys.
+     * Its settings keep it from some of that; for the rest, it finds a file where it would make a folder, and the other way
+     * round.
      */
     forgetAddresses(partition: string | undefined) {
       const own = join(folder, nameOf(partition))
-      const inTheWay = join(own, 'Favicons', 'not kept')
+      const inTheWay = join(own, 'Favicons', 'nothing kept')
       if (existsSync(inTheWay)) return
       const sessions = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
-      const databases = ['History', 'Favicons'].flatMap((name) => [join(own, name), join(own, `${name}-journal`)])
+      const databases = ['History', 'Favicons', 'Web Data'].flatMap((name) => [
+        join(own, name),
+        join(own, `${name}-journal`),
+      ])
       // All partitions share the last one, and the first partition comes before the engine.
       for (const path of [...sessions, ...databases, ...(partition ? [] : [join(folder, 'segmentation_platform')])])
         rmSync(path, { recursive: true, force: true })
