@@ -19,7 +19,7 @@ import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
 import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
-import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
+import { runSteps, type Step } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createWayBack } from '../places/start/reopen-server.ts'
@@ -84,15 +84,8 @@ export function wireHomeWindow({
   /** The window shows the screen that stands in for a place. */
   const standInShown = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
 
-  function stayHere() {
-    try {
-      places.stayHere()
-    } catch (error) {
-      log(`home: this computer not saved as the place on screen (${reasonOf(error)})`)
-    }
-  }
   function toThisComputer() {
-    stayHere()
+    places.stayHere()
     return load(mainWindow.ownPage())
   }
 
@@ -251,7 +244,7 @@ export function wireHomeWindow({
     /** Off a Cloud that an account takes along, to the screen on which the next place opens. */
     async leave() {
       home.cancel()
-      stayHere()
+      places.stayHere()
       if (!standInShown()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
     },
     /** A click that led nowhere leaves the screen waiting for its place, or a page for its sign-in. */

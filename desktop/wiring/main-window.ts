@@ -87,7 +87,6 @@ export function wireMainWindow(needs: Needs) {
     places: needs.places,
     takesFailure: (failure) => needs.home().takesFailure(failure),
     openLocalPage: needs.openThisComputer,
-    log,
   })
   shell.profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin()))
   const title = createPlaceTitle({

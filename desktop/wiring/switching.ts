@@ -5,7 +5,7 @@ import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
-import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
+import { reasonOf, type Step } from '../ground/steps.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
@@ -212,7 +212,7 @@ export function wireSwitching(needs: Needs) {
 
   /** Needs neither the page on screen nor a disk that can be written. */
   function leave() {
-    runSteps([{ name: 'this computer as the place on screen', run: places.stayHere }], log)
+    places.stayHere()
     toThisComputer().catch((error) => log(`way back to this computer: ${reasonOf(error)}`))
   }
 
@@ -261,7 +261,7 @@ export function wireSwitching(needs: Needs) {
     /** The next launch opens this computer, while the window stays where it is. */
     hereNext() {
       homePlaces.remember(undefined)
-      runSteps([{ name: 'this computer as the next place', run: places.stayHere }], log)
+      places.stayHere()
     },
     comeBack,
     workspaces: workspaces.listed,

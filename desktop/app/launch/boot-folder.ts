@@ -36,7 +36,7 @@ export function createBootFolder(needs: Needs) {
       const { dataDir, missingDir } = await places.bootFolder(defaultDir)
       if (missingDir) {
         log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
-        stayHere()
+        places.stayHere()
         void errorBox(t('native.boot.folderMissing.title'), t('native.boot.folderMissing.body', { folder: missingDir }))
       }
       return takeLease(dataDir)
@@ -48,7 +48,7 @@ export function createBootFolder(needs: Needs) {
       if (isQuitting() || folder === defaultDir) return true
       log(`boot environment ${folder} did not start; falling back to the default data dir`)
       workspace.forget()
-      stayHere()
+      places.stayHere()
       let started = false
       if (!needs.hasStuckServer()) {
         lease.release('boot fallback lease release failed')
@@ -75,15 +75,6 @@ export function createBootFolder(needs: Needs) {
       log(`the workspace open last time can't open now (${(error as Error).message})`)
       workspace.forget()
       return false
-    }
-  }
-
-  /** A choice that can't be saved still holds for this launch. */
-  function stayHere() {
-    try {
-      places.stayHere()
-    } catch (error) {
-      log(`boot place not saved: ${(error as Error).message}`)
     }
   }
 

@@ -2,7 +2,7 @@
 export interface BootPlaces {
   /** The folder to start on. A place's folder that is gone is never made: the person may only have to plug in a disk. */
   bootFolder(defaultDir: string): Promise<{ readonly dataDir: string; readonly missingDir?: string }>
-  /** Makes this computer the place on screen, and saves that. */
+  /** Makes this computer the place on screen. It is that also where it can't be saved. */
   stayHere(): void
 }
 

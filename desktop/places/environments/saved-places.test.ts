@@ -67,10 +67,10 @@ test('a launch starts on the folder on screen, and on this computer’s own when
 })
 
 test('a server that fails gives the window back to this computer, even when that can’t be saved', () => {
-  const { places, log, lines, breakFile } = start('cab')
+  const { places, lines, breakFile } = start('cab')
   const opened: string[] = []
   const openLocalPage = () => opened.push('local')
-  const place = createPlaceOnScreen({ places, takesFailure: () => false, openLocalPage, log })
+  const place = createPlaceOnScreen({ places, takesFailure: () => false, openLocalPage })
   assert.deepEqual([place.remote()?.name, place.savedOrigins()], ['Cab', [cab.origin]])
   breakFile()
   place.showThisComputer()

@@ -2,7 +2,7 @@ import type { BootPlaces } from '../../app/launch/boot-places.ts'
 import { folderThere } from '../../ground/folder-there.ts'
 import type { Log } from '../../ground/log.ts'
 import { activeEnvironment, type EnvironmentsState, LOCAL_ID } from '../../ground/saved-places/environments.ts'
-import { runSteps, type Step } from '../../ground/steps.ts'
+import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import { withActive } from './edits.ts'
 import type { EnvironmentsFile } from './environments-file.ts'
 
@@ -51,9 +51,12 @@ export function createSavedPlaces({
       return (await folderThere(dataDir)) ? { dataDir } : { dataDir: defaultDir, missingDir: dataDir }
     },
     stayHere() {
-      // The person is here already, whether or not that can be saved.
       held = withActive(current(), LOCAL_ID)
-      persistEnvironments(held)
+      try {
+        persistEnvironments(held)
+      } catch (error) {
+        log(`this computer not saved as the place on screen (${reasonOf(error)})`)
+      }
     },
   }
 }

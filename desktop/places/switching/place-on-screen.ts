@@ -1,5 +1,4 @@
 import type { PlaceOnScreen } from '../../app/main-window/place-on-screen.ts'
-import type { Log } from '../../ground/log.ts'
 import { activeRemote, isRemote } from '../../ground/saved-places/environments.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
@@ -8,12 +7,10 @@ export function createPlaceOnScreen({
   places,
   takesFailure,
   openLocalPage,
-  log,
 }: {
   places: SavedPlaces
   takesFailure: PlaceOnScreen['takesFailure']
   openLocalPage: () => void
-  log: Log
 }): PlaceOnScreen {
   return {
     takesFailure,
@@ -24,11 +21,7 @@ export function createPlaceOnScreen({
         .environments.filter(isRemote)
         .map(({ origin }) => origin),
     showThisComputer() {
-      try {
-        places.stayHere()
-      } catch (error) {
-        log(`this computer not saved as the place on screen: ${(error as Error).message}`)
-      }
+      places.stayHere()
       openLocalPage()
     },
   }

@@ -262,7 +262,7 @@ test('a server that doesn’t answer gives way to the place chosen since, and to
     if (fails) broken.add('answer work')
     const release = hold('work')
     const work = goTo('w')
-    assert.throws(places.stayHere)
+    places.stayHere()
     const back = comeBack()
     await settle()
     release()
