@@ -6,6 +6,30 @@ shell.on('draw', (markup) => {
   shell.tell('drawn', Math.ceil(width), Math.ceil(height))
 })
 
+/** Milliseconds without a press in which the person can have seen what is asked. */
+const seen = 500
+let lastPress = Infinity
+let read = false
+shell.on('shown', () => {
+  lastPress = performance.now()
+})
+
+/**
+ * A page can have the person click or type quickly, and open a box under their pointer. Until they pause, nothing that
+ * they press answers it.
+ */
+function unread(event) {
+  if (!event.isTrusted) return
+  const now = performance.now()
+  read ||= now - lastPress >= seen
+  lastPress = now
+  if (read || (event.type === 'keydown' && !['Enter', ' '].includes(event.key))) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+addEventListener('click', unread, true)
+addEventListener('keydown', unread, true)
+
 addEventListener('click', ({ target }) => {
   const button = target.closest?.('[data-press]')
   if (button) shell.tell('press', button.dataset.press)

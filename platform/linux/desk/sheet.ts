@@ -79,6 +79,7 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
       const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
       window.place(centred(wanted, around ?? workArea, free))
       window.show()
+      page.send('shown')
     }
   }
 }

@@ -221,6 +221,7 @@ test('a file is saved under the typed name, and another replaced only when the p
   const filters = [{ name: 'Text', extensions: ['txt'] }]
   const picked = sheets.pickSavePath({ title: 'Save', name: 'report.txt', startIn: join(home, 'Gone'), filters }, app)
   const picker = await shown(1)
+  await pause(picker)
   const write = async (name: string) => {
     await picker.page.run(`document.querySelector('#name').select()`)
     await (await session(picker)).send('Input.insertText', { text: name })
@@ -250,6 +251,7 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
     )
   // Keys pressed before that are the window's below.
   await until(() => picker.page.run(`document.hasFocus() && document.body.innerText.includes('Pictures')`), Boolean)
+  await pause(picker)
   press('p', 'Return')
   await rows('a.png,b.png,d.png')
   press('Down', 'shift+Down', 'Return')
@@ -265,6 +267,19 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
   await until(() => page.run(`document.querySelector('#finish').disabled`), Boolean)
   left.abort()
   assert.deepEqual(await none, [])
+})
+
+test('whoever is pressing away as a box opens answers it only once they have paused', { timeout: 60_000 }, async () => {
+  const answers: number[] = []
+  const question = { kind: 'question', message: 'Let them listen?', buttons: ['Yes', 'No'], cancel: 1 } as const
+  const answer = sheets.ask(question, app).then((button) => answers.push(button))
+  const box = await shown(1)
+  for (let times = 0; times < 5; times += 1) await type(box, 'Enter')
+  await pause(box)
+  assert.deepEqual(answers, [])
+  await type(box, 'Enter')
+  await answer
+  assert.deepEqual(answers, [0])
 })
 
 test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {
@@ -285,6 +300,12 @@ test('a box is there to be answered also after the engine was started again', { 
 
 /** Presses keys on the keyboard, for whatever has it. */
 const press = (...keys: string[]) => execFileSync('xdotool', ['key', ...keys])
+
+/** The person reads what a box says. */
+async function pause({ page }: AppWindow) {
+  await page.run('0') // by now it knows that it shows
+  await new Promise((done) => setTimeout(done, 600))
+}
 
 const session = (window: AppWindow) => (window.page as EnginePage).session()
 
