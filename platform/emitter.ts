@@ -44,3 +44,12 @@ export function createEmitter<Events>(): Emitter<Events> {
     },
   }
 }
+
+/** Whether no listener refused what an event asked. */
+export function agreed(ask: (refuse: () => void) => void): boolean {
+  let refused = false
+  ask(() => {
+    refused = true
+  })
+  return !refused
+}

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createEmitter } from '../emitter.ts'
+import { agreed, createEmitter } from '../emitter.ts'
 import type { Life, LifeEvents } from '../life.ts'
 import type { AppWindow } from '../windows.ts'
 import { nextTurn } from './turns.ts'
@@ -75,13 +75,8 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
       return ready
     },
     quit() {
-      let held = false
-      events.emit('quit', {
-        hold() {
-          held = true
-        },
-      })
-      if (held || ending) return
+      const isFree = agreed((hold) => events.emit('quit', { hold }))
+      if (!isFree || ending) return
       ending = true
       const refused = windows().some((window) => {
         if (window.alive()) window.close()

@@ -1,4 +1,4 @@
-import { createEmitter, type Emitter } from '../emitter.ts'
+import { agreed, createEmitter, type Emitter } from '../emitter.ts'
 import type { Box } from '../geometry.ts'
 import { living } from '../linux/windows/living.ts'
 import type { Page } from '../pages.ts'
@@ -150,13 +150,4 @@ export function createWindow(needs: WindowNeeds): MemoryWindow {
       if (alive) events.emit(name, detail)
     })
   }
-}
-
-/** Whether no listener refused. */
-function agreed(ask: (refuse: () => void) => void): boolean {
-  let refused = false
-  ask(() => {
-    refused = true
-  })
-  return !refused
 }

@@ -1,4 +1,4 @@
-import { createEmitter } from '../../emitter.ts'
+import { agreed, createEmitter } from '../../emitter.ts'
 import { late } from '../../late.ts'
 import type { Facts, Life, LifeEvents } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
@@ -95,13 +95,8 @@ export function createLife(needs: LifeNeeds) {
   }
 
   function quit() {
-    let held = false
-    events.emit('quit', {
-      hold() {
-        held = true
-      },
-    })
-    if (held || ending) return
+    const isFree = agreed((hold) => events.emit('quit', { hold }))
+    if (!isFree || ending) return
     ending = true
     finish().catch((error) => {
       log(`the end went wrong: ${error.stack ?? error}`)

@@ -1,4 +1,4 @@
-import { createEmitter } from '../../emitter.ts'
+import { agreed, createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
 import type { AppWindow, View, WindowEvents } from '../../windows.ts'
 import type { NativeWindow } from '../display/native-window.ts'
@@ -193,13 +193,4 @@ export function createAppWindow({
     heard.emit('closed', undefined)
     onClosed()
   }
-}
-
-/** Whether no listener refused. */
-function agreed(ask: (refuse: () => void) => void): boolean {
-  let refused = false
-  ask(() => {
-    refused = true
-  })
-  return !refused
 }
