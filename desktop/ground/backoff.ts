@@ -30,11 +30,14 @@ export interface RetryOptions {
   readonly random?: Random
 }
 
+/** The step for so many failures in a row; the last repeats. */
+export const stepAfter = (failures: number, steps: readonly number[]): number =>
+  steps[Math.min(failures, steps.length) - 1] ?? 0
+
 /** How long to wait after so many failures in a row; never less than the service asked for. */
 export function retryWait(failures: number, options: RetryOptions = {}): number {
   const { steps = ASK_RETRY_MS, retryAfter, retryAfterMax = RETRY_AFTER_MAX_MS, below = false, random } = options
-  const count = Math.min(Math.max(1, Math.trunc(failures) || 1), steps.length)
-  const step = steps[count - 1] ?? 0
+  const step = stepAfter(Math.max(1, Math.trunc(failures) || 1), steps)
   const asked = typeof retryAfter === 'number' && Number.isFinite(retryAfter) && retryAfter > 0 ? retryAfter : 0
   const floor = asked && jitteredAbove(Math.min(asked * 1000, retryAfterMax), random)
   return Math.max((below ? jitteredBelow : jittered)(step, random), floor)

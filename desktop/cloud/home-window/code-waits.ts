@@ -1,3 +1,4 @@
+import { stepAfter } from '../../ground/backoff.ts'
 import { type Clock, dayClock, isWithin } from '../../ground/clock.ts'
 import { connectionError } from './net-errors.ts'
 
@@ -67,8 +68,7 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     const { status, retryAfter } = Object(error)
     const limited = status === 429
     const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
-    const step = PAIR_RETRY_MS[Math.min(tries, PAIR_RETRY_MS.length) - 1] ?? 0
-    const wait = Math.max(step, Math.min(wanted, LIMIT_MS))
+    const wait = Math.max(stepAfter(tries, PAIR_RETRY_MS), Math.min(wanted, LIMIT_MS))
     hold = { origin, tries, page, limited, until: now() + wait, down: false, early: before?.early ?? false }
     if (renewed?.origin === origin) renewed = { origin, since: undefined }
   }

@@ -1,3 +1,4 @@
+import { stepAfter } from '../../ground/backoff.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -122,8 +123,8 @@ export function createScreen({
 /** When the window looks again by itself after so many looks; nothing where only news or the person ends the screen. */
 function lookAgainAfter({ screen, step, held }: HomeView, tries: number): number | undefined {
   if (held) return undefined
-  const at = (waits: readonly number[]) => waits[Math.min(tries, waits.length - 1)]
-  if (screen === 'setup') return step === 'checking' ? at(NAME_RETRY_MS) : undefined
-  if (screen === 'working') return Math.min(at(RETRY_MS) ?? WORKING_MS, WORKING_MS)
-  return screen === 'offline' || screen === 'plan' ? at(RETRY_MS) : undefined
+  const wait = stepAfter(tries + 1, RETRY_MS)
+  if (screen === 'setup') return step === 'checking' ? stepAfter(tries + 1, NAME_RETRY_MS) : undefined
+  if (screen === 'working') return Math.min(wait, WORKING_MS)
+  return screen === 'offline' || screen === 'plan' ? wait : undefined
 }

@@ -1,3 +1,4 @@
+import { stepAfter } from '../../ground/backoff.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
@@ -94,7 +95,7 @@ export function createPatience({
     },
     /** Waits before the next try, or fails when there should be none. */
     async wait(error: unknown) {
-      const ms = waits[Math.min(waited, waits.length - 1)] ?? 0
+      const ms = stepAfter(waited + 1, waits)
       patience.mayGoOn(error, ms)
       waited += 1
       onWait(timeOfDay() + ms)

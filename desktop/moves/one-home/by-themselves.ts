@@ -1,4 +1,5 @@
 import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
+import { stepAfter } from '../../ground/backoff.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { gapsForLog, holdsAll } from './missing.ts'
@@ -37,8 +38,8 @@ export function createHomeByThemselves(): Pick<WaysHome, 'byThemselves' | 'nextL
       if (!needs.auto?.() || !mayCome(move) || now() < nextAt || !isCounted(move, cloud)) return
       const stays = await lookAtBoth(move, cloud).catch((error): Stays => {
         failures += 1
-        const wait = RETRY_MS[Math.min(failures, RETRY_MS.length) - 1] as number
-        return { reason: `it could not be checked: ${sentence(reasonOf(error)) ?? String(error)}`, wait }
+        const reason = `it could not be checked: ${sentence(reasonOf(error)) ?? String(error)}`
+        return { reason, wait: stepAfter(failures, RETRY_MS) }
       })
       if (stays) {
         const { reason, wait } = stays

@@ -1,9 +1,11 @@
+import { stepAfter } from '../../ground/backoff.ts'
+
 const MINUTE = 60_000
 const COPY_RETRY_MS = [2, 5, 15, 30, 60].map((minutes) => minutes * MINUTE)
 const NEWS_WAIT_MS = 5_000
 
-/** After a failure that gave the bots back to where they were, by how many there were; the last repeats. */
-export const copyWait = (tries: number) => COPY_RETRY_MS[Math.min(tries, COPY_RETRY_MS.length) - 1] as number
+/** After a failure that gave the bots back to where they were, by how many there were. */
+export const copyWait = (tries: number) => stepAfter(tries, COPY_RETRY_MS)
 
 /**
  * After a look that couldn't be finished. On a full disk, a try that can't be noted down brings the news that begins the
