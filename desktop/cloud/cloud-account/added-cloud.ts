@@ -1,16 +1,8 @@
-import type { CloudSwatch } from '../../ground/saved-places/swatches.ts'
+import type { AddedCloud } from '../clouds/account-state.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { otherOwnClouds } from '../clouds/own-clouds.ts'
 import type { KeptPurchase, Purchase } from './kept-purchase.ts'
 
-/** Another Cloud that the person is buying. */
-export interface AddedCloud {
-  /** Null while its checkout is open and the session doesn't name it yet. */
-  readonly cloudId: string | null
-  readonly name: string
-  readonly color: CloudSwatch | null
-  readonly tier: string | null
-}
 type Clouds = readonly CloudListEntry[] | undefined
 
 /** The first of the person's further Clouds that waits to be paid for. */

@@ -20,6 +20,15 @@ export interface PlanHint {
   readonly active: boolean
 }
 
+/** Another Cloud that the person is buying. */
+export interface AddedCloud {
+  /** Null while its checkout is open and the session doesn't name it yet. */
+  readonly cloudId: string | null
+  readonly name: string
+  readonly color: CloudSwatch | null
+  readonly tier: string | null
+}
+
 /** Why no further Cloud can be bought now. */
 export const ADD_BLOCKS = ['cap', 'checkout_open', 'rate', 'signups_closed'] as const
 export type CloudAddBlock = (typeof ADD_BLOCKS)[number]
@@ -92,13 +101,7 @@ export interface CloudAccountState extends SessionParts {
     /** Its Cloud has been opened, or announced. */
     readonly done?: true
   }
-  /** Another Cloud that the person is buying. */
-  readonly adding?: {
-    /** Null while the service hasn't named it. */
-    readonly cloudId: string | null
-    readonly name: string
-    readonly color: CloudSwatch | null
-    readonly tier: string | null
+  readonly adding?: AddedCloud & {
     readonly startedAt: number
     /** Its page can be opened again. */
     readonly link?: true

@@ -18,7 +18,7 @@ import type { ListedCloud, ListedLook } from '../../places/environments/listed-p
 import type { ListedClouds } from '../../places/start/home-places.ts'
 import type { CloudAccountState } from './account-state.ts'
 import type { CloudListEntry } from './cloud-list.ts'
-import type { CloudMachine } from './machine.ts'
+import { type CloudMachine, MACHINE_STATUSES } from './machine.ts'
 import { otherOwnClouds, ownCloud } from './own-clouds.ts'
 
 /** What the saved places take from the Clouds that the hosted service lists. */
@@ -63,14 +63,7 @@ function listedMyCloud({ status, machine, clouds = [] }: CloudAccountState) {
 
 /** A listed Cloud as the machine that it is. One that is offline opens like any other, and its screen says so. */
 export function cloudMachine(entry: CloudListEntry | undefined): CloudMachine | undefined {
-  const statuses = {
-    setting_up: 'provisioning',
-    ready: 'ready',
-    stopped: 'stopped',
-    payment_problem: 'payment-problem',
-    ended: 'stopped',
-    offline: 'ready',
-  } as const
+  const statuses = { ...MACHINE_STATUSES, ended: 'stopped', offline: 'ready' } as const
   if (!entry || entry.status === 'checkout') return undefined
   const { origin, setup, operation } = entry
   const status = statuses[entry.status]

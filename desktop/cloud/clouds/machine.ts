@@ -8,14 +8,14 @@ import { operationForm } from './operation.ts'
 export const CLOUD_SETUP_STEPS = ['reserving', 'storage', 'starting', 'checking'] as const
 
 /** The service's words for how a Cloud is, and ours. */
-const statuses = {
+export const MACHINE_STATUSES = {
   setting_up: 'provisioning',
   ready: 'ready',
   stopped: 'stopped',
   payment_problem: 'payment-problem',
   failed: 'failed',
 } as const
-export type CloudMachineStatus = (typeof statuses)[keyof typeof statuses]
+export type CloudMachineStatus = (typeof MACHINE_STATUSES)[keyof typeof MACHINE_STATUSES]
 
 /** Whether a Cloud that sleeps when it is idle is awake. Plans that never sleep have none. */
 export const powerForm = v.object({
@@ -43,7 +43,7 @@ const isCloudAddress = (value: unknown): value is string => v.is(cloudAddress, v
 /** One Cloud's machine. Malformed in what matters, it is none at all; a malformed detail is left out. */
 const machineForm = v.pipe(
   v.object({
-    state: v.picklist(Object.keys(statuses) as (keyof typeof statuses)[]),
+    state: v.picklist(Object.keys(MACHINE_STATUSES) as (keyof typeof MACHINE_STATUSES)[]),
     origin: v.nullish(cloudAddress),
     setup: lenient(
       v.pipe(v.object({ step: v.picklist(CLOUD_SETUP_STEPS), slow: lenient(onlyTrue) }), v.transform(withoutMissing)),
@@ -67,7 +67,7 @@ const machineForm = v.pipe(
   }),
   v.check(({ state, origin }) => state !== 'ready' || Boolean(origin)),
   v.transform(({ state, origin, setup, retryAt, unreachable, operation, formerOrigins, ...rest }) => {
-    const status: CloudMachineStatus = statuses[state]
+    const status: CloudMachineStatus = MACHINE_STATUSES[state]
     const comingOrThere = status === 'ready' || status === 'provisioning'
     return withoutMissing({
       ...rest,
