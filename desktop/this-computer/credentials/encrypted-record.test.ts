@@ -39,7 +39,7 @@ test('a record is kept encrypted for its owner alone, and a removal always lands
   assert.doesNotMatch(readFileSync(file, 'utf8'), /secret/)
   assert.equal(statSync(file).mode & 0o777, 0o600)
   // Left behind by a process that was killed while it saved.
-  writeFileSync(`${file}.5a1c.tmp`, 'draft')
+  writeFileSync(`${file}.51.tmp`, 'draft')
   await Promise.all([record.write({ token: 'new' }), record.write(null)])
   assert.deepEqual([await record.read(), readdirSync(join(file, '..'))], [null, []])
 })

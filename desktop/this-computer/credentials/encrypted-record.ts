@@ -1,8 +1,7 @@
-import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { open, rm } from 'node:fs/promises'
 import type { Secrets } from '../../../platform/secrets.ts'
+import { removeDrafts, replaceFile } from '../../ground/json-file.ts'
 
 const MOST_BYTES = 65_536
 const UNREADABLE = 'unreadable_record'
@@ -33,31 +32,10 @@ export function createEncryptedRecord({
 
   async function save(text: string) {
     if (!(await available())) throw new Error(writeRefused)
-    await mkdir(dirname(file), { recursive: true, mode: 0o700 })
     const bytes = await secrets.encrypt(text).catch((error) => {
       throw isLocked(error) ? new Error(writeRefused) : error
     })
-    const draft = `${file}.${randomUUID()}.tmp`
-    try {
-      const handle = await open(draft, 'wx', 0o600)
-      try {
-        await handle.writeFile(bytes)
-        await handle.sync()
-      } finally {
-        await handle.close()
-      }
-      await rename(draft, file)
-    } finally {
-      await rm(draft, { force: true })
-    }
-  }
-
-  /** Killed processes leave drafts behind, which hold what the file has no more. */
-  async function removeDrafts() {
-    const [folder, start] = [dirname(file), `${basename(file)}.`]
-    const names = await readdir(folder).catch(() => [])
-    const drafts = names.filter((name) => name.startsWith(start) && name.endsWith('.tmp'))
-    await Promise.all(drafts.map((name) => rm(join(folder, name), { force: true })))
+    replaceFile(file, bytes)
   }
 
   return {
@@ -72,7 +50,7 @@ export function createEncryptedRecord({
     /** Strictly one after another. Null removes the record, also while the keyring is locked. */
     write(value: unknown): Promise<void> {
       const turn = last.then(async () => {
-        await removeDrafts()
+        removeDrafts(file)
         if (value === null) await rm(file, { force: true })
         else await save(JSON.stringify(value))
       })
