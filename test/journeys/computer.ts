@@ -237,7 +237,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     }
     forgetTimersOf(own)
     // The process that held them is gone.
-    for (const file of readdirSync(dataDir)) if (/lease/.test(file)) rmSync(join(dataDir, file), { recursive: true })
+    for (const folder of new Set([dataDir, served]))
+      for (const file of readdirSync(folder)) if (/lease/.test(file)) rmSync(join(folder, file), { recursive: true })
   }
 
   /** All requests of this computer: its own server's answer here, everybody else's come over the network. */
