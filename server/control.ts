@@ -132,6 +132,7 @@ export function createControl({ dataDir, now }: { dataDir: string; now: () => nu
       { role, id }: Caller,
       more: { wish?: Wish | undefined; power?: string | undefined } = {},
     ) {
+      if (!state().record) return
       const detail = { at: now(), method, url, headers: masked(headers), who: role, id }
       record('request', { ...detail, ...more })
     },

@@ -22,7 +22,7 @@ export interface MemoryOptions extends LifeOptions {
   readonly without?: readonly (Missing | 'sleep-holds')[]
   readonly displays?: readonly [Display, ...Display[]]
   readonly updates?: UpdateClient
-  /** The network, where no test speaks for an address. */
+  /** A network in place of `web`, which keeps no record. */
   readonly network?: Answer
   /** What each program does that the app starts. */
   readonly runs?: (child: MemoryChild) => void
@@ -48,7 +48,7 @@ export function createMemoryShell({
   without = [],
   displays = oneDisplay,
   updates,
-  network: others,
+  network,
   runs,
   scripts,
   ...options
@@ -57,7 +57,7 @@ export function createMemoryShell({
   const pictures = createPictures({ encodeJpeg: async (png) => png })
   const life = createLife(options, () => windows.windows.all())
   const focus = createFocus()
-  const network = createWeb(others)
+  const { web, open } = createWeb()
   const hub = createHub()
   const power = createPower({ canHold: has('sleep-holds') })
   const secrets = createSecrets({ folder: () => life.life.folder('data') })
@@ -74,7 +74,10 @@ export function createMemoryShell({
     displays,
     has,
   })
-  const profiles = createProfiles({ open: network.open, pickSavePath: desk.desk.pickSavePath })
+  const profiles = createProfiles({
+    open: network ? async (request) => network(request) : open,
+    pickSavePath: desk.desk.pickSavePath,
+  })
   const pages = createPages({
     hub,
     session: profiles.session,
@@ -111,7 +114,7 @@ export function createMemoryShell({
       ...pages.person,
     },
     system: { ...life.system, ...power.system, ...secrets.system },
-    web: network.web,
+    web,
     /** A page from within. */
     inside: pages.inside,
     /** A page with a bridge, in a window of its own, at this address. */

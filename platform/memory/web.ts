@@ -4,8 +4,8 @@ export type Answer = (request: Request) => Response | Promise<Response>
 
 const emptyPage: Answer = () => new Response('', { headers: { 'content-type': 'text/html' } })
 
-/** The network behind every page and fetch. An address that no test speaks for answers as `others` does. */
-export function createWeb(others = emptyPage) {
+/** The network behind every page and fetch. An address that no test speaks for shows an empty page. */
+export function createWeb() {
   const answers = new Map<string, Answer>()
   const held = new Map<string, Promise<void>>()
   const requests: Request[] = []
@@ -40,7 +40,7 @@ export function createWeb(others = emptyPage) {
       const wait = held.get(plain(request.url))
       if (wait) await Promise.race([wait, aborted(request.signal)])
       request.signal.throwIfAborted()
-      const answer = answers.get(plain(request.url)) ?? others
+      const answer = answers.get(plain(request.url)) ?? emptyPage
       return answer(request.clone())
     },
   }

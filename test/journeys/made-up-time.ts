@@ -1,5 +1,4 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
-import { type Program, program } from './programs.ts'
+import { type Program, program, runAs } from './programs.ts'
 
 /**
  * The time of a whole made-up world. It stands still until somebody lets it pass, and takes the place of this process's
@@ -55,7 +54,8 @@ export function beginAnew() {
 }
 
 function wait(run: () => void, ms: number) {
-  const entry = { at: now + Math.max(0, Number(ms) || 0), run: AsyncLocalStorage.bind(run), whose: program() }
+  const whose = program()
+  const entry = { at: now + Math.max(0, Number(ms) || 0), run: () => runAs(whose, run), whose }
   waiting.push(entry)
   const timer = { entry, ref: () => timer, unref: () => timer, hasRef: () => false, close: () => forget(timer) }
   return timer

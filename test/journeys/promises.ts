@@ -45,9 +45,8 @@ export const ALWAYS: readonly Promised[] = [
     name: 'nobody sees what is somebody else’s',
     async holds(life) {
       const { laptop, cloud, bens, garage, sessions } = life
-      const kept = places(life).flatMap(({ name, dataDir }) =>
-        standsAt({ dataDir }, BENS) !== 'unknown' || rowsIn(dataDir).some(({ id }) => id === BENS) ? name : [],
-      )
+      const of = 'select id from records where id = ? union all select id from lines where id = ?'
+      const kept = places(life).flatMap(({ name, dataDir }) => (lookIn(dataDir, of, BENS, BENS).length ? name : []))
       assert.deepEqual(kept, [])
       if (!laptop.isOn()) return
       const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
