@@ -4,6 +4,7 @@ import { accessSync, constants, mkdirSync, readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { fileURLToPath } from 'node:url'
 import { createEmitter } from '../../emitter.ts'
 import { createWindowCatcher } from './catch-windows.ts'
 import { connectEngine } from './connection.ts'
@@ -33,6 +34,11 @@ interface Running {
 type Exit = Parameters<Parameters<Engine['onDown']>[0]>[0]
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+/**
+ * Found before the desktop's own programs of these names, these do nothing. A frame without an origin has the engine open
+ * an e-mail before any guard is heard, and with whatever file of the person's the address names.
+ */
+const openers = fileURLToPath(new URL('./openers', import.meta.url))
 /** Waits before each new start, in milliseconds, while the engine keeps dying within `quick`. */
 const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
@@ -118,6 +124,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const child = spawn(program as string, [...common(), ...ports, ...flags, '--no-startup-window'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
+      env: { ...process.env, PATH: [openers, process.env.PATH].join(delimiter) },
     })
     noteEngine(folder, child.pid)
     windows.follow(child.pid ?? 0)

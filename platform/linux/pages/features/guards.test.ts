@@ -1,10 +1,21 @@
 import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import type { Navigation } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
 import { startSite } from './sample-site.ts'
 
+/** The programs by which the engine would open an e-mail: it first asks one whether it is to be written in a page. */
+const programs = mkdtempSync(join(tmpdir(), 'programs-'))
+for (const name of ['xdg-settings', 'xdg-email'])
+  writeFileSync(join(programs, name), '#!/bin/sh\ntouch "$0.ran"; echo no', { mode: 0o755 })
+process.env.PATH = `${programs}:${process.env.PATH}`
+after(() => rmSync(programs, { recursive: true }))
+
 const { site, other, asked, hits, open, stop } = await startSite({
+  '/mail': `<iframe sandbox="allow-scripts allow-popups" srcdoc="<script>location = 'mailto:ana@example.org'</script>"></iframe>`,
   '/frames': `
     <a href="/there">there</a> <form action="/there" method="post"></form>
     <iframe name="near" src="/inner"></iframe> <iframe name="far" src="OTHER/inner"></iframe>`,
@@ -132,4 +143,12 @@ test('a sandboxed frame can’t slip out before anybody listens to it', async ()
     }
   })()`)
   assert.equal(hits('/out'), 0)
+})
+
+test('a link to another app is the guards’ and the app’s to open, never the engine’s', async () => {
+  const page = open()
+  await page.load(`${site}/mail`)
+  await until(() => existsSync(join(programs, 'xdg-settings.ran')), Boolean)
+  await new Promise((done) => setTimeout(done, 500))
+  assert.ok(!existsSync(join(programs, 'xdg-email.ran')))
 })
