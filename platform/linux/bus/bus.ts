@@ -157,6 +157,8 @@ export function createBus({
     live = createClient({ busAddress: address, returnBigInt: false, ...limits })
     live.connection.on('message', receive)
     live.connection.on('error', (error) => logOnce('bus', `no desktop services: ${error.message}`))
+    // Any program may call with anything, and what the library can't read would end the app.
+    live.connection.on('handlerError', (error) => logOnce('strange', `a message wasn't understood: ${error.message}`))
     live.connection.on('close', () => {
       const worked = live?.name !== undefined
       live = undefined

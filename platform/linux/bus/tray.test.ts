@@ -40,6 +40,8 @@ test('a panel shows the icon, clicks it, and reads and clicks its menu', async (
   assert.equal(pixels?.subarray(0, 4).toString('hex'), '04010203')
   assert.deepEqual(await host.property(item, 'ToolTip'), ['', [], 'Hello', ''])
   assert.equal(await host.property(item, 'Menu'), menu.path)
+  // Whatever a program asks without saying what, it ends nothing.
+  await assert.rejects(host.call({ ...item, face: 'org.freedesktop.DBus.Properties' }, 'Get', '', [], 100))
 
   let clicks = 0
   tray.onClick(() => {
