@@ -64,6 +64,7 @@ function boot({
   return { ...folder, clock, did, lines, boxes, held: lease, closeBox: closeBox.resolve }
 }
 const { t } = englishText
+const own = '/home/me/.marlzelk'
 
 test('a missing folder is never made: this computer’s own is opened', async () => {
   const app = boot({ missing: true })
@@ -109,7 +110,7 @@ test('a launch waits for the server of a killed one to end, though not for ever'
   await soon.clock.pass(9_000)
   assert.deepEqual([await taken, soon.did], [true, [`lease ${workspace}`]])
 
-  const never = boot({ free: Number.POSITIVE_INFINITY })
+  const never = boot({ active: own, free: Number.POSITIVE_INFINITY })
   const refused = never.lease()
   await never.clock.pass(10_000)
   assert.deepEqual(never.boxes, [t('native.boot.unsafe.title')])
@@ -118,7 +119,7 @@ test('a launch waits for the server of a killed one to end, though not for ever'
 })
 
 test('where the disk is full, the person reads that', async () => {
-  const app = boot({ broken: ['disk'] })
+  const app = boot({ active: own, broken: ['disk'] })
   app.closeBox()
   assert.equal(await app.lease(), false)
   assert.deepEqual(app.boxes, [t('native.boot.diskFull')])
@@ -137,12 +138,19 @@ test('when that fails too, or a server won’t stop, the app says so and then qu
   }
 })
 
-test('a folder in use ends the launch; a lease that can’t be released is kept and tried again', async () => {
-  const taken = boot({ broken: ['take /home/me/.marlzelk-work'] })
+test('a place’s folder that can’t be taken gives way to the default one; where that is in use, the launch ends', async () => {
+  const app = boot({ broken: ['take /home/me/.marlzelk-work'] })
+  assert.ok(await app.lease())
+  assert.deepEqual(app.did, ['stay here', 'lease /home/me/.marlzelk or /home/me/.former'])
+  assert.deepEqual(app.boxes, [t('native.boot.unsafe.title')])
+
+  const taken = boot({ active: own, broken: [`take ${own}`] })
   const ended = taken.lease()
   taken.closeBox()
   assert.deepEqual([await ended, taken.did], [false, ['quit']])
+})
 
+test('a lease that can’t be released is kept and tried again', async () => {
   const broken = ['release /home/me/.marlzelk-work']
   const app = boot({ broken })
   await app.lease()

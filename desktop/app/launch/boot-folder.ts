@@ -98,7 +98,13 @@ export function createBootFolder(needs: Needs) {
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
       const isFull = (cause as NodeJS.ErrnoException).code === 'ENOSPC'
       const why = isFull ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
-      await errorBox(t('native.boot.unsafe.title'), why)
+      const shown = errorBox(t('native.boot.unsafe.title'), why)
+      if (dir !== defaultDir) {
+        // Whoever can write to a place's folder mustn't keep the person from their own bots.
+        places.stayHere()
+        return takeLease(defaultDir)
+      }
+      await shown
       needs.quit()
       return false
     }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, fork } from 'node:child_process'
+import { type ChildProcess, execFileSync, fork } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import {
@@ -8,6 +8,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -229,7 +230,7 @@ test('a dead lease that could not be removed is removed by the same process late
   assert.ok(acquireDataDirLease(dir).release())
 })
 
-test('a lease that is a link to nowhere is refused, not tried for ever', () => {
+test('a lease that is a link to nowhere or a pipe is refused, not waited for', () => {
   let tries = 0
   const machine = withFiles({
     link(path, name) {
@@ -239,6 +240,10 @@ test('a lease that is a link to nowhere is refused, not tried for ever', () => {
   })
   symlinkSync('nowhere', lease)
   assert.throws(() => acquireDataDirLease(dir, { machine }), /cannot read the data-directory lease/)
+
+  rmSync(lease)
+  execFileSync('mkfifo', [lease])
+  assert.throws(() => acquireDataDirLease(dir), /cannot read the data-directory lease/)
 })
 
 test('a server that got in while its parent’s heir was at the door keeps that one out', () => {

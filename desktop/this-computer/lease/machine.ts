@@ -1,8 +1,12 @@
 import {
+  closeSync,
+  constants,
   existsSync,
+  fstatSync,
   linkSync,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -56,7 +60,16 @@ export const thisMachine: Machine = {
   parentPid: process.ppid,
   env: process.env,
   files: {
-    read: (path) => readFileSync(path, 'utf8'),
+    read(path) {
+      // Others may write to the folder: a pipe that they leave there would hold up every start, and a device never ends.
+      const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+      try {
+        if (!fstatSync(file).isFile()) throw new Error(`${path} is no file`)
+        return readFileSync(file, 'utf8')
+      } finally {
+        closeSync(file)
+      }
+    },
     exists: existsSync,
     isTaken: (path) => lstatSync(path, { throwIfNoEntry: false }) !== undefined,
     list: (folder) => readdirSync(folder),
