@@ -388,7 +388,13 @@ test('language and usage data are read once, then follow the person’s choices'
   at(page, 'desktopAnalytics.id')()
   at(page, 'desktopAnalytics.id')()
   assert.deepEqual(page.asked(), ['desktop-analytics:id', 'desktop-analytics:id'])
-  assert.deepEqual(Object.keys(remote().fwb.desktopAnalytics ?? {}), ['enabled'])
+
+  const theirs = remote()
+  assert.deepEqual(Object.keys(theirs.fwb.desktopAnalytics ?? {}), ['enabled'])
+  assert.equal(await at(theirs, 'desktopLanguage.set')('ja'), false)
+  theirs.acts = true
+  at(theirs, 'desktopLanguage.set')('ja')
+  assert.deepEqual(theirs.sent(), [['desktop-language:set', 'ja']])
 })
 
 test('a company backup carries the listed keys of this computer’s page and nothing else', () => {

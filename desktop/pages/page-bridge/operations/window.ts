@@ -102,6 +102,8 @@ export function windowOperations({ ask, tell, hear, shell, platform, page, early
     desktopLanguage: {
       choice: early.language.choice,
       async set(language: unknown) {
+        // By itself, another place's page could have the whole app ask and answer in a language that the person can't read.
+        if (!ownPage && !shell.personActs()) return false
         const picked = text(language)
         early.language.pick(picked)
         return shell.call('desktop-language:set', picked)
