@@ -83,9 +83,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   const isMine = (origin: string) => state.accountOf(origin) === needs.inUse()?.account
   /** Those of accounts that aren't in use. */
   const unheard = () => state.unheard().filter((origin) => !isMine(origin))
-  /** By the service's own word to its account, it runs nothing any more. */
-  function isGone(origin: string) {
+  /** By the service's own word to its account, it runs nothing any more. Without an address: no Cloud of theirs does. */
+  function isGone(origin: string | undefined) {
     const { verified = false, ended = false, origin: now } = needs.inUse() ?? {}
+    if (origin === undefined) return verified && (ended || !now)
     return verified && isMine(origin) && (ended || now !== origin)
   }
 
@@ -361,7 +362,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     { apart, session = needs.session }: { readonly apart: boolean; readonly session?: typeof needs.session },
   ): Promise<boolean> {
     const mirrored = origin !== undefined && state.isOn(origin)
-    if (apart && (mirrored || needs.everything())) {
+    if (apart && (mirrored || needs.everything()) && !isGone(origin)) {
       try {
         await needs.send.mirrorLeave(mirrored ? state.left(origin) : [])
       } catch (error) {
