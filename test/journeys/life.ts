@@ -15,11 +15,10 @@ export const HOUR = 60 * MINUTE
 /** Ben's bot, and what he said to it. */
 export const BENS = 'bens-own'
 
-/** What the person said, and which bot took it. */
+/** What the person said, or had a bot write down, and which bot took it. */
 export interface Said {
   readonly id: string
   readonly bot: string
-  readonly thread: string
 }
 
 /**
@@ -109,9 +108,9 @@ export async function openLife(seed: number) {
 
     /** The person asks for something on the page that their computer shows, or on their phone's where that is off. */
     ask: (route: string, body: object) => passUntil(life.askNow(route, body)).catch(() => undefined),
-    async askNow(route: string, body: object): Promise<Record<string, unknown> | undefined> {
+    async askNow(route: string, body: object, method = 'POST'): Promise<Record<string, unknown> | undefined> {
       const init = {
-        method: 'POST',
+        method,
         headers: { 'content-type': 'application/json' },
         body: JSON.stringify(body),
       }
@@ -134,7 +133,7 @@ export async function openLife(seed: number) {
         }
         if (!life.hasCloud()) return undefined
         const phone = await ownerAt(world, cloud)
-        const answer = await phone.call('POST', route, body)
+        const answer = await phone.call(method, route, body)
         return answer.ok ? Object(answer.body) : undefined
       } catch {
         // Nobody answered: the person sees that it didn't go.

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, globSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
@@ -34,7 +34,7 @@ export const ALWAYS: readonly Promised[] = [
   {
     name: 'nothing that was said is lost',
     holds(life) {
-      const kept = new Set(places(life).flatMap(({ dataDir }) => rowsIn(dataDir).map(({ id }) => id)))
+      const kept = new Set(places(life).flatMap(({ dataDir }) => keptIn(dataDir)))
       assert.deepEqual(
         life.said.filter(({ id }) => !kept.has(id)),
         [],
@@ -160,9 +160,9 @@ export async function settlesByItself(life: Life) {
     const mostHomes = 1 + (life.hasCloud() ? computers.length - signedIn.length : Number(Boolean(life.desk)))
     assert.ok(homes.length > 0 && homes.length <= mostHomes, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
-    const known = (isShared ? homes : lives).map(({ dataDir }) => rowsIn(dataDir))
+    const known = (isShared ? homes : lives).map(({ dataDir }) => keptIn(dataDir))
     const wrong = life.said.filter((said) => {
-      const times = known.map((rows) => rows.filter(({ id }) => id === said.id).length)
+      const times = known.map((kept) => kept.filter((id) => id === said.id).length)
       return said.bot === bot && Math.max(...times) !== 1
     })
     assert.deepEqual(wrong, [], `${bot} lives at ${where}, without or twice with what was said to it`)
@@ -224,7 +224,7 @@ export function loseMyCloud(life: Life, { automations }: { readonly automations:
     void things.splice(0, things.length, ...things.filter(isKept))
   const homesOf = (bot: string) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot)))
   // What has come to a place with half of its bot stays there unseen.
-  keep(said, ({ id, bot }) => homesOf(bot).some(({ dataDir }) => rowsIn(dataDir).some((row) => row.id === id)))
+  keep(said, ({ id, bot }) => homesOf(bot).some(({ dataDir }) => keptIn(dataDir).includes(id)))
   // This computer's copy is as it was when all bots left, also of one that went on from My Cloud to another place.
   keep(bots, (bot) => homesOf(bot).length === 1)
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
@@ -259,8 +259,13 @@ const recordIn = (dataDir: string, kind: string, id: string) =>
     JSON.parse(String(value)),
   )[0]
 
-const rowsIn = (dataDir: string) =>
-  lookIn(dataDir, `select id from lines where line like 'chat:%'`) as { readonly id: string }[]
+/** What was said there, and what bots wrote down, by its ids. */
+function keptIn(dataDir: string): readonly string[] {
+  const texts = `select id from lines where line like 'chat:%' union all select id from records where kind like 'note:%'`
+  const folder = join(dataDir, 'workspaces')
+  const files = existsSync(folder) ? readdirSync(folder, { recursive: true }).map((path) => basename(String(path))) : []
+  return [...lookIn(dataDir, texts).map(({ id }) => String(id)), ...files]
+}
 
 function lookIn(dataDir: string, question: string, ...values: string[]) {
   const file = join(dataDir, STORE_FILE)

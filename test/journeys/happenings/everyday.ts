@@ -1,6 +1,16 @@
-import { HOUR, MINUTE } from '../life.ts'
-import { pass } from '../made-up-time.ts'
+import { hash } from 'node:crypto'
+import { HOUR, type Life, MINUTE } from '../life.ts'
+import { pass, passUntil } from '../made-up-time.ts'
 import { type Happening, hasBot, isOff, isOn } from './happening.ts'
+
+const writeNote = (life: Life, bot: string, id: string) =>
+  life.askNow(`/api/bots/${bot}/memory/file`, { path: id, text: id }, 'PUT')
+
+function writeFile(life: Life, bot: string, id: string) {
+  const [text, path] = [JSON.stringify({ id }), `workspaces/${bot}/${id}`]
+  const about = { path, size: `${text.length}`, sha256: hash('sha256', text), offset: '0' }
+  return life.askNow(`/api/cloud-send/files?${new URLSearchParams(about)}`, { id })
+}
 
 /** A person with their computer and their bots. */
 export const EVERYDAY: readonly Happening[] = [
@@ -55,7 +65,25 @@ export const EVERYDAY: readonly Happening[] = [
       const thread = `${bot}-${one(['work', 'home'])}`
       life.laptop.touch()
       if (await life.ask(`/api/bots/${bot}/messages`, { text: id, threadId: thread, sendId: id }))
-        life.said.push({ id, bot, thread })
+        life.said.push({ id, bot })
+    },
+  },
+  {
+    name: 'has a bot write something down',
+    weight: 5,
+    can: hasBot,
+    async run(life, { one }) {
+      const id = `said-${++life.count}`
+      const bot = one(life.bots)
+      const write = one([writeNote, writeFile])
+      life.laptop.touch()
+      const done = async () => {
+        // Only a bot that is there can answer, and write.
+        if (!(await life.askNow(`/api/bots/${bot}/messages`, { text: id, sendId: id }))) return
+        life.said.push({ id, bot })
+        if (await write(life, bot, `kept-${id}`)) life.said.push({ id: `kept-${id}`, bot })
+      }
+      await passUntil(done()).catch(() => {})
     },
   },
   {
