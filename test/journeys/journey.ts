@@ -81,8 +81,9 @@ export async function live(
 function* madeUp(seed: number, life: Life): Generator<Step> {
   const chance = createChance(seed)
   const step = (name: string): Step => ({ name, seed: chance.upTo(2 ** 32) })
-  // Whoever has a bot and an account has more to lose.
-  if (chance.upTo(5) > 0) yield* ['opens the app', 'makes a bot', 'signs in', 'writes to a bot'].map(step)
+  // Whoever has a bot and another home for it has more to lose.
+  const home = chance.one([[], ['adds the server Garage', 'makes Garage the home of all bots']])
+  if (home.length) yield* ['opens the app', 'makes a bot', ...home, 'writes to a bot'].map(step)
   for (let left = chance.between(5, 40); left > 0; left -= 1) {
     yield step(chance.weighed(HAPPENINGS.filter(({ can }) => can?.(life) ?? true)).name)
   }

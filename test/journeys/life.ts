@@ -12,6 +12,9 @@ import { beginAnew, pass, passUntil, settled } from './made-up-time.ts'
 export const MINUTE = 60_000
 export const HOUR = 60 * MINUTE
 
+/** Of the move to a server of the person's own. */
+export const OWN_HOME = 'own-home.json'
+
 /** Ben's bot, and what he said to it. */
 export const BENS = 'bens-own'
 
@@ -75,20 +78,24 @@ export async function openLife(seed: number) {
         Object.assign(life, { laptop, desk })
       }
     },
-    /** Where the one move of all its bots stands. */
-    journal: (computer?: Computer): { readonly phase?: string } => {
+    /** Where the one move of all its bots stands: to My Cloud, or to a server of the person's own. */
+    journal: (computer?: Computer, file = 'one-home.json'): { readonly phase?: string } => {
       try {
-        return Object(JSON.parse(readFileSync((computer ?? life.laptop).file('one-home.json'), 'utf8')))
+        return Object(JSON.parse(readFileSync((computer ?? life.laptop).file(file), 'utf8')))
       } catch {
         return {}
       }
     },
+    /** All its bots live elsewhere. */
+    isAway: () => [life.journal(), life.journal(life.laptop, OWN_HOME)].some(({ phase }) => phase === 'done'),
     /** Everything that was said and taken. */
     said: [] as Said[],
     /** Bots that the person made, wherever. */
     bots: [] as string[],
     routines: [] as string[],
     count: 0,
+    /** It was the home of all bots when the person took it off the list: it goes on by itself. */
+    gaveUpGarage: false,
     /** Which account each of the laptop's sessions at a Cloud came with. */
     sessions: new Map<string, string>(),
 
@@ -121,7 +128,7 @@ export async function openLife(seed: number) {
           const { origin, pathname } = new URL(laptop.shown())
           if (origin === cloud.origin && !life.hasCloud()) return undefined
           // What is written in a workspace that stands in for bots who live elsewhere is none of theirs.
-          if (origin.startsWith('http://127.') && life.journal().phase === 'done') return undefined
+          if (origin.startsWith('http://127.') && life.isAway()) return undefined
           // Ana wants nothing of Ben's bots.
           if (origin === bens.origin) return undefined
           // Nobody follows what is made in another workspace.

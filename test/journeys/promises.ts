@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import type { Computer } from './computer.ts'
-import { BENS, HOUR, type Life, MINUTE } from './life.ts'
+import { BENS, HOUR, type Life, MINUTE, OWN_HOME } from './life.ts'
 import { pass, passUntil } from './made-up-time.ts'
 
 interface Promised {
@@ -123,6 +123,9 @@ export async function settlesByItself(life: Life) {
   const unsettled = () =>
     computers.flatMap((one) => [
       ...(restings.get(one)?.includes(life.journal(one).phase) ? [] : [`${one.name} at ${life.journal(one).phase}`]),
+      ...([undefined, 'done', 'back'].includes(life.journal(one, OWN_HOME).phase)
+        ? []
+        : [`${one.name} on its way to Garage`]),
       ...singleMoves(one),
     ])
   const settle = async () => {
@@ -212,13 +215,19 @@ const besides = ({ name, dataDir }: Pick<Computer, 'name' | 'dataDir'>) =>
   globSync([`${dataDir}-clean`, `${dataDir}-profiles/*`])
     .filter((folder) => existsSync(join(folder, STORE_FILE)))
     .map((folder) => ({ name: `${name}, ${basename(folder)}`, dataDir: folder }))
-/** Nobody can open a Cloud that has ended. */
-const standing = (life: Life) => places(life).filter((place) => place !== life.cloud || life.hasCloud())
+/** Nobody can open a Cloud that has ended, or comes back to a home that they gave up. */
+const standing = (life: Life) =>
+  places(life).filter(
+    (place) => (place !== life.cloud || life.hasCloud()) && (place !== life.garage || !life.gaveUpGarage),
+  )
 
-/** What lies on My Cloud alone ends with it. The automations of a computer that opens without them are the person's to switch on. */
-export function loseMyCloud(life: Life, { automations }: { readonly automations: 'on' | 'off' }) {
+/**
+ * What lies in the bots' home alone is gone with it. The automations of a computer that opens without them are the
+ * person's to switch on.
+ */
+export function loseHome(life: Life, { automations }: { readonly automations: 'on' | 'off' }) {
   const { bots, routines, said, laptop } = life
-  const left = standing(life).filter((place) => place !== life.cloud)
+  const left = standing(life)
   const on = left.filter((place) => automations === 'on' || place !== laptop)
   const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
     void things.splice(0, things.length, ...things.filter(isKept))

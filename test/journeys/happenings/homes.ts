@@ -1,7 +1,7 @@
 import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
-import { loseMyCloud } from '../promises.ts'
+import { loseHome } from '../promises.ts'
 import { EVERYDAY } from './everyday.ts'
 import { type Happening, isOff, isOn } from './happening.ts'
 import { MY_CLOUD } from './my-cloud.ts'
@@ -13,7 +13,7 @@ function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) 
   const { hosted, cloud, journal } = life
   const wasHome = ['switch', 'done', 'keeping'].includes(journal().phase ?? '')
   hosted.clouds().end(cloud.identity())
-  if (!wasHome || !comesHome) loseMyCloud(life, { automations: wasHome ? 'off' : 'on' })
+  if (!wasHome || !comesHome) loseHome(life, { automations: wasHome ? 'off' : 'on' })
 }
 
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */

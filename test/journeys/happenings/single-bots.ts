@@ -1,13 +1,16 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { HOUR, type Life, MINUTE } from '../life.ts'
+import { existsSync, globSync, readFileSync } from 'node:fs'
+import { HOUR, type Life, MINUTE, OWN_HOME } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
-import { standsAt } from '../promises.ts'
+import { loseHome, standsAt } from '../promises.ts'
 import { type Happening, hasBot, isOn } from './happening.ts'
 
 const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
 
-/** This computer's own page is one of a workspace that nobody uses once everything lives on My Cloud. */
-const isHome = (life: Life) => isOn(life) && life.journal().phase !== 'done'
+/** This computer's own page is one of a workspace that nobody uses once everything lives elsewhere. */
+const isHome = (life: Life) => isOn(life) && !life.isAway()
+
+/** All bots live on the server Garage, or are on their way there. */
+const isGarageHome = ({ journal, laptop }: Life) => ![undefined, 'back'].includes(journal(laptop, OWN_HOME).phase)
 
 /** Only this computer's page lists the person's places, and has bots move between them. */
 const openItsPage = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
@@ -45,7 +48,7 @@ export const SINGLE_BOTS: readonly Happening[] = [
   {
     name: 'adds the server Garage',
     weight: 4,
-    can: isHome,
+    can: (life) => isHome(life) && !life.gaveUpGarage,
     async run(life) {
       const { laptop, garage } = life
       await openItsPage(life)
@@ -57,13 +60,30 @@ export const SINGLE_BOTS: readonly Happening[] = [
     },
   },
   {
+    name: 'makes Garage the home of all bots',
+    weight: 2,
+    can: isHome,
+    async run(life) {
+      await openItsPage(life)
+      const [server] = ((await perhaps(life.laptop.ask('workspaces:home-offers'))) ?? []) as readonly string[]
+      if (server) await perhaps(life.laptop.ask('workspaces:make-home', server))
+    },
+  },
+  {
     name: 'takes Garage off the list',
     weight: 1,
-    can: isHome,
-    async run({ laptop }) {
+    can: isOn,
+    async run(life) {
+      const { laptop } = life
+      const wasHome = isGarageHome(life)
       const { places = [] } = Object(await perhaps(laptop.askOnSheet('workspaces:places')))
       const garage = places.find(({ name }: { name: string }) => name === 'Garage')
       if (garage) await perhaps(laptop.askOnSheet('workspaces:remove', garage.id))
+      // The app may have died of it, before or after it was written down.
+      const [saved = ''] = globSync('*environments*.json', { cwd: laptop.file('') })
+      if (!wasHome || readFileSync(laptop.file(saved), 'utf8').includes(life.garage.origin)) return
+      life.gaveUpGarage = true
+      loseHome(life, { automations: 'off' })
     },
   },
   {
