@@ -82,8 +82,9 @@ function* madeUp(seed: number, life: Life): Generator<Step> {
   const chance = createChance(seed)
   const step = (name: string): Step => ({ name, seed: chance.upTo(2 ** 32) })
   // Whoever has a bot and another home for it has more to lose.
-  const home = chance.one([[], ['adds the server Garage', 'makes Garage the home of all bots']])
-  if (home.length) yield* ['opens the app', 'makes a bot', ...home, 'writes to a bot'].map(step)
+  const begins = chance.upTo(6)
+  const home = begins > 1 ? ['signs in'] : ['adds the server Garage', 'makes Garage the home of all bots']
+  if (begins > 0) yield* ['opens the app', 'makes a bot', ...home, 'writes to a bot'].map(step)
   for (let left = chance.between(5, 40); left > 0; left -= 1) {
     yield step(chance.weighed(HAPPENINGS.filter(({ can }) => can?.(life) ?? true)).name)
   }
