@@ -78,7 +78,7 @@ export const ALWAYS: readonly Promised[] = [
 
 /** The world is kind again and the person's computers stay on: everything settles, without anybody doing anything. */
 export async function settlesByItself(life: Life) {
-  const { cloud } = life
+  const { cloud, acme } = life
   const computers = life.computers()
   for (const where of ['cloud', 'hosted', 'garage', 'acme'] as const) life.trouble(where)
   const restings = new Map<Computer, (string | undefined)[]>()
@@ -165,6 +165,8 @@ export async function settlesByItself(life: Life) {
     // Where they no longer share, each goes on with what was said to it.
     const known = (isShared ? homes : lives).map(({ dataDir }) => keptIn(dataDir))
     const wrong = life.said.filter((said) => {
+      // What a bot remembers stays with the person when it moves into a team.
+      if (said.id.startsWith('note') && lives.includes(acme)) return false
       const times = known.map((kept) => kept.filter((id) => id === said.id).length)
       return said.bot === bot && Math.max(...times) !== 1
     })

@@ -25,7 +25,7 @@ export async function carryThings({
   t,
 }: {
   readonly things: SendSummary
-  /** Whether a bot comes there just now: only then all that it remembers and keeps in its folder goes along. */
+  /** Whether what a bot remembers and keeps in its folder goes along, as with one that comes there just now. */
   readonly isNew: (bot: string) => boolean
   readonly ask: AskSource
   readonly session: OwnerSession

@@ -190,6 +190,8 @@ export function createCloudSend({
           meet: () => meet(origin, session),
           // Bots that move by themselves leave copies behind that this side goes on using.
           withSecrets: secrets && !team && scope === null,
+          // A team's bots remember nothing of the person.
+          withMemory: !team,
           patience: { clock, timeOfDay: now, ...(stopped && { stopped }), ...patience },
           onStep(step) {
             const onlyCounts = step.step === checking?.step && step.until === checking.until

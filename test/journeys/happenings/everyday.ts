@@ -75,13 +75,14 @@ export const EVERYDAY: readonly Happening[] = [
     async run(life, { one }) {
       const id = `said-${++life.count}`
       const bot = one(life.bots)
-      const write = one([writeNote, writeFile])
+      const [kind, write] = one([['note', writeNote] as const, ['file', writeFile] as const])
+      const kept = `${kind}-${life.count}`
       life.laptop.touch()
       const done = async () => {
         // Only a bot that is there can answer, and write.
         if (!(await life.askNow(`/api/bots/${bot}/messages`, { text: id, sendId: id }))) return
         life.said.push({ id, bot })
-        if (await write(life, bot, `kept-${id}`)) life.said.push({ id: `kept-${id}`, bot })
+        if (await write(life, bot, kept)) life.said.push({ id: kept, bot })
       }
       await passUntil(done()).catch(() => {})
     },

@@ -49,6 +49,8 @@ interface Needs extends Pick<Pass, 'source' | 'session' | 'scoped'> {
   record(): SendRecord
   /** Credentials are compared too. */
   readonly withSecrets: boolean
+  /** What the bots remember went along. */
+  readonly withMemory: boolean
   readonly patience: Omit<PatienceNeeds, 'onWait'>
   onStep(step: CheckStep): void
 }
@@ -57,7 +59,7 @@ const NO_SECRETS: SecretsThere = { equal: [], differs: [], missing: [] }
 
 /** Reads both sides and names everything that the Cloud lacks. Changes nothing on either. */
 export async function checkMove(needs: Needs): Promise<MoveCheck> {
-  const { source, session, scoped, meet, withSecrets } = needs
+  const { source, session, scoped, meet, withSecrets, withMemory } = needs
   let current: CheckStep = { step: 'manifest', done: 0, total: 0, bots: 0 }
   const show = (step: Partial<CheckStep>) => {
     const { until: _, ...last } = current
@@ -71,7 +73,8 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
   show({})
   await patience.run(meet, greeted)
   const record = needs.record()
-  const here = await readManifest(await source.json(scoped(MANIFEST), { timeoutMs: LOCAL_LISTING_MS }))
+  const listed = await readManifest(await source.json(scoped(MANIFEST), { timeoutMs: LOCAL_LISTING_MS }))
+  const here = listed && !withMemory ? { ...listed, memory: [], journal: [] } : listed
   const theirs = await patience.run(() => manifestThere(needs, here), greeted)
   const there = await readManifest(theirs)
   if (!here || !there) throw new Error('My Cloud did not say what it has. Try again.')

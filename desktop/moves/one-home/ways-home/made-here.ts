@@ -1,8 +1,11 @@
 import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import * as v from 'valibot'
 import { jsonFile } from '../../../ground/json-file.ts'
+import { FILES_ROUTE, fileBot } from '../../cloud-send/bot-file.ts'
 import { carryThings, THINGS } from '../../cloud-send/carry-things.ts'
+import { readManifest } from '../../cloud-send/check/manifest.ts'
 import { itemKey, type SendItem, type SendSummary } from '../../cloud-send/kinds.ts'
 import { summaryRoute } from '../../cloud-send/one-pass.ts'
 import { mayPass } from '../../cloud-send/outcome.ts'
@@ -13,6 +16,10 @@ import type { Move } from '../move.ts'
 
 const LISTING = 'listing.json'
 const SENT = 'sent.json'
+/** The notes and files that are new. */
+const TEXTS = 'texts.json'
+/** A server may have to read every byte of them. */
+const LISTING_MS = 600_000
 
 /** No single thing keeps all that was done on the Cloud from coming for longer: this computer's server has a copy of it. */
 const TRIES_MS = 3_600_000
@@ -20,7 +27,7 @@ const TRIES_MS = 3_600_000
 /*
  * Bots, skills and automations that were made or changed here wait in a folder while a backup takes the place of
  * everything: each answer that a send would read of them. Afterwards a send reads them there, and brings them to this
- * computer again. What the bots that were here remember since, and the files they made, only that copy has.
+ * computer again. Of what bots that were here before remember and keep in their folders, only what is new goes along.
  */
 
 /** Everything that is here by its key, with each part's hash. */
@@ -29,14 +36,37 @@ export type Things = Readonly<Record<string, Readonly<Record<string, string>>>>
 /** Nothing when this computer's server doesn't say. */
 export async function thingsHere(move: Move): Promise<Things | undefined> {
   const listed = readSummary(await move.needs.local.json(summaryRoute(true)))
-  return listed && Object.fromEntries([...listed.items].map(([key, { parts }]) => [key, Object.fromEntries(parts)]))
+  if (!listed) return undefined
+  const things = [...listed.items].map(([key, { parts }]) => [key, Object.fromEntries(parts)])
+  return { ...Object.fromEntries(things), ...(await textsHere(move)) }
 }
 
-/** Keeps what was made or changed since these were all. Answers which of the new automations are on. */
-export async function keepMade(move: Move, folder: string, before: Things): Promise<readonly string[]> {
+const fileKey = (path: string) => `file:${path}`
+const noteKey = (bot: string, path: string) => `note:${bot} ${path}`
+
+/** The bots' files and notes. A server that takes too long to read them all through keeps nobody from coming home. */
+async function textsHere({ needs, log }: Move): Promise<Things> {
+  const route = '/api/cloud-send/manifest?attachments=0'
+  const answer = await needs.local.call('GET', route, undefined, { timeoutMs: LISTING_MS }).catch(() => undefined)
+  const listed = answer?.ok && (await readManifest(answer.body))
+  if (!listed) log('one home: this computer does not say which files its bots have')
+  const { files = [], memory = [] } = listed || {}
+  return Object.fromEntries([
+    ...files.map(({ path, sha256 }) => [fileKey(path), { hash: sha256 }]),
+    ...memory.map(({ bot, path, hash }) => [noteKey(bot, path), { hash }]),
+  ])
+}
+
+/** Keeps what was made or changed between these two looks. Answers which of the new automations are on. */
+export async function keepMade(
+  move: Move,
+  { folder, before, now }: { readonly folder: string; readonly before: Things; readonly now: Things },
+): Promise<readonly string[]> {
   const { local } = move.needs
   const listing = await local.json(summaryRoute(true))
-  const here = madeSince(listing, before)
+  const isNew = (key: string) => now[key]?.hash !== before[key]?.hash
+  const made = Object.keys(now).filter((key) => botOf(key).length > 0 && isNew(key))
+  const here = madeSince(listing, before, made)
   if (!here?.items.size) {
     rmSync(folder, { recursive: true, force: true })
     return []
@@ -48,13 +78,14 @@ export async function keepMade(move: Move, folder: string, before: Things): Prom
   const record = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE }).cloud(HERE)
   const { failed } = await carryThings({
     things: here,
-    isNew: isNewTo(before),
+    isNew: writesHere(before, made),
     session: takesAll(before),
     record,
     t: move.t,
     async ask(route, options) {
-      const bytes = await local.bytes(route, options)
-      if (!bytes) return new Response(null, { status: 404 })
+      const answer = await local.bytes(route, options)
+      if (!answer) return new Response(null, { status: 404 })
+      const bytes = newTexts(route, answer, isNew)
       writeFileSync(answerIn(folder, route), bytes, { mode: 0o600 })
       return new Response(new Uint8Array(bytes))
     },
@@ -65,6 +96,7 @@ export async function keepMade(move: Move, folder: string, before: Things): Prom
     if (move.clock.now() - (endedAt ?? keptAt ?? 0) < TRIES_MS) throw new Error(words)
     move.log(`one home: ${words}`)
   }
+  jsonFile(join(folder, TEXTS)).write(made)
   // Last: with it, everything is there.
   jsonFile(join(folder, LISTING)).write(listing)
   return [...record.all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
@@ -76,7 +108,9 @@ export function lacksMade(folder: string, before: Things, here: Things): boolean
   if (!kept) return false
   return (
     readdirSync(folder).some((name) => name.startsWith(SENT)) ||
-    !kept.items.keys().every((key) => Object.hasOwn(here, key))
+    !kept.items.keys().every((key) => Object.hasOwn(here, key)) ||
+    // One that was only changed is as it was.
+    !textsIn(folder).every((key) => here[key] && here[key].hash !== before[key]?.hash)
   )
 }
 
@@ -106,7 +140,7 @@ export async function addMade(
     if (Object.hasOwn(before, key) && !record.get('sent', key)) record.put('sent', key, new Map())
   const { failed } = await carryThings({
     things: here,
-    isNew: isNewTo(before),
+    isNew: writesHere(before, textsIn(folder)),
     chats,
     t: move.t,
     session: {
@@ -124,21 +158,47 @@ export async function addMade(
   return !isTroubled && !failed.some(({ key }) => key === 'files' || key === 'chats')
 }
 
+/** The bot whose file or note it is. */
+function botOf(key: string): string | [] {
+  const [, file, note] = /^(?:file:(.+)|note:([\w-]+) .*)$/s.exec(key) ?? []
+  return note ?? fileBot(file ?? '') ?? []
+}
+
+/** Of what a bot remembers and of all files, only what is new. */
+function newTexts(route: string, bytes: Uint8Array, isNew: (key: string) => boolean): Uint8Array {
+  const bot = /^\/api\/cloud-send\/memory\?bot=([\w-]+)$/.exec(route)?.[1]
+  if (route !== FILES_ROUTE && bot === undefined) return bytes
+  const listed = JSON.parse(Buffer.from(bytes).toString())
+  const files = listed.files.filter(({ path }: { path: string }) =>
+    isNew(bot === undefined ? fileKey(path) : noteKey(bot, path)),
+  )
+  return Buffer.from(JSON.stringify({ ...listed, files }))
+}
+
 /** What wasn't there before goes whole, and of the rest the parts that have changed. */
-function madeSince(listing: unknown, before: Things): SendSummary | undefined {
+function madeSince(listing: unknown, before: Things, texts: readonly string[]): SendSummary | undefined {
+  const writers = new Set(texts.flatMap(botOf))
   const listed = readSummary(listing)
   const items = [...(listed?.items ?? [])].flatMap(([key, item]): [string, SendItem][] => {
     if (!THINGS.has(item.kind)) return []
     const known = Object.hasOwn(before, key) ? before[key] : undefined
     if (!known) return [[key, item]]
     const parts = new Map([...item.parts].filter(([part, hash]) => known[part] !== hash))
-    return parts.size ? [[key, { ...item, parts }]] : []
+    return parts.size || (item.kind === 'bot' && writers.has(item.id ?? '')) ? [[key, { ...item, parts }]] : []
   })
   return listed && { ...listed, items: new Map(items) }
 }
 const readMade = (folder: string, before: Things) =>
-  existsSync(join(folder, LISTING)) ? madeSince(jsonFile(join(folder, LISTING)).read(), before) : undefined
-const isNewTo = (before: Things) => (bot: string) => !Object.hasOwn(before, itemKey.bot(bot))
+  existsSync(join(folder, LISTING))
+    ? madeSince(jsonFile(join(folder, LISTING)).read(), before, textsIn(folder))
+    : undefined
+const textsIn = (folder: string): readonly string[] =>
+  existsSync(join(folder, TEXTS)) ? v.parse(v.array(v.string()), jsonFile(join(folder, TEXTS)).read()) : []
+/** Whether a bot is new, or has written something that is. */
+function writesHere(before: Things, texts: readonly string[]) {
+  const writers = new Set(texts.flatMap(botOf))
+  return (bot: string) => writers.has(bot) || !Object.hasOwn(before, itemKey.bot(bot))
+}
 const answerIn = (folder: string, route: string) => join(folder, hash('sha256', route).slice(0, 32))
 
 const HERE = 'here'

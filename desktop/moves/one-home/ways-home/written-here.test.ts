@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { hash } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -41,6 +42,13 @@ async function junoMoved(t: TestContext) {
   }
 }
 
+const LATE_FILE = `/api/cloud-send/files?${new URLSearchParams({
+  path: 'workspaces/juno/late.txt',
+  size: '4',
+  sha256: hash('sha256', 'late'),
+  offset: '0',
+})}`
+
 /** When the app is killed: at which of its effects, counted from the one that has the backup put in place. */
 const KILLS: readonly [when: string, effect: number, how: Cut['how']][] = [
   ['never', Number.NaN, 'killed before'],
@@ -63,6 +71,8 @@ for (const [when, effect, how] of KILLS)
           else {
             await say('late')
             await here.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+            await here.call('PUT', '/api/bots/juno/memory/file', { path: 'late.md', text: 'late' })
+            await here.upload(LATE_FILE, Buffer.from('late'), 'text/plain')
             // A bot at work would keep the backup waiting.
             await clock.pass(5_000)
           }
@@ -73,6 +83,8 @@ for (const [when, effect, how] of KILLS)
     })
     assert.match(await said(), /"before".*"late"/)
     assert.ok((await here.call('GET', '/api/bot-moves/nova')).ok)
+    assert.match(JSON.stringify((await here.call('GET', '/api/bots/juno/memory')).body), /late.md/)
+    assert.match(JSON.stringify((await here.call('GET', '/api/cloud-send/files')).body), /juno\/late.txt/)
   })
 
 test('what the person writes while a computer that they use comes home again is there afterwards', async (t) => {

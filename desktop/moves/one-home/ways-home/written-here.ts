@@ -54,8 +54,11 @@ export async function keepWritten(move: Move) {
   const { ends, pages, things, on } = known
   const folder = madeIn(move)
   // The backup took its place already, and the app ended before it knew.
-  const here = things && (await thingsHere(move))
-  if (here && lacksMade(folder, things, here)) await bringBackKept(move, known)
+  let now = things && (await thingsHere(move))
+  if (things && now && lacksMade(folder, things, now)) {
+    await bringBackKept(move, known)
+    now = await thingsHere(move)
+  }
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
     let from = ends[threadId] ?? { last: 0, lastId: '' }
     while (from.last !== last || from.lastId !== lastId) {
@@ -69,7 +72,8 @@ export async function keepWritten(move: Move) {
     }
     ends[threadId] = from
   }
-  write(move, { ends, pages, things, on: things ? [...(await keepMade(move, folder, things))] : on })
+  const made = things && now && (await keepMade(move, { folder, before: things, now }))
+  write(move, { ends, pages, things, on: made ? [...made] : on })
 }
 
 /** The automations of it that are on. */
