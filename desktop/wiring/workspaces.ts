@@ -71,6 +71,7 @@ export function wireWorkspaces({
     switchSettled: folders.settled,
     allowed: () => packaged,
     turn: clicks.turn,
+    isElsewhere: () => activeRemote(places.current()) !== undefined,
     afterSwap,
     t,
     log,

@@ -47,6 +47,7 @@ export function createCleanWorkspace({
   switchSettled,
   allowed,
   turn,
+  isElsewhere,
   afterSwap,
   clock = realClock,
   t,
@@ -63,6 +64,8 @@ export function createCleanWorkspace({
   allowed: () => boolean
   /** How often the person chose a place. */
   turn: () => number
+  /** They look at a place that isn't on this computer. */
+  isElsewhere: () => boolean
   /** What looks again once another folder's server runs, in order. */
   afterSwap: readonly Step[]
   clock?: Clock
@@ -143,7 +146,7 @@ export function createCleanWorkspace({
       if (holds === 0) released = Promise.withResolvers()
       holds += 1
       try {
-        if (!(await leave())) throw new Error(t('native.home.ownCopyNotReady'))
+        if (!(await leave({ background: isElsewhere() }))) throw new Error(t('native.home.ownCopyNotReady'))
         return await work()
       } finally {
         holds -= 1

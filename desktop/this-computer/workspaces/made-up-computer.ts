@@ -39,6 +39,7 @@ export function createMadeUpComputer() {
     switchSettled: () => facts.otherSwitch,
     allowed: () => facts.allowed,
     turn: () => facts.clicks,
+    isElsewhere: () => false,
     afterSwap: [],
     clock,
     t: englishText.t,
