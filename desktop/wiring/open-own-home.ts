@@ -2,6 +2,7 @@ import { createCarriers } from '../moves/cloud-send/carriers.ts'
 import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
+import { createThisComputer } from '../moves/one-home/this-computer.ts'
 import { cameFromServer } from '../moves/own-home/home-removed.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { openServerSession } from '../places/servers/own-server.ts'
@@ -59,8 +60,9 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
       },
       session: open,
       release: async () => {},
-      // The server needn't know which computer this is.
-      installation: async () => null,
+      // Bots that came from there by themselves left lines that lead to this computer.
+      installation: createThisComputer({ local: needs.local }).installation,
+      // The server needn't know more of it.
       me: async () => null,
     },
     ways: { ended: cameFromServer({ goesOn }) },
