@@ -164,10 +164,14 @@ export async function settlesByItself(life: Life) {
     assert.ok(homes.length > 0 && homes.length <= mostHomes, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
     const known = (isShared ? homes : lives).map(({ dataDir }) => keptIn(dataDir))
+    // Places that share a bot know the same conversations. What it writes down stays where it wrote it.
+    const written = lives.map(({ dataDir }) => keptIn(dataDir))
     const wrong = life.said.filter((said) => {
       // What a bot remembers stays with the person when it moves into a team.
       if (said.id.startsWith('note') && lives.includes(acme)) return false
-      const times = known.map((kept) => kept.filter((id) => id === said.id).length)
+      const times = (said.id.startsWith('said') ? known : written).map(
+        (kept) => kept.filter((id) => id === said.id).length,
+      )
       return said.bot === bot && Math.max(...times) !== 1
     })
     assert.deepEqual(wrong, [], `${bot} lives at ${where}, without or twice with what was said to it`)

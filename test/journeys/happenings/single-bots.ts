@@ -62,7 +62,9 @@ export const SINGLE_BOTS: readonly Happening[] = [
   {
     name: 'makes Garage the home of all bots',
     weight: 2,
-    can: isHome,
+    // My Cloud would keep copies of those that it has.
+    can: (life) =>
+      isHome(life) && !(life.hasCloud() && life.bots.some((bot) => standsAt(life.cloud, bot) !== 'unknown')),
     async run(life) {
       await openItsPage(life)
       const [server] = ((await perhaps(life.laptop.ask('workspaces:home-offers'))) ?? []) as readonly string[]
