@@ -23,11 +23,14 @@ export const PLACES: readonly Happening[] = [
       const { places = [] }: { readonly places?: readonly Circle[] } = Object(asked)
       const last = places.find(({ name }) => name === 'Garage')
       if (!last) return
+      const launch = laptop.desktop()
       const theirs = places.filter(({ opens, email }) => opens && !email)
       for (let clicks = between(0, 3); clicks > 0; clicks -= 1) {
         laptop.clickOnSheet(one(theirs).id)
         await pass(between(0, 12) * 1_000)
       }
+      // It opened again by itself, and the sheet is gone.
+      if (laptop.desktop() !== launch) return
       laptop.clickOnSheet(last.id)
       await pass(3 * MINUTE)
       assert.equal(new URL(laptop.shown()).origin, garage.origin, 'the window shows another place')
