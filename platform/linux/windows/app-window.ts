@@ -141,8 +141,10 @@ export function createAppWindow({
       pane.on('ready', (ready) => (ready ? enter(pane) : leave(pane))),
       pane.on('chosen', () => choose(pane)),
       pane.on('full-screen', (wanted) => {
-        if (wanted) fullScreen.begin(pane)
-        else if (fullScreen.pane() === pane) fullScreen.end()
+        if (!wanted) return fullScreen.pane() === pane && fullScreen.end()
+        // A window that fills the screen gets the keyboard, while the person may be typing into another program.
+        if (native.state().focused) fullScreen.begin(pane)
+        else pane.fillsScreen(false)
       }),
     ]
     panes.set(pane, () => {
