@@ -96,7 +96,8 @@ async function liveHere(from: number, count: number, shortenFor: number): Promis
 }
 
 async function liveOnAllCores() {
-  const LIVES_EACH = 50
+  /** A process needs some thirty lives until it is quick. */
+  const LIVES_EACH = 250
   const end = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
   const shown = new Set<string>()
   // Lives that are cut off leave theirs behind.
