@@ -11,6 +11,8 @@ export interface EnginePage extends Page {
   readonly options: PageOptions
   /** The one it is in: that of its options, or one that an origin has for itself. */
   partition(): string | undefined
+  /** Whether the app is loading this address. */
+  isAsked(url: string): boolean
   /** The page's protocol session: waits for the first body. */
   session(): Promise<Session>
   surface(): Promise<Surface>

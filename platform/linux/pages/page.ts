@@ -70,6 +70,7 @@ export function createPage({
     url: () => living(frames.main.url),
     title: () => living(() => title),
     loading: () => living(loading.loading),
+    isAsked: (url: string) => URL.parse(loading.waiting()?.url ?? '')?.href === url,
     focused: () => living(() => focused),
     focus: () => living(() => whenThere(({ surface }) => surface.focus())),
     load(url: string) {

@@ -100,6 +100,17 @@ test('guards decide about each navigation that a page starts, and a "no" leaves 
     )
     assert.equal(page.url(), `${site}/mine`)
   })
+
+  await t.test('what the engine loads by itself, as for a link in a PDF, is asked about', async () => {
+    told.length = 0
+    const session = await page.session()
+    await session.send('Page.navigate', { url: `${other}/there` })
+    assert.deepEqual(
+      told.map(({ url }) => url),
+      [`${other}/there`],
+    )
+    assert.equal(page.url(), `${site}/mine`)
+  })
 })
 
 test(`a site's own worker can't answer where a guard says no`, async () => {

@@ -90,7 +90,10 @@ export function createGuards(page: EnginePage) {
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         const wish = wishes.get(frameId)
         const isWish = navigationType === 'historyDifferentDocument' || (wish?.url === bare(url) && !wish.begun)
+        // A link in the engine's own viewer of documents takes the whole page along, and nobody is told who asked.
+        const isNobodys = navigationType === 'differentDocument' && page.frame(frameId)?.main && !page.isAsked(url)
         if (isWish) wishes.set(frameId, { ...wish, url: bare(url), begun: true })
+        else if (isNobodys) wishes.set(frameId, { url: bare(url), begun: true })
         else wishes.delete(frameId)
         begun.set(frameId, bare(url))
       })
