@@ -4,9 +4,11 @@ const disabledFeatures = [
   'Prerender2',
   'OptimizationHints',
   'MediaRouter',
-  // These two ask the engine's maker: for the time, and what the fields of a form are for.
+  // These ask the engine's maker: for the time, what the fields of a form are for, and when to offer a translation.
   'NetworkTimeServiceQuerying',
   'AutofillServerCommunication',
+  'TranslateRankerQuery',
+  'TranslateRankerEnforcement',
   // A process kept ready for the next page. A start has pages of its own ready, and would wait for its making.
   'SpareRendererForSitePerProcess',
 ]
@@ -17,7 +19,18 @@ const nowhere = '127.0.0.1:9'
  * What pages do without, since the engine would ask the person by itself, past the app's rules, or open a window that
  * nobody sees. For files they fall back on fields and downloads, which the app's own pickers serve.
  */
-const withheld = ['FileSystemAccessLocal', 'DocumentPictureInPictureAPI', 'Serial', 'WebBluetooth', 'WebHID', 'WebUSB']
+const withheld = [
+  'FileSystemAccessLocal',
+  'DocumentPictureInPictureAPI',
+  'Serial',
+  'WebBluetooth',
+  'WebHID',
+  'WebUSB',
+  'WebIdentityDigitalCredentials',
+  // These wake a site's worker when its page is long gone, the first by way of the engine's maker.
+  'PushMessaging',
+  'BackgroundFetch',
+]
 
 /** What every start of the engine is given, besides the page to open. */
 export function engineFlags({

@@ -27,6 +27,7 @@ const server = createServer(({ url = '', headers }, response) => {
     response.writeHead(200, { 'Content-Type': 'application/zip' })
     return response.write('a'.repeat(100_000))
   }
+  if (url === '/worker.js') return response.setHeader('Content-Type', 'text/javascript').end()
   response.setHeader('Content-Type', 'text/html').end('<title>Page</title><body>')
 }).on('upgrade', ({ url = '', headers }, socket) => {
   heard.push({ url, headers })
@@ -276,6 +277,16 @@ test('no page gets past a guard with a document that it had fetched ahead', asyn
   })
   await own.run(`void (location.href = '/ahead')`)
   assert.equal(await went, `${site}/ahead`)
+})
+
+test('nothing wakes a site’s worker once its page is gone', async () => {
+  await own.load(site)
+  const ways = await own.run(`(async () => {
+    await navigator.serviceWorker.register('/worker.js')
+    const { pushManager, backgroundFetch, sync } = await navigator.serviceWorker.ready
+    return [!!pushManager, !!backgroundFetch, await sync.register('later').then(() => true, () => false)]
+  })()`)
+  assert.deepEqual(ways, [false, false, false])
 })
 
 test('no sandboxed frame gets a peer connection, whose packets no guard sees, and no page moves its window', async () => {

@@ -196,6 +196,8 @@ export function createProfiles({
       // It would write down what is typed into any field, keys too, and offer that in other sites' fields.
       autofill: { profile_enabled: false, credit_card_enabled: false },
       history: { saving_disabled: true },
+      // It would wake a site's worker after its page is gone.
+      profile: { default_content_setting_values: { background_sync: 2 } },
       spellcheck: { dictionaries },
       translate: { enabled: false },
       // A document that a page had fetched ahead would be shown without a request, and so past every guard.
