@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { Off } from '../../events.ts'
 import type { Box, Size } from '../../geometry.ts'
-import type { LoadFailure } from '../../pages.ts'
 import type { AppWindow, Windows } from '../../windows.ts'
 import { displayAt } from '../display/screens.ts'
 import type { LinuxWindows } from '../windows/windows.ts'
@@ -67,10 +66,7 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
       })
       // Each time: the page is loaded anew when the engine had to be started again.
       page.on('finished', () => page.send('draw', content.text))
-      page.load(blankPage(title, style)).catch((error: LoadFailure) => {
-        // Also said of a page that the engine drew without telling of it first. One that is really gone closes the window.
-        if (error.text !== 'ERR_ABORTED') fail(error)
-      })
+      page.load(blankPage(title, style)).catch(fail)
     })
     gone.catch(close)
     return { window, gone, close, send: page.send, hear: page.hear }

@@ -103,6 +103,8 @@ export function createLoading({
     let body: Session | undefined
     try {
       body = await session(free)
+      // A document that nobody is asked for can be there before its process tells of any.
+      if (load.url.startsWith('data:')) await body.send('Page.enable')
       if (!isLatest()) return
       const answer = body.send('Page.navigate', { url: load.url })
       // A new page stands still until it knows where to.
