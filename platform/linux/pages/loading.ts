@@ -35,6 +35,8 @@ export function createLoading({
   const busy = new Set<string>()
   let shown = { document: '', finished: false }
   let asked: Asked | undefined
+  /** The engine's page behind this one has shown nothing yet. */
+  let isNew = true
   let loading = false
   /** A step back would lead behind the app's last load: to a page it left, or the blank one that each page begins as. */
   let leadsBack = false
@@ -103,8 +105,8 @@ export function createLoading({
     let body: Session | undefined
     try {
       body = await session(free)
-      // A document that nobody is asked for can be there before its process tells of any.
-      if (load.url.startsWith('data:')) await body.send('Page.enable')
+      // A document that nobody is asked for can be there before a new process tells of any.
+      if (isNew && load.url.startsWith('data:')) await body.send('Page.enable')
       if (!isLatest()) return
       const answer = body.send('Page.navigate', { url: load.url })
       // A new page stands still until it knows where to.
@@ -130,8 +132,10 @@ export function createLoading({
   }
 
   function followMain(from: Session) {
+    isNew = true
     from.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
+      isNew = false
       if (asked) leadsBack = true
       dropSteps(from)
       release()
