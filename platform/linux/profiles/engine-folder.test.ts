@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -14,4 +14,26 @@ test('a session gets its new settings also on a full disk', (t) => {
   symlinkSync('/dev/full', `${file}.new`)
   settle(undefined, { proxy: { server: 'another' } })
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { kept: true, proxy: { server: 'another' } })
+})
+
+test('with a partition that nobody needs, what its sites had answered goes', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'engine-'))
+  const before = { ...process.env }
+  t.after(() => {
+    process.env = before
+    rmSync(home, { recursive: true })
+  })
+  process.env.XDG_CONFIG_HOME = join(home, 'settings')
+  process.env.XDG_CACHE_HOME = join(home, 'caches')
+  const create = () => createEngineFolder({ folder: join(home, 'settings/engine'), log: () => {} })
+  const { settle, path, drop } = create()
+  const [kept, dropped] = ['persist:one', 'persist:other'].map((partition) => {
+    settle(partition, {})
+    const cache = path(partition).replace('settings', 'caches')
+    mkdirSync(cache, { recursive: true })
+    return cache
+  })
+  drop('persist:other', { used: true })
+  await create().sweep()
+  assert.deepEqual([existsSync(`${kept}`), existsSync(`${dropped}`)], [true, false])
 })

@@ -7,6 +7,7 @@ import { dirname, join, relative } from 'node:path'
 type Settings = { [name: string]: unknown }
 
 const inMemory = 'memory-'
+const lasting = 'kept-'
 /** A file that says so of its folder. */
 const dropped = 'Dropped'
 
@@ -22,13 +23,18 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     const name = !partition
       ? 'Default'
       : partition.startsWith('persist:')
-        ? `kept-${createHash('sha256').update(partition).digest('hex').slice(0, 24)}`
+        ? `${lasting}${createHash('sha256').update(partition).digest('hex').slice(0, 24)}`
         : `${inMemory}${launch}-${names.size}`
     names.set(partition, name)
     return name
   }
 
   const settingsFile = (partition: string | undefined) => join(folder, nameOf(partition), 'Preferences')
+  /** The engine keeps caches in the cache folder's same place, if its own folder is below that for settings. */
+  const cacheFolder = () => {
+    const below = relative(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), folder)
+    return below.startsWith('..') ? folder : join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
+  }
   const stored = (file: string) => parsed(existsSync(file) ? readFileSync(file, 'utf8') : '')
 
   return {
@@ -87,7 +93,7 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
 
     /**
      * Folders of partitions in memory hold settings alone, but each launch would leave some more. Others go when nobody
-     * needs them.
+     * needs them, with all that their sites had answered.
      */
     async sweep() {
       const isOver = (name: string) =>
@@ -95,6 +101,11 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       try {
         for (const name of await readdir(folder))
           if (isOver(name)) await rm(join(folder, name), { recursive: true, force: true })
+        const caches = cacheFolder()
+        if (!existsSync(caches)) return
+        for (const name of await readdir(caches))
+          if (name.startsWith(lasting) && !existsSync(join(folder, name)))
+            await rm(join(caches, name), { recursive: true, force: true })
       } catch (error) {
         log(`old profiles not removed: ${(error as Error).message}`)
       }
@@ -106,13 +117,7 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
 
     /** Removes stored answers of a partition that isn't in use. */
     async dropCache(partition: string | undefined) {
-      const path = join(folder, nameOf(partition))
-      // The engine keeps the cache of a profile below the configuration folder in the cache folder's same place.
-      const settings = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-      const below = relative(settings, path)
-      const caches = below.startsWith('..')
-        ? path
-        : join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
+      const caches = join(cacheFolder(), nameOf(partition))
       for (const name of ['Cache', 'Code Cache']) {
         const old = join(caches, `${name}.${randomUUID()}`)
         const moved = await rename(join(caches, name), old).then(() => true, missing)
