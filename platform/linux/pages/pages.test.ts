@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -18,6 +18,8 @@ import { createPages } from './pages.ts'
 
 const log = () => {}
 const folder = mkdtempSync(join(tmpdir(), 'pages-'))
+const settings = mkdtempSync(join(tmpdir(), 'settings-'))
+process.env.XDG_CONFIG_HOME = settings
 const engine = createEngine({ folder, switches: new Map(), log })
 const blanks = createBlankPages({ engine, flags: async () => [], log })
 const server = createServer((request, response) => {
@@ -50,7 +52,7 @@ after(async () => {
   await screen.stop()
   server.closeAllConnections()
   server.close()
-  rmSync(folder, { recursive: true, force: true })
+  for (const path of [folder, settings]) rmSync(path, { recursive: true, force: true })
 })
 
 test('a page that hangs can be left, also for one of the same site', { timeout: 30_000 }, async () => {
@@ -214,14 +216,14 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   for (const one of [page, ...taken]) one.close()
 })
 
-test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
+test('pages come back when the engine crashed, and nothing of its memory is kept', { timeout: 60_000 }, async () => {
   const shown = [pages.open({}), pages.open({})]
   await Promise.all(shown.map((page, at) => page.load(`${site}/page${at}`)))
   const back = Promise.all(shown.map((page) => next(page, 'finished')))
   // At its worst moment: one page stands still until the window that it opens is there.
   shown[0]?.opening(() => (opened) => {
     shown.push(opened as EnginePage)
-    process.kill(engine.pid() ?? 0, 'SIGKILL')
+    process.kill(engine.pid() ?? 0, 'SIGSEGV')
   })
   const session = await shown[0]?.session()
   session?.send('Runtime.evaluate', { expression: `open('/window')`, userGesture: true })
@@ -229,6 +231,7 @@ test('pages come back when the engine ended', { timeout: 60_000 }, async () => {
   const texts = await Promise.all(shown.map((page) => page.run('document.title')))
   assert.deepEqual(texts.slice(0, 2), ['/page0', '/page1'])
   assert.equal(texts[2], '', 'whatever it was to show went with its opener')
+  assert.ok(!readdirSync(settings, { recursive: true }).some((name) => String(name).endsWith('.dmp')))
   for (const page of shown) page.close()
 })
 
