@@ -146,7 +146,7 @@ export function wireHomeMirror({
         cloud()?.origin ?? undefined,
         waiting().flatMap(({ places }) => places.map(({ origin }) => origin)),
       ),
-    absent: () => state.others(cloud()?.origin ?? undefined),
+    apart: () => state.others((mirror.isSharing() && cloud()?.origin) || undefined),
     /** The move of all bots may have got somewhere. They run nowhere until the next look at whose turn it is. */
     moveChanged() {
       const { cloud } = home.journal() ?? {}

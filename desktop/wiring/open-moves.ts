@@ -287,7 +287,7 @@ export function openMoves(given: MovesNeeds) {
       isSharing: mirror.isSharing,
       hasShared: mirror.hasShared,
       isAnothers: mirror.isAnothers,
-      absent: mirror.absent,
+      apart: mirror.apart,
       catchUp: mirror.catchUp,
       bringMade: mirror.bringMade,
       leftMyCloud: chosen.forget,

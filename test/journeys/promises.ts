@@ -155,13 +155,12 @@ export async function settlesByItself(life: Life) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
     const lives = found.flatMap(({ place, stands }) => (stands === 'lives' ? place : []))
     // The person's computers and My Cloud take turns with the bots that they share: the first of them stands for all.
-    // One that was signed out goes its own way, and so does one whose person chose others of its bots for My Cloud.
-    const inStep = signedIn.filter((one) => !choseOthers(one, bot))
-    const sharing = lives.includes(cloud) ? [...inStep, cloud].filter((one) => lives.includes(one as never)) : []
+    // One that was signed out goes its own way.
+    const sharing = lives.includes(cloud) ? [...signedIn, cloud].filter((one) => lives.includes(one as never)) : []
     const homes = lives.filter((place) => !sharing.slice(1).includes(place as never))
     const where = JSON.stringify(found.map(({ place, stands }) => [place.name, stands]))
     // What came home to one of two computers may still be looked at on the other.
-    const mostHomes = 1 + (life.hasCloud() ? computers.length - inStep.length : Number(Boolean(life.desk)))
+    const mostHomes = 1 + (life.hasCloud() ? computers.length - signedIn.length : Number(Boolean(life.desk)))
     assert.ok(homes.length > 0 && homes.length <= mostHomes, `${bot} lives in ${homes.length} places: ${where}`)
     // Where they no longer share, each goes on with what was said to it.
     const known = (isShared ? homes : lives).map(({ dataDir }) => keptIn(dataDir))
@@ -255,14 +254,8 @@ const singleMoves = (computer: Computer) =>
 function movesIn({ file }: Computer, name: string): readonly Move[] {
   return existsSync(file(name)) ? JSON.parse(readFileSync(file(name), 'utf8')).moves : []
 }
-/** What it shared with My Cloud before has stayed there, too. */
-function choseOthers(computer: Computer, bot: string) {
-  const moves = movesIn(computer, 'bot-moves.json')
-  return moves.length > 0 && !moves.some(({ phase, bots }) => phase === 'done' && bots?.some(({ id }) => id === bot))
-}
 interface Move {
   readonly phase: string
-  readonly bots?: readonly { readonly id: string }[]
   readonly stopped?: true
   readonly thaw?: true
 }

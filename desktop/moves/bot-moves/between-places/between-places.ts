@@ -24,8 +24,6 @@ interface Needs extends Omit<BotSendNeeds, 'session'> {
   readonly isGone: () => boolean
   /** The bot has a copy on the My Cloud of an account that waits on this computer: only that account can stop it. */
   readonly isAnothers: () => Promise<boolean>
-  /** The My Clouds of accounts that aren’t in use, which may have a copy. */
-  readonly absent: () => Promise<readonly string[]>
   /** The move as it is on disk now. */
   readonly read: () => PlaceMove | undefined
   /** Changes it there at one stroke. */
@@ -37,7 +35,7 @@ interface Needs extends Omit<BotSendNeeds, 'session'> {
 
 /** One run of a bot's move between this computer and another place of the person's. */
 export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
-  const { place, isGone, isAnothers, absent, read, note, decide, gate, clock, log, t } = needs
+  const { place, isGone, isAnothers, read, note, decide, gate, clock, log, t } = needs
   const { bot, team, from, to } = move
   const here = comesHere(move)
   const refuse = refusalOf(move, t)
@@ -152,7 +150,7 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
         await may.bothMoveOne()
         // On disk before the other place is asked for anything: it has to be let go of, too.
         const sized = read()?.sized ?? (await may.measure())
-        return { sized, there: true, ...(!here && { absent: await absent() }) }
+        return { sized, there: true }
       }),
     begin: () =>
       step(async () => {

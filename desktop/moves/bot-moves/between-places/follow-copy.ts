@@ -8,8 +8,9 @@ import { type MovePlace, unreachable } from './move-place.ts'
 import type { PlaceMove } from './place-move.ts'
 
 /**
- * A bot went to a server while the account was away whose My Cloud has a copy, and that copy went on by itself. All that
- * it has since goes to the server as well, and a line stays. What can't be done yet fails.
+ * A bot went to a server while a My Cloud went its own way with a copy: the account was away, or the person had chosen
+ * other bots for that Cloud. All that the copy has since goes to the server as well, and a line stays. What can't be done
+ * yet fails.
  */
 export async function followCopy(
   move: PlaceMove,

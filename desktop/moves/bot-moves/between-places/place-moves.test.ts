@@ -14,7 +14,7 @@ const GB = 1024 ** 3
 const SHARED = {
   isSharing: () => false,
   isAnothers: () => false,
-  absent: () => [],
+  apart: () => [],
   async catchUp() {},
   async bringMade() {},
   myCloud: async () => undefined,
@@ -75,7 +75,7 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   await here.call('PATCH', '/api/routines/r1', { enabled: false })
   let isBack = false
   const app = house.start({
-    shared: async () => ({ ...SHARED, absent: () => [cloud.origin] }),
+    shared: async () => ({ ...SHARED, apart: () => [cloud.origin] }),
     whose: () => (isBack ? { account: 'ana', cloud: { origin: cloud.origin } } : undefined),
   })
   void app.start(rover, { to: key })

@@ -29,8 +29,8 @@ const WATCH_MS = 15_000
 export interface SharedBots extends Sharing {
   /** Another account's My Cloud has them, too, and that account waits on this computer. */
   isAnothers(): boolean
-  /** The My Clouds that have them, too, and whose accounts aren't in use. */
-  absent(): readonly string[]
+  /** The My Clouds that may have them, too, and go their own way with them. */
+  apart(): readonly string[]
   /** What was made for a bot on My Cloud alone comes to this computer. */
   bringMade(botId: string): Promise<void>
 }
@@ -115,7 +115,6 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
       ...{ place, records, read, gate, clock, now, log, t },
       isGone: () => isFarGone(move),
       isAnothers: async () => (await shared?.())?.isAnothers() === true,
-      absent: async () => (await shared?.())?.absent() ?? [],
       note: (fields) => void engine.note(id, () => fields),
       decide: () => engine.note(id, (now) => (isCalledOff(now) ? undefined : { switching: true })) !== undefined,
       onSent({ running }) {
@@ -141,8 +140,11 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
       },
       async hold() {
         const answer = await both.hold()
+        if ('busy' in answer) return answer
         // Made there since the first copy: it is switched on here once the bot is let go of, and the move begins anew.
-        if (!('busy' in answer)) await bringMade()
+        await bringMade()
+        const { apart } = await shared()
+        engine.note(id, () => ({ apart: apart() }))
         return answer
       },
     }
@@ -210,12 +212,12 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
 
   /** Each once its account is in use. Answers whether all have. */
   async function followCopies(move: PlaceMove): Promise<boolean> {
-    const { absent = [] } = move
+    const { apart = [] } = move
     const mine = whose()?.cloud.origin
-    const left = absent.filter((origin) => origin !== mine)
-    if (left.length < absent.length) {
+    const left = apart.filter((origin) => origin !== mine)
+    if (left.length < apart.length) {
       await followCopy(move, { place, records, clock, now, log, t })
-      engine.note(move.bot.id, () => ({ absent: left }))
+      engine.note(move.bot.id, () => ({ apart: left }))
     }
     return !left.length
   }
