@@ -12,6 +12,14 @@ const disabledFeatures = [
   // A process kept ready for the next page. A start has pages of its own ready, and would wait for its making.
   'SpareRendererForSitePerProcess',
 ]
+const enabledFeatures = [
+  // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.
+  'NetworkServiceInProcess2',
+  // A host can have servers of several people, each at a port: none gets the sessions of the others.
+  'EnablePortBoundCookies',
+  // A frame of somebody else's would have what the person types beside it.
+  'BlockingFocusWithoutUserActivation',
+]
 /** Nobody is there. The engine's own requests go here, since it has no switch that ends them. */
 const nowhere = '127.0.0.1:9'
 
@@ -52,9 +60,7 @@ export function engineFlags({
     '--no-default-browser-check',
     '--disable-default-apps',
     '--disable-sync',
-    // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms. A host can have servers of
-    // several people, each at a port: none gets the sessions of the others.
-    '--enable-features=NetworkServiceInProcess2,EnablePortBoundCookies',
+    `--enable-features=${enabledFeatures.join(',')}`,
     '--disable-background-networking',
     '--disable-component-update',
     `--component-updater=url-source=http://${nowhere}/`,

@@ -292,6 +292,22 @@ test('a page that renames or moves itself without end is ended, whether it answe
   innocent.close()
 })
 
+test('a frame of somebody else’s doesn’t get what the person types beside it', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const greedy =
+    '<input id="own"><script>setInterval(() => own.focus(), 10); setTimeout(() => parent.postMessage(0, "*"), 200)</script>'
+  await page.run(`new Promise((done) => {
+    addEventListener('message', () => done())
+    document.querySelector('textarea').select()
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = 'allow-scripts'
+    frame.srcdoc = ${JSON.stringify(greedy)}
+  })`)
+  await (await page.session()).send('Input.insertText', { text: 'a key' })
+  assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
+})
+
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'chosen-'))
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name)
