@@ -196,8 +196,12 @@ export function createProfiles({
       // It would write down what is typed into any field, keys too, and offer that in other sites' fields.
       autofill: { profile_enabled: false, credit_card_enabled: false },
       history: { saving_disabled: true },
-      // It would wake a site's worker after its page is gone.
-      profile: { default_content_setting_values: { background_sync: 2 } },
+      profile: {
+        // It would ask its maker about each name and password that the person signs in with.
+        password_manager_leak_detection: false,
+        // It would wake a site's worker after its page is gone.
+        default_content_setting_values: { background_sync: 2 },
+      },
       spellcheck: { dictionaries },
       translate: { enabled: false },
       // A document that a page had fetched ahead would be shown without a request, and so past every guard.
