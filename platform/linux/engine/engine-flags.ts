@@ -73,8 +73,6 @@ export function engineFlags({
     '--disable-auto-reload',
     '--hide-crash-restore-bubble',
     '--noerrdialogs',
-    // A crash would leave what the engine had in memory, such as keys from the environment, with the person's own browser.
-    '--disable-crashpad-for-testing',
     `--disable-blink-features=${withheld.join(',')}`,
     // The desktop's own dialog for printing is the one that people know.
     '--disable-print-preview',

@@ -124,7 +124,13 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const child = spawn(program as string, [...common(), ...ports, ...flags, '--no-startup-window'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
-      env: { ...process.env, PATH: [openers, process.env.PATH].join(delimiter) },
+      env: {
+        ...process.env,
+        PATH: [openers, process.env.PATH].join(delimiter),
+        // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
+        // Nobody can write there. Told to keep nothing, the engine would open no microphone.
+        BREAKPAD_DUMP_LOCATION: '/proc',
+      },
     })
     noteEngine(folder, child.pid)
     windows.follow(child.pid ?? 0)
