@@ -9,7 +9,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Page, PageEvents } from '../../pages.ts'
 import { createSurfaces } from '../display/surfaces.ts'
-import { startScreen } from '../display/test-screen.ts'
+import { startScreen, until } from '../display/test-screen.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from './blank-pages.ts'
 import type { EnginePage, EnginePages } from './engine-page.ts'
@@ -24,7 +24,8 @@ const engine = createEngine({ folder, switches: new Map(), log })
 const blanks = createBlankPages({ engine, flags: async () => [], log })
 const server = createServer((request, response) => {
   if (request.url === '/never') return
-  response.setHeader('content-type', 'text/html')
+  response.setHeader('content-type', request.url === '/worker.js' ? 'text/javascript' : 'text/html')
+  if (request.url === '/worker.js') return response.end()
   response.end(
     `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`,
   )
@@ -214,6 +215,22 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
     ['/refused', '/window', '/linked'],
   )
   for (const one of [page, ...taken]) one.close()
+})
+
+test('a site’s worker ends with its page', { timeout: 60_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/first`)
+  await page.run(
+    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)`,
+  )
+  const root = await engine.root()
+  const workers = async () => {
+    const { targetInfos } = await root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
+    return targetInfos.length
+  }
+  assert.equal(await workers(), 1)
+  page.close()
+  await until(workers, (count) => count === 0)
 })
 
 test('pages come back when the engine crashed, and nothing of its memory is kept', { timeout: 60_000 }, async () => {

@@ -44,6 +44,8 @@ export function createPages({
   const byTarget = new Map<string, KeptPage>()
   /** Blank pages on their way into a window of the app's. */
   const coming = new Set<string>()
+  /** Pages that are being closed, and the engine's context that each is in. */
+  const closing = new Map<string, string>()
   const preparers: Prepare[] = []
   const openings = createOpenings({
     make,
@@ -73,6 +75,8 @@ export function createPages({
     })
     root.on('Target.targetDestroyed', ({ targetId }) => {
       met.delete(targetId)
+      endWorkers(root, closing.get(targetId))
+      closing.delete(targetId)
       const page = byTarget.get(targetId)
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
@@ -123,7 +127,7 @@ export function createPages({
       options,
       features,
       partitionFor,
-      close: (body) => body && closeTarget(body.target),
+      close: (body) => body && closeBody(body),
       replaceBody(old, how) {
         byTarget.delete(old.target)
         if (how === 'hangs') closeTarget(old.target)
@@ -187,7 +191,8 @@ export function createPages({
   }
 
   /** What the person sees stays until there is something else, but has no more to do with the app. */
-  function retire(page: KeptPage, { target, session }: Body) {
+  function retire(page: KeptPage, body: Body) {
+    const { session } = body
     engine.root().then(
       (root) => void root.send('Target.detachFromTarget', { sessionId: session.id }),
       () => {},
@@ -206,7 +211,7 @@ export function createPages({
     }
     function end() {
       for (const off of offs.splice(0)) off()
-      closeTarget(target)
+      closeBody(body)
     }
   }
 
@@ -258,6 +263,23 @@ export function createPages({
     })
     const filter = [{ type: 'iframe' }]
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  }
+
+  function closeBody({ target, context }: Body) {
+    closing.set(target, context)
+    closeTarget(target)
+  }
+
+  /** A site's worker would go on for minutes after its page, and notify the person. It starts again when it is needed. */
+  function endWorkers(root: Session, context: string | undefined) {
+    if (!context) return
+    root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] }).then(
+      ({ targetInfos }) => {
+        for (const { targetId, browserContextId } of targetInfos)
+          if (browserContextId === context) closeTarget(targetId)
+      },
+      () => {},
+    )
   }
 
   function closeTarget(targetId: string) {
