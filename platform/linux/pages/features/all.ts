@@ -9,6 +9,7 @@ import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
+import { installing } from './installing.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
@@ -51,5 +52,6 @@ export const pageFeatures = ({
   restless,
   renaming({ engine }),
   longAddresses({ engine }),
+  installing,
   debug({ root: engine.root }),
 ]

@@ -308,6 +308,20 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
 })
 
+test('a page hears of no way to have itself installed', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const heard = await page.run(`{
+    let heard = 0
+    for (const name of ['beforeinstallprompt', 'other']) {
+      addEventListener(name, () => (heard += 1), true)
+      dispatchEvent(new Event(name))
+    }
+    heard
+  }`)
+  assert.equal(heard, 1)
+})
+
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'chosen-'))
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name)
