@@ -26,6 +26,7 @@ interface Step {
 
 /** The way home: nothing changes on either side before this computer opens. */
 const STEPS: readonly Step[] = [
+  { name: 'it is known what My Cloud never heard of', run: markUnheard },
   { name: 'everybody is quiet', run: async (move) => soon(await quietIn(move)) },
   { name: 'My Cloud rests', run: rest },
   { name: 'its backup is here', run: stage },
@@ -89,7 +90,8 @@ async function end(move: Move, stop: Stop): Promise<void> {
     return end(move, { later: 5 * MINUTE, reason: 'No quiet moment came while My Cloud waited.' })
   }
   await resume(move)
-  if (!underWay(journal.read())) forgetWritten(move)
+  const now = journal.read()
+  if (!underWay(now) && ('over' in stop || !now?.rejoin)) forgetWritten(move)
   if ('over' in stop) return void (stop.over && journal.change(stop.over))
 
   const { reason, gains } = stop
@@ -104,6 +106,15 @@ async function end(move: Move, stop: Stop): Promise<void> {
 
 const soon = (ms: number): Stop | undefined => (ms > 0 ? { soon: ms } : undefined)
 const isWanted = ({ journal, keep }: Move) => keep.on() || underWay(journal.read())
+
+/**
+ * My Cloud has everything by now, and the bots work on here while what it made is waited for. Should it end meanwhile,
+ * its backup takes the place of what is here all the same.
+ */
+async function markUnheard(move: Move) {
+  if (move.journal.read()?.rejoin) await markWritten(move)
+  return undefined
+}
 
 async function rest(move: Move, one: Try) {
   one.rest = await letRest(move)
