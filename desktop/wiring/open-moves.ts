@@ -187,8 +187,10 @@ export function openMoves(given: MovesNeeds) {
             phase === 'done' && doneAt >= since && teams.some(({ id }) => id === team.id),
         )
       },
-      stayed: () =>
-        readMoves(file('team-moves.json').read()).filter(({ phase, stopped }) => phase === 'copy' && stopped),
+      goesOn: (id) =>
+        readMoves(file('team-moves.json').read()).some(
+          ({ bot, phase, stopped }) => bot.id === id && !(phase === 'copy' && stopped),
+        ),
       written: path('written-at-home'),
       reportMove: () => tellOfMove('reportMove'),
       reportKept: () => tellOfMove('reportKept'),

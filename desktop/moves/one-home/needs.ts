@@ -137,8 +137,8 @@ export interface OneHomeNeeds {
   readonly again?: BackupHome
   /** The bots that this computer has taken on from the Cloud into teams since then. */
   readonly wentOn?: (since: number) => readonly Pick<BotMove, 'bot' | 'team'>[]
-  /** Those that it was taking there when their move was stopped. */
-  readonly stayed?: () => readonly Pick<BotMove, 'bot' | 'team'>[]
+  /** Whether it takes this bot into a team all the same, or has done so. */
+  readonly goesOn?: (botId: string) => boolean
   /** The folder for what the person writes here before that takes the place of everything. */
   readonly written?: string
   /** The backup of a Cloud that goes on. */

@@ -1,3 +1,4 @@
+import { readCloudBots } from '../../bot-moves/cloud-bots.ts'
 import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../automations.ts'
@@ -12,9 +13,8 @@ export async function switchBack(move: Move): Promise<boolean> {
   const { needs, journal, later } = move
   const on = writtenOn(move).map((key) => [key, true] as const)
   if (on.length) journal.change({ switchBack: { ...journal.read()?.switchBack, ...Object.fromEntries(on) } })
-  // The Cloud ended while it held them, and so they came home.
-  for (const stopped of needs.stayed?.() ?? []) await copyAt(needs.local, stopped).letGo()
   const { kept = false, webhooks = [], ...before } = journal.read() as OneHomeJournal
+  if (!kept) await freeHeld(move)
   const left = Object.entries(before.switchBack ?? {})
   const isBack = (await addWritten(move)) && (await switchAllOn(move, left)) && (await stopThere(move, before))
   if (!isBack) {
@@ -26,6 +26,16 @@ export async function switchBack(move: Move): Promise<boolean> {
   if (kept) await needs.settled?.().catch(() => {})
   journal.change({ switchBack: undefined, webhooks: undefined, stopThere: undefined })
   return !kept
+}
+
+/** The Cloud ended while it held them for a team, whichever computer was taking them there, and so they came home. */
+async function freeHeld({ needs }: Move) {
+  for (const { id, name, movedTo } of readCloudBots(await needs.local.json('/api/bots?messages=0'))) {
+    const { team, state, back } = movedTo ?? {}
+    // On its way to another place of the person's it is held for half an hour at most.
+    if (!team || state !== 'moving' || back || /^(computer|place)-/.test(team.id) || needs.goesOn?.(id)) continue
+    await copyAt(needs.local, { bot: { id, name }, team }).letGo()
+  }
 }
 
 /** Takes each out of the list once it is done. */
