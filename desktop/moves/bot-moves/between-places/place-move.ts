@@ -31,7 +31,7 @@ const fields = v.object({
   /** What was on there and stays off here. */
   offHere: lenient(v.object({ webhooks: names, tools: names })),
   /** The My Clouds that went their own way as it left: a copy there has yet to follow it. */
-  apart: lenient(listOf(v.string(), 50)),
+  absent: lenient(listOf(v.string(), 50)),
   /** That it arrived was told on. */
   reported: yes,
 })

@@ -144,7 +144,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
         // Made there since the first copy: it is switched on here once the bot is let go of, and the move begins anew.
         await bringMade()
         const { apart } = await shared()
-        engine.note(id, () => ({ apart: apart() }))
+        engine.note(id, () => ({ absent: apart() }))
         return answer
       },
     }
@@ -212,12 +212,12 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
 
   /** Each once its account is in use. Answers whether all have. */
   async function followCopies(move: PlaceMove): Promise<boolean> {
-    const { apart = [] } = move
+    const { absent = [] } = move
     const mine = whose()?.cloud.origin
-    const left = apart.filter((origin) => origin !== mine)
-    if (left.length < apart.length) {
+    const left = absent.filter((origin) => origin !== mine)
+    if (left.length < absent.length) {
       await followCopy(move, { place, records, clock, now, log, t })
-      engine.note(move.bot.id, () => ({ apart: left }))
+      engine.note(move.bot.id, () => ({ absent: left }))
     }
     return !left.length
   }

@@ -6,7 +6,7 @@ import { notJoined } from '../rejoin.ts'
 import { QUIET_MS } from './questions.ts'
 import { waitHere } from './rest.ts'
 import type { Stop } from './try.ts'
-import { forgetWritten, markWritten } from './written-here.ts'
+import { markFrom, whatIsHere } from './written-here.ts'
 
 const MINUTE = 60_000
 
@@ -20,12 +20,14 @@ export async function checkAgain(move: Move): Promise<Stop | undefined> {
   // Once there is no turning back, what My Cloud lacks is what was written here since, and that is kept.
   if (!before?.rejoin || underWay(before)) return undefined
   await waitHere(move)
-  // Before anything is compared: what comes from here on is added again.
-  forgetWritten(move)
-  await markWritten(move)
+  // Should My Cloud end before it has said that it has all this, what came since the last look is added again, too.
+  const here = await whatIsHere(move)
   const begun = clock.now()
   const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
-  if (report.ok || holdsAll(report)) return sinceInput(move) < clock.now() - begun ? { soon: QUIET_MS } : undefined
+  if (report.ok || holdsAll(report)) {
+    markFrom(move, here)
+    return sinceInput(move) < clock.now() - begun ? { soon: QUIET_MS } : undefined
+  }
   log(
     `one home: this computer does not come home again after all: My Cloud lacks ${gapsForLog(report)} of what it holds now`,
   )

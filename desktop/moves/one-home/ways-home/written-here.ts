@@ -38,13 +38,24 @@ type Written = NonNullable<ReturnType<typeof form>>
 /** Notes what is here and where each conversation ends, before anybody can go on with it. */
 export async function markWritten(move: Move) {
   // A try that was broken off has noted it, and somebody may have written since.
-  if (!move.needs.written || read(move)) return
+  if (!read(move)) markFrom(move, await whatIsHere(move))
+}
+
+/** As it can be noted later, once My Cloud is known to have it. */
+export async function whatIsHere(move: Move): Promise<Written | undefined> {
+  if (!move.needs.written) return undefined
   const chats = await chatsHere(move)
-  write(move, {
+  return {
     ends: Object.fromEntries(chats.map(({ threadId, last, lastId }) => [threadId, { last, lastId }])),
     pages: [],
     things: await thingsHere(move),
-  })
+  }
+}
+
+/** What came since then is added again, and nothing from before. */
+export function markFrom(move: Move, then: Written | undefined) {
+  forgetWritten(move)
+  if (then) write(move, then)
 }
 
 /** Keeps what came since. */
