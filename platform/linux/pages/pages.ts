@@ -270,13 +270,15 @@ export function createPages({
     closeTarget(target)
   }
 
-  /** A site's worker would go on for minutes after its page, and notify the person. It starts again when it is needed. */
+  /** A site's worker would go on for minutes after its last page, and notify the person. */
   function endWorkers(root: Session, context: string | undefined) {
     if (!context) return
+    const isShown = (worker: string) =>
+      [...kept.values()].some(({ page }) => URL.parse(page.url())?.origin === URL.parse(worker)?.origin)
     root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] }).then(
       ({ targetInfos }) => {
-        for (const { targetId, browserContextId } of targetInfos)
-          if (browserContextId === context) closeTarget(targetId)
+        for (const { targetId, url, browserContextId } of targetInfos)
+          if (browserContextId === context && !isShown(url)) closeTarget(targetId)
       },
       () => {},
     )
