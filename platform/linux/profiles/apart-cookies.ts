@@ -5,6 +5,9 @@ import type { LivePages } from './live-pages.ts'
 
 type Known = Map<string, Cookie>
 
+/** The engine keeps 180 cookies for all hosts of a domain, and drops the oldest: no server's may crowd out another's sign-in. */
+const most = 20
+
 /** The cookies of one session's pages. */
 export interface Jar {
   all(): Promise<Cookie[]>
@@ -53,10 +56,12 @@ export function createApartCookies({
     if (now !== run) return false
     const before = common
     common = new Map()
+    let room = most - kept.size
     for (const key of new Set([...kept.keys(), ...seen.keys()])) {
       const [ours, theirs] = [kept.get(key), seen.get(key)]
       const isTheirs = !same(theirs, before.get(key))
       const latest = isTheirs ? theirs : ours
+      if (isTheirs && !ours && room-- <= 0) continue
       if (latest) common.set(key, latest)
       if (same(ours, theirs)) continue
       const cookie = latest ?? { ...((ours ?? theirs) as Cookie), expires: 1 }
@@ -99,6 +104,10 @@ export function setFor(url: string) {
   const isSent = sentTo(new URL(url))
   return (cookie: Cookie) => !cookie.domain.startsWith('.') && isSent({ ...cookie, path: '/' })
 }
+
+/** Whether an address that gets these cookies may set one more, or changes one that it has. */
+export const hasRoom = (own: readonly Cookie[], cookie: NewCookie) =>
+  own.length < most || own.some(({ name, path }) => name === cookie.name && path === cookie.path)
 
 export const hostOnly = ({ domain: _, port: __, ...cookie }: Cookie | NewCookie) => cookie as NewCookie
 

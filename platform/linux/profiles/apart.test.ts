@@ -10,6 +10,11 @@ async function startServer() {
   const server = createServer(({ url = '', headers }, response) => {
     if (url === '/in') response.setHeader('Set-Cookie', 'sid=ana; Path=/; HttpOnly; Max-Age=9999')
     if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Path=/; Max-Age=0')
+    if (url === '/many')
+      response.setHeader(
+        'Set-Cookie',
+        Array.from({ length: 180 }, (_, at) => `a${at}=1; Path=/`),
+      )
     if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
     response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
   })
@@ -41,6 +46,15 @@ test('a page can’t use, end or choose the person’s session at another server
     fetch('/clear').then(() => fetch('${good}/out', { mode: 'no-cors', credentials: 'include' })).then(() => 0)`)
   assert.equal(await opened(good), 'sid=ana')
   assert.equal(await page.run(`localStorage.getItem('draft')`), 'Dear Ben')
+  assert.equal(await asked(good), 'sid=ana')
+})
+
+test('no server sets so many cookies that the engine drops the person’s session at another one', async () => {
+  await opened(bad)
+  await page.run(`fetch('/many').then(() => 0)`)
+  await profiles.settled()
+  assert.equal(await asked(good), 'sid=ana')
+  await fetch(`${bad}/many`)
   assert.equal(await asked(good), 'sid=ana')
 })
 

@@ -5,7 +5,7 @@ import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { runInOwnWorld } from '../pages/features/own-world.ts'
 import { createAnswers } from './answers.ts'
-import { createApartCookies, hostOnly, type Jar, setFor } from './apart-cookies.ts'
+import { createApartCookies, hasRoom, hostOnly, type Jar, setFor } from './apart-cookies.ts'
 import type { Asker } from './asks.ts'
 import { createCookies } from './cookies.ts'
 import type { createDisplayCapture } from './display-capture.ts'
@@ -119,7 +119,10 @@ export function createProfile({
       cookies: {
         list: async (url) => (await cookies.list(url)).filter(url && isApart(url) ? setFor(url) : Boolean),
       },
-      write: (url, cookie) => write(url, isApart(url) ? hostOnly(cookie) : cookie),
+      async write(url, cookie) {
+        if (!isApart(url)) return write(url, cookie)
+        return hasRoom((await all()).filter(setFor(url)), cookie) && write(url, hostOnly(cookie))
+      },
       userAgent: () => profile.userAgent(),
       changed: maybeChanged,
       fetch,
