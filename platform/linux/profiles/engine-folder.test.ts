@@ -26,14 +26,19 @@ test('with a partition that nobody needs, what its sites had answered goes', asy
   process.env.XDG_CONFIG_HOME = join(home, 'settings')
   process.env.XDG_CACHE_HOME = join(home, 'caches')
   const create = () => createEngineFolder({ folder: join(home, 'settings/engine'), log: () => {} })
-  const { settle, path, drop } = create()
-  const [kept, dropped] = ['persist:one', 'persist:other'].map((partition) => {
+  const { settle, path, keep, drop } = create()
+  const [one, other, again] = ['persist:one', 'persist:other', 'persist:again'].map((partition) => {
     settle(partition, {})
     const cache = path(partition).replace('settings', 'caches')
     mkdirSync(cache, { recursive: true })
     return cache
   })
   drop('persist:other', { used: true })
+  drop('persist:again', { used: true })
+  keep('persist:again')
   await create().sweep()
-  assert.deepEqual([existsSync(`${kept}`), existsSync(`${dropped}`)], [true, false])
+  assert.deepEqual(
+    [one, other, again].map((cache) => existsSync(`${cache}`)),
+    [true, false, true],
+  )
 })

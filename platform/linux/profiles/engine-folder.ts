@@ -50,7 +50,6 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
       const file = settingsFile(partition)
       mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-      rmSync(join(dirname(file), dropped), { force: true })
       const text = JSON.stringify(merge(stored(file), settings))
       try {
         writeFileSync(`${file}.new`, text, { mode: 0o600 })
@@ -82,6 +81,11 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
         rmSync(path, { recursive: true, force: true })
       mkdirSync(dirname(inTheWay), { recursive: true, mode: 0o700 })
       for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
+    },
+
+    /** A page is to be opened there: what it keeps is needed, also if nobody did a moment ago. */
+    keep(partition: string | undefined) {
+      rmSync(join(folder, nameOf(partition), dropped), { force: true })
     },
 
     /** Nobody needs what this partition keeps. Once the engine has used it, it goes at the next start. */

@@ -170,6 +170,7 @@ export function createProfiles({
   const roadAddress = () => `http://127.0.0.1:${road?.port}`
 
   const flags: ProfileFlags = (partition) => {
+    engineFolder.keep(partition)
     const ready = flagsOf.get(partition) ?? prepareFolder(partition)
     flagsOf.set(partition, ready)
     ready.catch(() => flagsOf.delete(partition))
