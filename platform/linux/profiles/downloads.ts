@@ -46,6 +46,7 @@ export function createDownloads({
   log: (line: string) => void
 }) {
   const events = createEmitter<{ download: Download }>()
+  const sessions = new Set<Session>()
   let left = most
   try {
     // At once: the engine's start would wait for the threads that work in the background.
@@ -55,11 +56,15 @@ export function createDownloads({
     log(`folder for downloads not ready: ${(error as Error).message}`)
   }
 
-  /** Holds for all pages of the partition. */
+  /** Holds for all pages of the partition, until any of them ends. */
+  function decide(session: Session) {
+    // Named by the engine's own id, as no two downloads share one. The protocol's types don't know of it here.
+    const kept = { behavior: 'allowAndName' as 'allow', downloadPath: folder }
+    session.send('Page.setDownloadBehavior', left > 0 ? kept : { behavior: 'deny' })
+  }
   function allow(session: Session) {
     left = most
-    // Named by the engine's own id, as no two downloads share one. The protocol's types don't know of it here.
-    session.send('Page.setDownloadBehavior', { behavior: 'allowAndName' as 'allow', downloadPath: folder })
+    decide(session)
   }
 
   return {
@@ -67,6 +72,7 @@ export function createDownloads({
 
     prepare(page: EnginePage, session: Session) {
       const running = new Map<string, (progress: Progress | undefined) => void>()
+      sessions.add(session)
       allow(session)
       runInOwnWorld(session, 'acts', acts, () => {
         if (left > 0) left = most
@@ -74,7 +80,7 @@ export function createDownloads({
       })
       session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
         left -= 1
-        if (left === 0) session.send('Page.setDownloadBehavior', { behavior: 'deny' })
+        if (left === 0) decide(session)
         const { download, progress, decided } = begin({
           ...sourceOf(frameId, url),
           page,
@@ -90,8 +96,10 @@ export function createDownloads({
         running.get(event.guid)?.(event)
         if (event.state !== 'inProgress') running.delete(event.guid)
       })
-      // Nobody tells any more how they get on.
       session.onEnd(() => {
+        sessions.delete(session)
+        for (const other of sessions.values().take(1)) decide(other)
+        // Nobody tells any more how they get on.
         for (const [guid, progress] of running) {
           progress(undefined)
           cancel(guid)

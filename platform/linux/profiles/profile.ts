@@ -87,8 +87,9 @@ export function createProfile({
     },
     listening: answers.want,
   })
+  const unfinished = `${folder.path(partition)}/Unfinished`
   const downloads = createDownloads({
-    folder: `${folder.path(partition)}/Unfinished`,
+    folder: unfinished,
     extension,
     sourceOf: answers.takeSource,
     pickSavePath,
@@ -185,6 +186,8 @@ export function createProfile({
 
   return {
     profile,
+    /** Where its downloads are written. */
+    unfinished,
     /** What the engine must find in the partition's settings at its first use. */
     begin() {
       started = true

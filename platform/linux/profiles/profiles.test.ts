@@ -235,6 +235,12 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
     assert.deepEqual(download.urls, [`http://127.0.0.1:${port}/jump`, `${site}/file`])
     assert.equal((await download.ended).state, 'completed')
 
+    // Whatever the engine was told of downloads, it forgets as soon as any page ends.
+    const other = pages.open(page.options) as EnginePage
+    const session = await other.session()
+    other.close()
+    await new Promise<void>((done) => session.onEnd(done))
+
     page.guard(() => true)
     const local = next()
     await page.run(`{

@@ -192,7 +192,8 @@ export function createProfiles({
       },
       // The engine has no say of ours in who captures the screen: see `createDisplayCapture`.
       hardware: { screen_capture_enabled: partition === screenPartition },
-      download: { prompt_for_download: false },
+      // There it saves what a page brings whose session has just ended.
+      download: { prompt_for_download: false, default_directory: get(partition).unfinished },
       credentials_enable_service: false,
       // It would write down what is typed into any field, keys too, and offer that in other sites' fields.
       autofill: { profile_enabled: false, credit_card_enabled: false },
