@@ -81,7 +81,13 @@ export function connectEngine({
     for (const id of [...sessions.keys()].reverse()) end(id)
   }
 
-  function open(id: string): Ears {
+  /** Whoever heard this session, or one below it, hears that it ended. The engine doesn't. */
+  function leave(id: string) {
+    for (const [child, { above }] of sessions) if (above === id) leave(child)
+    end(id)
+  }
+
+  function open(id: string, above?: string): Ears {
     const known = sessions.get(id)
     if (known) return known
     const ears = createEars(log)
@@ -103,17 +109,23 @@ export function connectEngine({
       on: ears.on,
       onAny: ears.onAny,
       onSend: ears.onSend,
-      below: (child: string) => open(child).session,
+      below: (child: string) => open(child, id).session,
+      leave() {
+        leave(id)
+        return open(id, above).session
+      },
       ended: () => sessions.get(id) !== opened,
       onEnd: ears.onEnd,
     }
-    const opened: Ears = { ...ears, session: session as unknown as Session }
+    const opened: Ears = { ...ears, above, session: session as unknown as Session }
     sessions.set(id, opened)
     return opened
   }
 }
 
 interface Ears extends ReturnType<typeof createEars> {
+  /** The session that it was opened below. */
+  readonly above: string | undefined
   readonly session: Session
 }
 

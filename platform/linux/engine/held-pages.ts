@@ -1,9 +1,12 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { endGroup } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import type { Session } from './session.ts'
 
 const moment = 1000
+/** Milliseconds that the engine may take to get to the next page. */
+const jam = 4000
 /** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
 const busy = 25
 
@@ -21,6 +24,17 @@ export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
   // Answered by the engine alone, once the order is on its way.
   await page.send('Target.getTargetInfo').catch(() => {})
   signal(pages, 'SIGCONT')
+}
+
+/**
+ * Ends the engine while what a page had asked for before it was left still keeps it from the next one, as thousands of
+ * cookies do for minutes. A new engine has forgotten all that, and loads what is `awaited`.
+ */
+export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () => boolean) {
+  await sleep(jam, undefined, { ref: false })
+  const pid = engine.pid()
+  // Asked to close, it would end the pages for good.
+  if (pid && awaited() && (await isKeptBusy(pid)) && awaited()) endGroup(pid)
 }
 
 async function isKeptBusy(engine: number): Promise<boolean> {

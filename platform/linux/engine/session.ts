@@ -20,6 +20,11 @@ export interface Session {
   onSend(run: (answered: Promise<unknown>) => void): Off
   /** A session that the engine opened below this one. */
   below(id: string): Session
+  /**
+   * Ends it, with all below it, for everybody here. The engine keeps to what it was told there, and is still told more by
+   * what this answers.
+   */
+  leave(): Session
   ended(): boolean
   onEnd(run: () => void): Off
 }

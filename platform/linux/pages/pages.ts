@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { PageOptions } from '../../pages.ts'
 import type { Surfaces } from '../display/surface.ts'
 import type { Engine } from '../engine/engine.ts'
+import { endBusyPage, endJammedEngine } from '../engine/held-pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { BlankPage, createBlankPages } from './blank-pages.ts'
 import type { Body, EnginePages, Prepare } from './engine-page.ts'
@@ -14,6 +15,8 @@ import { createPage, type KeptPage, type MakeFeature } from './page.ts'
 const quiet = 1000
 /** How long a page that has painted may take to be seen in its window. */
 const showing = 400
+/** How long a page that was left may keep the engine busy before the next one is seen. */
+const calm = 2000
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
 /** How often a page that gives way looks whether others load. What they have loaded takes a moment to show. */
@@ -130,7 +133,10 @@ export function createPages({
       close: (body) => body && closeBody(body),
       replaceBody(old, how) {
         byTarget.delete(old.target)
-        if (how === 'hangs') closeTarget(old.target)
+        if (how === 'hangs') {
+          closeTarget(old.target)
+          void endJammedEngine(engine, () => page.page.alive() && page.page.loading())
+        }
         page.lost()
         if (how === 'elsewhere') retire(page, old)
         embody(page)
@@ -192,11 +198,11 @@ export function createPages({
 
   /** What the person sees stays until there is something else, but has no more to do with the app. */
   function retire(page: KeptPage, body: Body) {
-    const { session } = body
-    engine.root().then(
-      (root) => void root.send('Target.detachFromTarget', { sessionId: session.id }),
-      () => {},
-    )
+    // Its guards stay: nobody lets its requests go on, and what it opens stands still.
+    const left = body.session.leave()
+    left.on('Page.javascriptDialogOpening', () => void left.send('Page.handleJavaScriptDialog', { accept: true }))
+    let isOver = false
+    void keepCalm()
     const offs = [
       page.page.on('destroyed', end),
       page.page.on('stopped', endSoon),
@@ -210,8 +216,25 @@ export function createPages({
       setTimeout(end, showing).unref()
     }
     function end() {
+      isOver = true
       for (const off of offs.splice(0)) off()
       closeBody(body)
+    }
+    /** It could keep the engine from the page that is to come. */
+    async function keepCalm() {
+      while (!isOver && !left.ended()) {
+        let answers = false
+        left.send('Runtime.evaluate', { expression: '0' }).then(
+          () => {
+            answers = true
+          },
+          () => {},
+        )
+        await sleep(calm, undefined, { ref: false })
+        if (isOver) return
+        await endBusyPage(engine, left)
+        if (!answers) await endJammedEngine(engine, () => !isOver)
+      }
     }
   }
 

@@ -58,6 +58,12 @@ test('no server sets so many cookies that the engine drops the person’s sessio
   assert.equal(await asked(good), 'sid=ana')
 })
 
+test('a page that keeps the engine busy as it is left keeps no other place away', { timeout: 60_000 }, async () => {
+  await opened(bad)
+  await page.run(`void setTimeout(() => { for (let n = 0; ; n++) document.title = n }, 100)`)
+  assert.equal(await opened(good), 'sid=ana')
+})
+
 test('a server’s page and the app’s own requests to it share one session, which ends for both', async () => {
   await opened(good)
   await page.run(`fetch('/out').then(() => 0)`)
