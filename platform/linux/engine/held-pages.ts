@@ -5,8 +5,9 @@ import type { Engine } from './engine.ts'
 import type { Session } from './session.ts'
 
 const moment = 1000
-/** Milliseconds that the engine may take to get to the next page. */
-const jam = 4000
+/** Milliseconds that the engine may take to get to the next page, and moments of work in a row that are no mere loading. */
+const jam = 3000
+const long = 3
 /** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
 const busy = 25
 
@@ -33,8 +34,9 @@ export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
 export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () => boolean) {
   await sleep(jam, undefined, { ref: false })
   const pid = engine.pid()
+  for (let looks = 0; looks < long; looks += 1) if (!pid || !awaited() || !(await isKeptBusy(pid))) return
   // Asked to close, it would end the pages for good.
-  if (pid && awaited() && (await isKeptBusy(pid)) && awaited()) endGroup(pid)
+  if (awaited()) endGroup(pid)
 }
 
 async function isKeptBusy(engine: number): Promise<boolean> {
