@@ -207,6 +207,15 @@ test('a source is asked only what a send needs', async () => {
   assert.deepEqual(asked, [])
 })
 
+test('a source that sends far more than it can have to say fills no memory', async () => {
+  const source = createSource({
+    ask: async () => new Response('{}', { headers: { 'content-length': `${2 ** 40}` } }),
+    secret: async () => ({}),
+  })
+  assert.equal(await source.bytes('/api/attachments/a1.png'), undefined)
+  await assert.rejects(source.json('/api/config'), { code: 'local' })
+})
+
 test('after another account signed in, what the Cloud before had doesn’t count as sent to its own', async (t) => {
   const { world, to, start } = await withScout(t)
   const other = await world.cloud({ name: 'Other' })

@@ -1,3 +1,4 @@
+import { readBytes, readJson } from '../../ground/requests.ts'
 import type { CallOptions } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
@@ -7,6 +8,9 @@ export type AskSource = (
   route: string,
   options: CallOptions & { readonly method: 'GET' | 'DELETE' },
 ) => Promise<Response>
+
+/** It is held in memory on its way, and whoever stands in for a server can send without end. */
+const MOST_BYTES = 256 * 2 ** 20
 
 const BOT = '[\\w-]{1,128}'
 const SKILL = '[a-z0-9-]{1,64}'
@@ -61,14 +65,14 @@ export function createSource({
       const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
       const answer = await ask(asked, { ...options, method: 'GET' }).catch(() => undefined)
       if (!answer?.ok) throw noAnswerHere()
-      return answer.json().catch(() => {
-        throw noAnswerHere()
-      })
+      const said = await jsonOf(answer)
+      if (said === undefined) throw noAnswerHere()
+      return said
     },
     async bytes(route) {
       check(route, route.replace(ONE_BOT, ''))
       const answer = await ask(route, { method: 'GET' })
-      return answer.ok ? answer.bytes() : undefined
+      return answer.ok ? readBytes(answer, MOST_BYTES) : undefined
     },
     async remove(route) {
       check(route)
@@ -77,6 +81,12 @@ export function createSource({
     },
     secret,
   }
+}
+
+/** What a source says; nothing when it is no JSON, or far more than it can have to say. */
+export async function jsonOf(answer: Response): Promise<unknown> {
+  const read = await readJson(answer, MOST_BYTES).catch(() => 'broken off')
+  return typeof read === 'string' ? undefined : read.json
 }
 
 function check(...forms: string[]) {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import { fileBot } from '../../cloud-send/bot-file.ts'
-import type { AskSource } from '../../cloud-send/source.ts'
+import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { OtherEnd } from './move-place.ts'
 
@@ -53,7 +53,7 @@ export const botOnlySource =
     const answer = await ask(route, options)
     const narrow = NARROWED[path]
     if (!answer.ok || !narrow) return answer
-    const said: unknown = await answer.json().catch(() => null)
+    const said = (await jsonOf(answer)) ?? null
     return Response.json(isRecord(said) ? narrow(said) : said)
   }
 
