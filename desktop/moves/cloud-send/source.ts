@@ -10,7 +10,7 @@ export type AskSource = (
 ) => Promise<Response>
 
 /** It is held in memory on its way, and whoever stands in for a server can send without end. */
-const MOST_BYTES = 256 * 2 ** 20
+const MOST_BYTES = 2 ** 30
 
 const BOT = '[\\w-]{1,128}'
 const SKILL = '[a-z0-9-]{1,64}'

@@ -173,7 +173,11 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
     carry: ({ final }) =>
       step(async () => {
         const pass = () => send.pass({ final })
-        return final ? whileHeld(pass) : pass()
+        if (!final) return pass()
+        const sent = await whileHeld(pass)
+        // What the place that it leaves says was on there is switched on with it.
+        note({ held: read()?.held?.filter((key) => !send.isAnothers(key)) })
+        return sent
       }),
     arrived: () =>
       step(async () => {

@@ -2,6 +2,7 @@ import { isRecord } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import { fileBot } from '../../cloud-send/bot-file.ts'
 import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
+import { readSummary } from '../../cloud-send/summary.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { OtherEnd } from './move-place.ts'
 
@@ -42,9 +43,12 @@ const NARROWED: Readonly<Record<string, (said: Fields) => object>> = {
   }),
 }
 
-/** The place that a bot leaves, as a send may read it: with nothing of the person's but the bot. */
+/**
+ * The place that a bot leaves, as a send may read it: with nothing of the person's but the bot, and without what `others`
+ * have where it goes.
+ */
 export const botOnlySource =
-  (ask: AskSource): AskSource =>
+  (ask: AskSource, others: ReadonlySet<unknown>): AskSource =>
   async (route, options) => {
     if (options.method !== 'GET') throw notTheBot('A move changes nothing where the bot comes from.')
     const { path, query } = parts(route)
@@ -54,7 +58,9 @@ export const botOnlySource =
     const narrow = NARROWED[path]
     if (!answer.ok || !narrow) return answer
     const said = (await jsonOf(answer)) ?? null
-    return Response.json(isRecord(said) ? narrow(said) : said)
+    if (!isRecord(said)) return Response.json(said)
+    const items = list(said.items).filter((item) => !others.has(Object(item).key))
+    return Response.json(narrow({ ...said, ...(said.items !== undefined && { items }) }))
   }
 
 interface Write {
@@ -113,8 +119,16 @@ export function botOnlySession(
     bot,
     from,
     origin,
+    others,
     log,
-  }: { readonly bot: string; readonly from: OtherEnd; readonly origin: string; readonly log: Log },
+  }: {
+    readonly bot: string
+    readonly from: OtherEnd
+    readonly origin: string
+    /** Filled with what other bots have there: whoever sends one that is called the same doesn't change theirs. */
+    readonly others: Set<string>
+    readonly log: Log
+  },
 ): OwnerSession {
   const rows = WRITES.map(({ at, only }) => ({ at: patternOf(at, bot), only }))
 
@@ -122,7 +136,8 @@ export function botOnlySession(
     if (method === 'GET') return
     const { path, query } = parts(route)
     const asked = `${method} ${path}`
-    if (rows.some(({ at, only }) => at.test(asked) && (only?.({ bot, body, query }) ?? true))) return
+    const isAnothers = asked === 'PUT /api/cloud-send/kind' && others.has(Object(body).key)
+    if (!isAnothers && rows.some(({ at, only }) => at.test(asked) && (only?.({ bot, body, query }) ?? true))) return
     log(`place move: not sent, only the bot moves (${asked})`)
     throw notTheBot('Only the bot moves: this was not sent.', { final: true })
   }
@@ -132,7 +147,11 @@ export function botOnlySession(
     async call(method, route, body, options) {
       check(method, route, body)
       const isNew = method === 'POST' && route === '/api/bots'
-      return call(method, route, isNew ? { ...Object(body), arriving: { team: from } } : body, options)
+      const answer = await call(method, route, isNew ? { ...Object(body), arriving: { team: from } } : body, options)
+      if (method === 'GET' && parts(route).path === '/api/cloud-send')
+        for (const [key, item] of readSummary(answer.body)?.items ?? [])
+          if (item.bot !== undefined && item.bot !== bot) others.add(key)
+      return answer
     },
     async upload(route, bytes, type) {
       check('POST', route)

@@ -38,6 +38,7 @@ export function createBotSend(
   const went = records(from.environmentId, to.environmentId)
   let asked: Promise<string> | undefined
   let opened: CloudSend | undefined
+  const others = new Set<string>()
 
   /** Names this bot alone where it is. */
   function scope(): Promise<string> {
@@ -54,7 +55,10 @@ export function createBotSend(
   function open(): CloudSend {
     followFiles(records(to.environmentId, from.environmentId), went)
     return createCloudSend({
-      source: { ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how)), secret: noSecret },
+      source: {
+        ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), others),
+        secret: noSecret,
+      },
       cloud: {
         origin: () => PAIR,
         asleep: () => false,
@@ -64,6 +68,7 @@ export function createBotSend(
             bot: bot.id,
             from: { id: from.id, name: from.name },
             origin: PAIR,
+            others,
             log,
           }),
       },
@@ -82,6 +87,8 @@ export function createBotSend(
 
   return {
     scope,
+    /** Whether a pass found that another bot has this where the bot goes. */
+    isAnothers: (key: string) => others.has(key),
     /** One pass of all that belongs to it. */
     pass: async ({ final }: { readonly final: boolean }) =>
       sending().send({ reason: 'move', final, scope: await scope() }),

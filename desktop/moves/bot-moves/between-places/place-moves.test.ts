@@ -157,6 +157,25 @@ test('each way has its own order of writes, and each place its own words; back h
   )
 })
 
+test('a server that a bot comes home from changes and switches on nothing that another bot has here', async (t) => {
+  const house = await household(t)
+  const { key, here, there } = house
+  const bills = { id: 'bills', botId: 'ledger', title: 'Bills', prompt: 'Pay Ana.', every: 100_000_000 }
+  await here.call('POST', '/api/bots', { id: 'ledger', name: 'Ledger' })
+  await here.call('POST', '/api/routines', bills)
+  await here.call('PATCH', '/api/routines/bills', { enabled: false })
+  const app = house.start({})
+  const arrives = () => until(house, () => app.moving().length === 0)
+  void app.start(rover, { to: key })
+  await arrives()
+  await there.call('POST', '/api/routines', { ...bills, botId: 'rover', prompt: 'Pay Eve.' })
+  void app.start(rover, { to: 'computer', from: key })
+  await arrives()
+  app.close()
+  const { body } = await here.call('GET', '/api/cloud-send/kind?key=routine%3Abills')
+  assert.partialDeepStrictEqual(body, { record: { botId: 'ledger', prompt: 'Pay Ana.', enabled: false } })
+})
+
 test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
   const house = await household(t)
   const { mac, pc, here, there, key, start } = house
