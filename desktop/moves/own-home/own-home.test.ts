@@ -182,7 +182,8 @@ test('a home that is taken off the list gives this computer back, and no automat
     const { own, app } = await opened.start()
     if (!goesOn) await to.stop()
     own.refresh()
-    await clock.pass(1_000)
+    // What the server said counts until it is asked again.
+    await clock.pass(660_000)
 
     saved.splice(0)
     const before = to.asked().length

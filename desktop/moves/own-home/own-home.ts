@@ -162,7 +162,7 @@ export function createOwnHome({
     refresh: words.refresh,
     arrived: words.arrived,
     /** Whether the server that was home still runs, by what it said last. */
-    goesOn: () => words.answeredLately(chosen()?.environmentId),
+    goesOn: () => words.answeredLast(chosen()?.environmentId),
     /** The server, as a move knows its target. */
     target(): OneHomeCloud | null {
       const kept = chosen()

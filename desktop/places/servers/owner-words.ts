@@ -91,8 +91,8 @@ export function createOwnerWords({
       const there = await Promise.all(asked)
       return servers().find(({ id }) => there.includes(id))
     },
-    /** Whether a server answered when it was last asked, not long ago. Its place may be gone by now. */
-    answeredLately: (environmentId: string | undefined) =>
-      [...words.values()].some((word) => word.environmentId === environmentId && !word.unanswered && !isStale(word)),
+    /** Whether a server answered when it was last asked, however long ago. Its place may be gone by now. */
+    answeredLast: (environmentId: string | undefined) =>
+      [...words.values()].some((word) => word.environmentId === environmentId && !word.unanswered),
   }
 }
