@@ -172,7 +172,8 @@ test('a home stays home while the list of places is broken, and at a new address
 })
 
 test('a home that is taken off the list gives this computer back, and no automation runs at both', async (t) => {
-  for (const goesOn of [true, false]) {
+  for (const said of ['answered', 'unanswered', 'unasked since the app began']) {
+    const goesOn = said !== 'unanswered'
     const opened = await garage(t)
     const { saved, to, here, clock } = opened
     const routine = { id: 'r1', botId: 'scout', title: 'r1', prompt: 'Look.', every: 86_400_000 }
@@ -181,7 +182,7 @@ test('a home that is taken off the list gives this computer back, and no automat
     await moveThere(opened)
     const { own, app } = await opened.start()
     if (!goesOn) await to.stop()
-    own.refresh()
+    if (!said.startsWith('unasked')) own.refresh()
     // What the server said counts until it is asked again.
     await clock.pass(660_000)
 
@@ -190,7 +191,7 @@ test('a home that is taken off the list gives this computer back, and no automat
     own.look()
     await app.goOn(() => !own.active())
     const { phase, elsewhere } = app.journal() ?? {}
-    assert.deepEqual([phase, elsewhere?.name], ['back', goesOn ? 'Garage server' : undefined])
+    assert.deepEqual([phase, elsewhere?.name], ['back', goesOn ? 'Garage server' : undefined], said)
     assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
     assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, !goesOn)
     assert.equal(to.asked().length, before, 'nothing is asked of the server')

@@ -161,8 +161,11 @@ export function createOwnHome({
       words.owns(place) && !chosen() && ifPossible(() => !isUnderWay() && !movingToCloud()) === true,
     refresh: words.refresh,
     arrived: words.arrived,
-    /** Whether the server that was home still runs, by what it said last. */
-    goesOn: () => words.answeredLast(chosen()?.environmentId),
+    /** Whether the server that was home may still run, by what it said last. */
+    goesOn() {
+      const kept = chosen()
+      return kept !== null && words.mayGoOn(kept)
+    },
     /** The server, as a move knows its target. */
     target(): OneHomeCloud | null {
       const kept = chosen()

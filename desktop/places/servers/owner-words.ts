@@ -91,8 +91,12 @@ export function createOwnerWords({
       const there = await Promise.all(asked)
       return servers().find(({ id }) => there.includes(id))
     },
-    /** Whether a server answered when it was last asked, however long ago. Its place may be gone by now. */
-    answeredLast: (environmentId: string | undefined) =>
+    /**
+     * Whether a server may still run: all but one that didn't answer when it was last asked, however long ago. Its place
+     * may be gone by now, and with it whoever could be asked.
+     */
+    mayGoOn: ({ id, environmentId }: { readonly id: string; readonly environmentId: string }) =>
+      !words.get(id)?.unanswered ||
       [...words.values()].some((word) => word.environmentId === environmentId && !word.unanswered),
   }
 }
