@@ -34,12 +34,15 @@ const OF_ALL: Share = {
   tooMuch: 'My Cloud has no room for some of what your bots learned about you.',
 }
 
-/** Adds what the bots remember to what they remember on the Cloud. One that fails keeps no other from going. */
-export async function sendMemory(pass: Pass) {
+/** Adds what the bots remember to what they remember on the Cloud, and what they share. */
+export const sendMemory = (pass: Pass) => sendMemoryOf(pass, [OF_ALL])
+
+/** Adds what each bot remembers by itself. One that fails keeps no other from going. */
+export async function sendMemoryOf(pass: Pass, more: readonly Share[] = []) {
   const { result } = pass
   result.memory = 0
   const bots = await pass.movedBots()
-  for (const share of [...bots.map(({ id, name }) => ofBot(id, name)), OF_ALL]) {
+  for (const share of [...bots.map(({ id, name }) => ofBot(id, name)), ...more]) {
     try {
       await merge(pass, share)
     } catch (error) {

@@ -144,7 +144,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       await tick()
       if (isSharing() && since.records === NEVER) throw new Error("My Cloud isn't in step yet.")
     },
-    /** What was made for a bot on My Cloud alone comes here, too. Fails while that can't be. */
+    /** What was made for a bot on My Cloud alone, and what it wrote there, comes here, too. Fails while that can't be. */
     async bringMade(bot: string) {
       if (!isSharing()) return
       const failed = await needs.send.bringMade(await needs.session(), sessionHere(needs.local), bot)

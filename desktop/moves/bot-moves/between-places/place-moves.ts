@@ -31,7 +31,7 @@ export interface SharedBots extends Sharing {
   isAnothers(): boolean
   /** The My Clouds that may have them, too, and go their own way with them. */
   apart(): readonly string[]
-  /** What was made for a bot on My Cloud alone comes to this computer. */
+  /** What was made for a bot on My Cloud alone, and what it wrote there, comes to this computer. */
   bringMade(botId: string): Promise<void>
 }
 

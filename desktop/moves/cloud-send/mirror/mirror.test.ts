@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { hash } from 'node:crypto'
 import { type TestContext, test } from 'node:test'
 import { sendBetween } from '../../../../test/support/send-between.ts'
 import { createCarriers } from '../carriers.ts'
@@ -156,4 +157,46 @@ test('what was made on My Cloud for a bot that is about to leave comes here once
   assert.deepEqual([await bring(), await on(here)], [['late'], []])
   await here.call('DELETE', '/api/bot-moves/scout')
   assert.deepEqual([await bring(), await on(here)], [[], ['late', 'mine']])
+})
+
+test('what a bot that is about to leave wrote on My Cloud comes here, and nothing old with it', async (t) => {
+  const { here, there, start } = await withScout(t)
+  const { mirror, bringMade } = await start()
+  const write = (side: typeof here, name: string, text: string, expect = '') => {
+    const about = {
+      path: `workspaces/scout/${name}`,
+      size: `${text.length}`,
+      sha256: hash('sha256', text),
+      offset: '0',
+    }
+    const query = new URLSearchParams({ ...about, ...(expect && { expect: hash('sha256', expect) }) })
+    return side.upload(`/api/cloud-send/files?${query}`, Buffer.from(text), 'application/octet-stream')
+  }
+  await write(here, 'plan.md', 'old')
+  await write(here, 'draft.md', 'draft')
+  await write(here, 'both.md', 'both')
+  await mirror({ records: true, memory: true, files: true })
+  await write(here, 'plan.md', 'new', 'old')
+  await write(there, 'draft.md', 'better', 'draft')
+  await write(here, 'both.md', 'mine', 'both')
+  await write(there, 'both.md', 'theirs', 'both')
+  await write(there, 'trip.md', 'Rome')
+  const note = { path: 'MEMORY.md', text: 'Likes trains.' }
+  await there.call('PUT', '/api/bots/scout/memory/file', note)
+  const team = { id: 'place-s0a1b2c3d', name: 'Garage' }
+  await here.call('POST', '/api/bot-moves/scout', { v: 1, state: 'moving', team })
+
+  for (const _ of ['once', 'again']) assert.deepEqual(await bringMade(there, here, 'scout'), [])
+  const { files } = Object((await here.call('GET', '/api/cloud-send/files?bot=scout')).body)
+  assert.deepEqual(
+    files.map(({ path, sha256 }: { path: string; sha256: string }) => [path.split('/').at(-1), sha256]).sort(),
+    Object.entries({
+      'both (My Cloud).md': 'theirs',
+      'both.md': 'mine',
+      'draft.md': 'better',
+      'plan.md': 'new',
+      'trip.md': 'Rome',
+    }).map(([name, text]) => [name, hash('sha256', text)]),
+  )
+  assert.deepEqual(Object((await here.call('GET', '/api/cloud-send/memory?bot=scout')).body).files, [note])
 })

@@ -21,6 +21,7 @@ import { readSummary } from '../summary.ts'
 import { OUTDATED_FOR_MOVE } from '../takes-move.ts'
 import { alignSwitches, isSwitched, livesElsewhere, onHere, stopDeleted, switchOff } from './automations.ts'
 import { bringMade } from './bring-made.ts'
+import { bringWritten } from './bring-written.ts'
 import { type MayRunHere, mayRunAlone, mayRunBesideOthers } from './may-run-here.ts'
 
 /** In this order. App events aren't among them: only one side can collect them. Nor is anything secret. */
@@ -104,15 +105,19 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
     },
 
     /**
-     * What was made there alone comes to this computer: all of it once My Cloud has ended, or what belongs to one bot.
-     * Answers what didn't.
+     * What was made there alone comes to this computer: all of it once My Cloud has ended, or what belongs to one bot, with
+     * what that wrote there. Answers what didn't.
      */
     bringMade: (from: OwnerSession, into: OwnerSession, bot?: string): Promise<readonly SendFailure[]> =>
       quietly(async () => {
         const { here, there } = await lookAtBoth(from)
-        const sent = (key: string) => record(from.origin).get('sent', key) !== undefined
-        const wayHome = record(`${from.origin} home`)
-        return bringMade({ from, here: here.items, there, into, sent, record: wayHome, bot, t })
+        const went = record(from.origin)
+        const sent = (key: string) => went.get('sent', key) !== undefined
+        const about = { from, into, here: here.items, record: record(`${from.origin} home`), t }
+        const failed = await bringMade({ ...about, there, sent, bot })
+        if (bot === undefined) return failed
+        const wentThere = (path: string) => went.get('files', path)
+        return [...failed, ...(await bringWritten({ ...about, there: there.items, wentThere, carriers, bot }))]
       }),
   }
 
