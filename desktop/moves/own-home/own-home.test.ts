@@ -28,7 +28,7 @@ async function openGarage(home: string) {
   const saved: EnvironmentEntry[] = [{ id: 'g', kind: 'remote', name: 'Garage server', origin: to.origin }]
   const state = { whole: true, movingToCloud: false, version: '1.0.0', whileAsked() {} }
   /** The server answers at its new address, too. */
-  const fetch: Fetch = (url, init) => {
+  const fetch: Fetch = async (url, init) => {
     state.whileAsked()
     return world.fetch(url.replace(NEW_ADDRESS, to.origin), init)
   }
@@ -172,7 +172,7 @@ test('a home stays home while the list of places is broken, and at a new address
 })
 
 test('a home that is taken off the list gives this computer back, and no automation runs at both', async (t) => {
-  for (const said of ['answered', 'unanswered', 'unasked since the app began']) {
+  for (const said of ['answered', 'unanswered', 'unasked since the app began', 'asked without a network']) {
     const goesOn = said !== 'unanswered'
     const opened = await garage(t)
     const { saved, to, here, clock } = opened
@@ -182,6 +182,10 @@ test('a home that is taken off the list gives this computer back, and no automat
     await moveThere(opened)
     const { own, app } = await opened.start()
     if (!goesOn) await to.stop()
+    if (said.endsWith('network'))
+      opened.state.whileAsked = () => {
+        throw new TypeError('fetch failed', { cause: { code: 'ENETUNREACH' } })
+      }
     if (!said.startsWith('unasked')) own.refresh()
     // What the server said counts until it is asked again.
     await clock.pass(660_000)

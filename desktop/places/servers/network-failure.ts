@@ -10,9 +10,14 @@ const signs: readonly [FailureKind, RegExp][] = [
 ]
 
 /** Why a request got no answer. */
-export function failureKind(error: unknown): FailureKind {
+export const failureKind = (error: unknown): FailureKind =>
+  signs.find(([, sign]) => sign.test(textOf(error)))?.[0] ?? 'unreachable'
+
+/** Whether it got none because this computer has no network, which says nothing of the server. */
+export const isOffline = (error: unknown) => /ENETUNREACH|ENETDOWN|EAI_AGAIN/.test(textOf(error))
+
+function textOf(error: unknown): string {
   const { message, name, cause } = Object(error)
   const { code, message: reason } = Object(cause)
-  const text = [message, code, reason, name].join(' ')
-  return signs.find(([, sign]) => sign.test(text))?.[0] ?? 'unreachable'
+  return [message, code, reason, name].join(' ')
 }

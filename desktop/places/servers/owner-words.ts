@@ -1,9 +1,11 @@
 import { realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
+import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
 import { isAble, whoAnswers } from '../places-together/who-answers.ts'
+import { isOffline } from './network-failure.ts'
 import { askServer, type OwnServerNeeds } from './own-server.ts'
 
 const KNOWN_MS = 600_000
@@ -16,6 +18,8 @@ interface Word {
   readonly environmentId?: string | undefined
   readonly at: number
   readonly unanswered?: true
+  /** It was silent when this computer last had a network. */
+  readonly silent?: boolean | undefined
 }
 
 /** What each saved server last said about whose it is. Kept for as long as the app runs, and never waited for. */
@@ -49,15 +53,22 @@ export function createOwnerWords({
   async function hear(place: RemoteEntry) {
     const { id, name, origin } = place
     const last = words.get(id)
+    let offline = false
+    const fetch: Fetch = (url, init) =>
+      needs.fetch(url, init).catch((error) => {
+        offline = isOffline(error)
+        throw error
+      })
     try {
-      const word = await askServer(origin, needs, expected(place))
+      const word = await askServer(origin, { ...needs, fetch }, expected(place))
       const server = word === 'other-server' ? undefined : word
       const own = server?.whose === 'own' && isAble(server, 'move')
       words.set(id, { own, environmentId: server?.environmentId, at: clock.now() })
       if (own !== last?.own) changed()
     } catch (error) {
       log(`own home: ${name} did not say who owns it (${reasonOf(error)})`)
-      words.set(id, { own: false, environmentId: last?.environmentId, at: clock.now(), unanswered: true })
+      const silent = offline ? last?.silent : true
+      words.set(id, { own: false, environmentId: last?.environmentId, at: clock.now(), unanswered: true, silent })
       if (last?.own) changed()
     }
   }
@@ -92,11 +103,11 @@ export function createOwnerWords({
       return servers().find(({ id }) => there.includes(id))
     },
     /**
-     * Whether a server may still run: all but one that didn't answer when it was last asked, however long ago. Its place
-     * may be gone by now, and with it whoever could be asked.
+     * Whether a server may still run: all but one that was silent when it was last asked, however long ago. Its place may
+     * be gone by now, and with it whoever could be asked.
      */
     mayGoOn: ({ id, environmentId }: { readonly id: string; readonly environmentId: string }) =>
-      !words.get(id)?.unanswered ||
-      [...words.values()].some((word) => word.environmentId === environmentId && !word.unanswered),
+      !words.get(id)?.silent ||
+      [...words.values()].some((word) => word.environmentId === environmentId && !word.silent),
   }
 }
