@@ -11,6 +11,10 @@ const disabledFeatures = [
   'TranslateRankerEnforcement',
   // A process kept ready for the next page. A start has pages of its own ready, and would wait for its making.
   'SpareRendererForSitePerProcess',
+  // Other programs, and whoever sees the locked screen, would be told the title of a page that plays something.
+  'HardwareMediaKeyHandling',
+  // It opens a sheet of the engine's own over the window.
+  'WebPayments',
 ]
 const enabledFeatures = [
   // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.
