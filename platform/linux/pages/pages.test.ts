@@ -25,7 +25,7 @@ const blanks = createBlankPages({ engine, flags: async () => [], log })
 const server = createServer((request, response) => {
   if (request.url === '/never') return
   response.setHeader('content-type', request.url === '/worker.js' ? 'text/javascript' : 'text/html')
-  if (request.url === '/worker.js') return response.end()
+  if (request.url === '/worker.js') return response.end('globalThis.postMessage?.(0)')
   response.end(
     `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`,
   )
@@ -215,6 +215,13 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
     ['/refused', '/window', '/linked'],
   )
   for (const one of [page, ...taken]) one.close()
+})
+
+test('a page’s own workers run', { timeout: 20_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/first`)
+  await page.run(`new Promise((done) => { new Worker('/worker.js').onmessage = () => done(0) })`)
+  page.close()
 })
 
 test('a site’s worker ends with its page', { timeout: 60_000 }, async () => {

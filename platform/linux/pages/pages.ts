@@ -279,12 +279,14 @@ export function createPages({
     page.prepare(session, kind)
     openings.follow(page, session)
     for (const run of preparers) run(page.page, session, kind)
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type } }) => {
       const below = session.below(sessionId)
-      prepare(page, below, 'frame')
+      if (type === 'iframe') prepare(page, below, 'frame')
       below.send('Runtime.runIfWaitingForDebugger')
+      if (type === 'worker') session.send('Target.detachFromTarget', { sessionId })
     })
-    const filter = [{ type: 'iframe' }]
+    // Its workers stand still at their start too, whether they are told of or not.
+    const filter = [{ type: 'iframe' }, { type: 'worker' }]
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
   }
 
