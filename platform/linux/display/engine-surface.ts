@@ -11,6 +11,8 @@ export interface EngineSurface extends Surface {
   parent(): number
   /** To be told of the person's presses on it. */
   pressed(): void
+  /** To be told of a dialog for its page. */
+  dialogOpened(closed: Promise<void>): void
   /** Told once, soon after the engine closed it. */
   onGone(run: () => void): Off
 }
@@ -49,6 +51,7 @@ export function createEngineSurface({
   let focused = false
   let told = ''
   let offParent: Off | undefined
+  let dialog: Promise<void> | undefined
   /** The next engine may give a window of its own the same number. */
   let gone = false
 
@@ -97,10 +100,17 @@ export function createEngineSurface({
     onPress: (run) => events.on('press', run),
     onChosen: (run) => events.on('chosen', run),
     onGone: (run) => events.on('gone', run),
+    dialog: () => dialog,
     parent: () => parent,
     pressed() {
       events.emit('press', undefined)
       events.emit('chosen', undefined)
+    },
+    dialogOpened(closed) {
+      dialog = closed
+      closed.then(() => {
+        if (dialog === closed) dialog = undefined
+      })
     },
   }
 

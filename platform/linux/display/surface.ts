@@ -33,6 +33,8 @@ export interface Surface {
   onPress(run: () => void): Off
   /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */
   onChosen(run: () => void): Off
+  /** Settles when the engine's dialog for this page, such as the one for printing, is closed; undefined without one. */
+  dialog(): Promise<void> | undefined
 }
 
 export interface Surfaces {

@@ -65,14 +65,23 @@ export async function createSurfaces({
     const { PropertyChange, StructureNotify } = x11.eventMask
     X.ChangeWindowAttributes(id, { overrideRedirect: false, eventMask: PropertyChange | StructureNotify })
     X.ReparentWindow(id, root, 0, 0)
-    const off = display.on(id, async ({ name, atom }) => {
-      if (name === 'DestroyNotify') return off()
-      if (atom !== X.atoms.WM_TRANSIENT_FOR) return
-      // It wants to stay above the page's own window, which no window manager knows.
-      const page = (await display.property(id, atom))?.readUInt32LE() ?? 0
-      const window = caught.get(page)?.parent()
-      if (window) display.setNumbers(id, atom, X.atoms.WINDOW, [window])
+    const closed = Promise.withResolvers<void>()
+    const off = display.on(id, ({ name, atom }) => {
+      if (name === 'PropertyNotify' && atom === X.atoms.WM_TRANSIENT_FOR) findPage()
+      if (name !== 'DestroyNotify') return
+      closed.resolve()
+      off()
     })
+    // It may have said so before anybody listened.
+    findPage()
+
+    async function findPage() {
+      const page = caught.get((await display.property(id, X.atoms.WM_TRANSIENT_FOR))?.readUInt32LE() ?? 0)
+      if (!page) return
+      page.dialogOpened(closed.promise)
+      // It wants to stay above the page's own window, which no window manager knows.
+      display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [page.parent()])
+    }
   }
 
   async function match(id: number) {

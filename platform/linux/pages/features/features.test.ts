@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -267,6 +268,30 @@ test('a page that stops answering is told of, and so is its return', async () =>
     () => told.join(),
     (all) => all.startsWith('hung,back-again'),
   )
+})
+
+test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  const told: string[] = []
+  page.on('hung', () => told.push('hung'))
+  const dialog = ['search', '--onlyvisible', '--name', '^Print$']
+  const isOpen = () => spawnSync('xdotool', dialog).status === 0
+  await page.run(`void setTimeout(() => { print(); const end = Date.now() + 2500; while (Date.now() < end); })`)
+  await until(isOpen, Boolean)
+  const answer = page.run('1').then(() => told.push('answered'))
+  await new Promise((waited) => setTimeout(waited, 1500))
+  assert.deepEqual(told, [])
+  await until(
+    () => {
+      // It takes keys only a moment after it can be seen.
+      spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
+      return isOpen()
+    },
+    (open) => !open,
+  )
+  await answer
+  assert.deepEqual(told, ['hung', 'answered'])
 })
 
 test('a page that renames or moves itself without end is ended, whether it answers or not, and no other that is at work', async () => {

@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Surface } from '../../display/surface.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { createEachSession } from './each-session.ts'
 
@@ -8,6 +10,7 @@ import { createEachSession } from './each-session.ts'
 export const health =
   ({ patience }: { patience: number }) =>
   ({ page, events }: FeatureHost): Feature => {
+    let surface: Surface | undefined
     let asking = false
     const calls = createEachSession((session) =>
       session.onSend((answered) => {
@@ -17,7 +20,10 @@ export const health =
     )
     const begin = () => {
       calls.want()
-      page.onBody(({ surface }) => surface.onPress(ask))
+      page.onBody((body) => {
+        surface = body.surface
+        surface.onPress(ask)
+      })
     }
     events.whenHeard('hung', begin)
 
@@ -31,19 +37,20 @@ export const health =
     async function ask() {
       if (asking) return
       asking = true
-      let hung = false
-      const limit = setTimeout(() => {
-        hung = true
-        events.emit('hung', undefined)
-      }, patience).unref()
+      const answer = page.session().then((session) => session.send('Runtime.evaluate', { expression: '0' }))
+      const inTime = () => Promise.race([answer.then(() => true), sleep(patience, false, { ref: false })])
       try {
-        const session = await page.session()
-        await session.send('Runtime.evaluate', { expression: '0' })
-        if (hung) events.emit('back-again', undefined)
+        if (await inTime()) return
+        // A page stands still while the person is asked how to print it. One that has them asked without end hangs, too.
+        const dialog = surface?.dialog()
+        await dialog
+        if (dialog && (await inTime())) return
+        events.emit('hung', undefined)
+        await answer
+        events.emit('back-again', undefined)
       } catch {
         // Gone, which is told elsewhere.
       } finally {
-        clearTimeout(limit)
         asking = false
       }
     }
