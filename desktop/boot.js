@@ -24,12 +24,14 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import product from '../package.json' with { type: 'json' }
-import { configFolder } from '../platform/linux/life/config-folder.js'
+import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
+import { becomeHomeOwner } from '../platform/linux/life/home-owner.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
 const { env } = process
+becomeHomeOwner(env)
 
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
 // less for as long as it runs.
@@ -49,6 +51,7 @@ env.UV_THREADPOOL_SIZE ??= '64'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const packaged = env.KIV_DEVELOPMENT !== '1'
 const userData = join(configFolder(env), product.productName)
+makePrivate(userData)
 const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env })
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status

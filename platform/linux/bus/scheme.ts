@@ -82,8 +82,9 @@ function replace(path: string, change: (text: string) => string) {
   const text = change(old ?? '')
   if (text === old) return
   const file = old === undefined ? path : realpathSync(path)
-  mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(`${file}.new`, text, { flush: true })
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  // Nobody else may say what a link starts, even where a session lets everybody write to new files.
+  writeFileSync(`${file}.new`, text, { flush: true, mode: 0o644 })
   renameSync(`${file}.new`, file)
 }
 
