@@ -132,6 +132,11 @@ export function createProfile({
     async clear(what) {
       const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'
       await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
+      // What the engine keeps of a site's answers by itself. That of a part goes with its folder.
+      if (!part && (what.kinds?.includes('cache-storage') ?? true)) {
+        const origins = JSON.stringify([what.origin])
+        await extension(`chrome.browsingData.remove({ origins: ${origins} }, { cache: true })`)
+      }
       cleared(what.origin)
       maybeChanged()
       if (part) pages.rest()

@@ -27,6 +27,7 @@ const server = createServer(({ url = '', headers }, response) => {
     response.writeHead(200, { 'Content-Type': 'application/zip' })
     return response.write('a'.repeat(100_000))
   }
+  if (url === '/lasting') response.setHeader('Cache-Control', 'max-age=1000')
   if (url === '/worker.js') return response.setHeader('Content-Type', 'text/javascript').end()
   response.setHeader('Content-Type', 'text/html').end('<title>Page</title><body>')
 }).on('upgrade', ({ url = '', headers }, socket) => {
@@ -91,12 +92,16 @@ test('cookies belong to one session, and the app shares them with its pages', as
   await clear({ origin: site, kinds: ['local-storage'] })
   assert.equal(await own.run(`localStorage.getItem('a')`), null)
   assert.equal((await cookies.list(site)).length, 1)
+  const askTwice = `fetch('/lasting').then(() => fetch('/lasting')).then(() => {})`
+  await own.run(askTwice)
   const keep = 'navigator.storage.getDirectory().then((folder) => folder.getFileHandle("a", { create: true }))'
   await own.run(`Promise.all([${keep}, navigator.storageBuckets.open('b')]).then(() => {})`)
   await clear({ origin: site })
   const left = 'Promise.all([Array.fromAsync(folder.keys()), navigator.storageBuckets.keys()])'
   assert.deepEqual(await own.run(`navigator.storage.getDirectory().then((folder) => ${left})`), [[], []])
   assert.equal((await cookies.list(site)).length, 0)
+  await own.run(askTwice)
+  assert.equal(heard.filter(({ url }) => url === '/lasting').length, 2)
 })
 
 test('a server gets no cookie of another one on the same host', async () => {
