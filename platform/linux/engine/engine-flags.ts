@@ -86,8 +86,8 @@ export function engineFlags({
     `--disable-features=${[...new Set(disabled)].join(',')}`,
     // The engine refuses to run its sandbox as root.
     ...(asRoot ? ['--no-sandbox'] : []),
-    // It would warn of these in a bar over every page.
-    ...(asRoot || switches.has('unsafely-treat-insecure-origin-as-secure') ? ['--test-type'] : []),
+    // It would warn of some of these in a bar over every page.
+    '--test-type',
     ...own.map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
   ]
 }

@@ -11,6 +11,7 @@ import { connectEngine } from './connection.ts'
 import { endGroup, noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
+import { homeWithoutKeys } from './own-home.ts'
 import type { Session } from './session.ts'
 
 interface EngineNeeds {
@@ -126,6 +127,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       detached: true,
       env: {
         ...process.env,
+        ...homeWithoutKeys({ folder, log }),
         PATH: [openers, process.env.PATH].join(delimiter),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.

@@ -30,12 +30,28 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
   }
 
   const settingsFile = (partition: string | undefined) => join(folder, nameOf(partition), 'Preferences')
+  const sharedFile = join(folder, 'Local State')
   /** The engine keeps caches in the cache folder's same place, if its own folder is below that for settings. */
   const cacheFolder = () => {
     const below = relative(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), folder)
     return below.startsWith('..') ? folder : join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
   }
   const stored = (file: string) => parsed(existsSync(file) ? readFileSync(file, 'utf8') : '')
+
+  /** At once: the engine's start waits for it, while the rest of the app keeps the event loop busy. */
+  function write(file: string, settings: Settings) {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+    const text = JSON.stringify(merge(stored(file), settings))
+    try {
+      writeFileSync(`${file}.new`, text, { mode: 0o600 })
+      renameSync(`${file}.new`, file)
+    } catch {
+      // No page opens without them. On a full disk they still fit into the old file's own room.
+      rmSync(`${file}.new`, { force: true })
+      writeFileSync(file, text, { flag: 'r+' })
+      truncateSync(file, Buffer.byteLength(text))
+    }
+  }
 
   return {
     path: (partition: string | undefined) => join(folder, nameOf(partition)),
@@ -46,21 +62,10 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     ],
 
     /** Merges settings into the partition's own. Only before its first use: a running engine writes over them. */
-    settle(partition: string | undefined, settings: Settings) {
-      // At once: the engine's start waits for it, while the rest of the app keeps the event loop busy.
-      const file = settingsFile(partition)
-      mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-      const text = JSON.stringify(merge(stored(file), settings))
-      try {
-        writeFileSync(`${file}.new`, text, { mode: 0o600 })
-        renameSync(`${file}.new`, file)
-      } catch {
-        // No page opens without them. On a full disk they still fit into the old file's own room.
-        rmSync(`${file}.new`, { force: true })
-        writeFileSync(file, text, { flag: 'r+' })
-        truncateSync(file, Buffer.byteLength(text))
-      }
-    },
+    settle: (partition: string | undefined, settings: Settings) => write(settingsFile(partition), settings),
+
+    /** The same for those that all partitions share. Only before the engine starts. */
+    settleAll: (settings: Settings) => write(sharedFile, settings),
 
     /**
      * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys.

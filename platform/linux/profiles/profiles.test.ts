@@ -15,6 +15,7 @@ const server = createServer(({ url = '', headers }, response) => {
   heard.push({ url, headers })
   if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Max-Age=0')
   if (url === '/jump') return response.writeHead(302, { Location: `${site}/file` }).end()
+  if (url === '/keys') return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="your password"' }).end()
   if (url === '/file') {
     response.writeHead(200, {
       'Content-Type': 'text/plain',
@@ -288,6 +289,11 @@ test('no page gets past a guard with a document that it had fetched ahead', asyn
   })
   await own.run(`void (location.href = '/ahead')`)
   assert.equal(await went, `${site}/ahead`)
+})
+
+test('no server has the engine ask for a password over its page', { timeout: 20_000 }, async () => {
+  await own.load(site)
+  assert.equal(await own.run(`fetch('/keys').then(({ status }) => status)`), 401)
 })
 
 test('nothing wakes a site’s worker once its page is gone', async () => {

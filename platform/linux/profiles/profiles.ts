@@ -88,7 +88,8 @@ export function createProfiles({
   let ofSystem: SystemProxy | undefined
   let signedInAt = Number.NEGATIVE_INFINITY
   let lostAt = Number.NEGATIVE_INFINITY
-  let earlierGone: Promise<void> | undefined
+  /** Settles once the engine may start. */
+  let engineReady: Promise<number> | undefined
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
     ofSystem = read
   })
@@ -130,7 +131,7 @@ export function createProfiles({
   // On its way out an engine writes its settings over ours, also one that an earlier launch left behind.
   engine.onDown(() => {
     flagsOf.clear()
-    earlierGone = undefined
+    engineReady = undefined
   })
 
   function get(partition: string | undefined): Made {
@@ -177,10 +178,18 @@ export function createProfiles({
     return ready
   }
 
+  /** Answers the port of the road to this computer. */
+  async function readyEngine() {
+    const [{ port }] = await Promise.all([proxy, earlierEngineGone(folder)])
+    // It would ask the person for a name and a password over any page whose server wants them, and send those along.
+    engineFolder.settleAll({ auth: { schemes: '', http_auth_allowed_for_origins: [`http://127.0.0.1:${port}`] } })
+    return port
+  }
+
   async function prepareFolder(partition: string | undefined) {
     const { all, spellcheck, ready } = get(partition).begin()
-    earlierGone ??= earlierEngineGone(folder)
-    const [{ port }] = await Promise.all([proxy, systemRead, earlierGone])
+    engineReady ??= readyEngine()
+    const [port] = await Promise.all([engineReady, systemRead])
     engineFolder.forgetAddresses(partition)
     await ready()
     engineFolder.settle(partition, {
