@@ -1,9 +1,14 @@
 // @ts-check
+import { readdirSync, readlinkSync } from 'node:fs'
 import { isOwn, socketTable } from './socket-table.js'
+
+/** Far more than the person's browsers and tools need. */
+const mostOthers = 500
 
 /**
  * Lets nobody reach a server at a port of 127.0.0.1 but this user's programs and root's. Any other user's could keep it
- * busy with requests without end, or fill its memory.
+ * busy with requests without end, or fill its memory. Nor can one of this user's, such as one in a sandbox, use up the
+ * files that the server may have open: once there are many connections, only the app that started it gets another.
  * @param {import('node:net').Server} server
  * @param {number} port
  */
@@ -11,11 +16,15 @@ export function admitOwnCallers(server, port) {
   const { emit } = server
   /** @type {import('node:net').Socket[]} */
   let waiting = []
+  /** The system's list leaves out some while others come and go. */
+  let missed = new Set()
   let rest = 0
+  let admitted = 0
   server.emit = (/** @type {string} */ name, /** @type {any[]} */ ...given) => {
     if (name !== 'connection') return emit.call(server, name, ...given)
     given[0].on('error', () => {})
     if (waiting.push(given[0]) === 1) setTimeout(look, rest)
+    else if (waiting.length > mostOthers) look()
     return true
   }
 
@@ -23,26 +32,65 @@ export function admitOwnCallers(server, port) {
     const begun = performance.now()
     const callers = waiting
     waiting = []
-    const users = callersOf(port)
+    const found = callersOf(port)
+    const apps = admitted + callers.length > mostOthers ? socketsOf(process.ppid) : undefined
     for (const caller of callers) {
-      if (isOwn(users.get(caller.remotePort ?? 0))) emit.call(server, 'connection', caller)
+      const from = found.get(caller.remotePort ?? 0)
+      if (!from && !missed.has(caller)) waiting.push(caller)
+      else if (from && isOwn(from.user) && (admitted < mostOthers || apps?.has(from.socket))) admit(caller)
       else caller.resetAndDestroy()
     }
     // With thousands of connections a look takes long. Half of the time is the server's own.
     rest = performance.now() - begun
+    missed = new Set(waiting)
+    if (missed.size) setTimeout(look, rest)
+  }
+
+  /** @param {import('node:net').Socket} caller */
+  function admit(caller) {
+    admitted += 1
+    caller.once('close', () => {
+      admitted -= 1
+    })
+    emit.call(server, 'connection', caller)
   }
 }
 
 /**
- * Who has a connection to a port of 127.0.0.1 from within this computer: the user, by the caller's own port.
+ * Who has a connection to a port of 127.0.0.1 from within this computer: the user and the socket, by the caller's own port.
  * @param {number} port
- * @returns {Map<number, number>}
+ * @returns {Map<number, { user: number, socket: string }>}
  */
-export function callersOf(port) {
+function callersOf(port) {
   const at = port.toString(16).toUpperCase().padStart(4, '0')
   // Of a connection that its program has closed, the system says that it is root's. Some programs, such as those in Java,
   // use sockets for the newer kind of address for everything.
-  const open = new RegExp(`0100007F:(\\w{4}) \\w*0100007F:${at} 01 \\S+ \\S+ \\S+ +(\\d+)`, 'g')
+  const open = new RegExp(`0100007F:(\\w{4}) \\w*0100007F:${at} 01 \\S+ \\S+ \\S+ +(\\d+) +\\d+ (\\d+)`, 'g')
   const rows = socketTable().matchAll(open)
-  return new Map(Array.from(rows, ([, from = '', user]) => [Number.parseInt(from, 16), Number(user)]))
+  return new Map(
+    Array.from(rows, ([, from = '', user, inode]) => [
+      Number.parseInt(from, 16),
+      { user: Number(user), socket: `socket:[${inode}]` },
+    ]),
+  )
+}
+
+/** @param {number} pid */
+function socketsOf(pid) {
+  const folder = `/proc/${pid}/fd`
+  const links = () => readdirSync(folder).map((name) => linkOf(`${folder}/${name}`))
+  try {
+    return new Set(links())
+  } catch {
+    return new Set() // The app has ended.
+  }
+}
+
+/** @param {string} path */
+function linkOf(path) {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return '' // Closed by now.
+  }
 }

@@ -147,6 +147,18 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   await serve('second')
   assert.equal((await Promise.all(unheard.map(text))).join(''), '')
   assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
+
+  // Another program of this user takes all the connections it can get, and keeps them.
+  const holds = `let [left, held] = [600, 0]
+    const settled = (got) => { held += got; if (!--left) console.log(held) }
+    for (let n = left; n; n--)
+      require('net').connect({ port: ${port.number}, host: '127.0.0.1', allowHalfOpen: true })
+        .once('data', () => settled(1)).on('error', () => settled(0))`
+  const holder = spawn(process.execPath, ['-e', holds])
+  t.after(() => holder.kill())
+  const [held] = await once(holder.stdout, 'data')
+  assert.ok(Number(held) < 600, 'none is left for anybody else')
+  assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
 })
 
 test('a child that can not be started ends with a line in the log', async () => {
