@@ -8,12 +8,14 @@ import { createEngineFolder } from './engine-folder.ts'
 test('a session gets its new settings also on a full disk', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true }))
-  const { settle } = createEngineFolder({ folder, log: () => {} })
+  const { settle, settleAll } = createEngineFolder({ folder, log: () => {} })
   settle(undefined, { kept: true, proxy: { server: 'the first one' } })
   const file = join(folder, 'Default', 'Preferences')
   symlinkSync('/dev/full', `${file}.new`)
   settle(undefined, { proxy: { server: 'another' } })
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { kept: true, proxy: { server: 'another' } })
+  symlinkSync('/dev/full', join(folder, 'Local State.new'))
+  assert.throws(() => settleAll({}), { code: 'ENOSPC' }, 'a first start says why it ends')
 })
 
 test('with a partition that nobody needs, what its sites had answered goes', async (t) => {

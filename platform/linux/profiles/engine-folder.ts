@@ -45,9 +45,10 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
     try {
       writeFileSync(`${file}.new`, text, { mode: 0o600 })
       renameSync(`${file}.new`, file)
-    } catch {
-      // No page opens without them. On a full disk they still fit into the old file's own room.
+    } catch (error) {
       rmSync(`${file}.new`, { force: true })
+      if (!existsSync(file)) throw error
+      // No page opens without them. On a full disk they still fit into the old file's own room.
       writeFileSync(file, text, { flag: 'r+' })
       truncateSync(file, Buffer.byteLength(text))
     }
