@@ -23,6 +23,8 @@ const enabledFeatures = [
   'EnablePortBoundCookies',
   // A frame of somebody else's would have what the person types beside it.
   'BlockingFocusWithoutUserActivation',
+  // What the sites of a session may store together, in bytes. One page could fill the disk, and nothing more be saved.
+  `StorageQuotaSettings:PoolSizeBytes/${1024 ** 3}`,
 ]
 /** Nobody is there. The engine's own requests go here, since it has no switch that ends them. */
 const nowhere = '127.0.0.1:9'

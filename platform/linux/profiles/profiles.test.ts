@@ -296,6 +296,13 @@ test('no server has the engine ask for a password over its page', { timeout: 20_
   assert.equal(await own.run(`fetch('/keys').then(({ status }) => status)`), 401)
 })
 
+test('no page can fill the disk with what it stores', async () => {
+  await own.load(site)
+  const session = await own.session()
+  const { quota } = await session.send('Storage.getUsageAndQuota', { origin: site })
+  assert.ok(quota > 0 && quota <= 2 ** 30, `${quota} bytes`)
+})
+
 test('nothing wakes a site’s worker once its page is gone', async () => {
   await own.load(site)
   const ways = await own.run(`(async () => {
