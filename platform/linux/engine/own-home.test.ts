@@ -3,20 +3,28 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { homeWithoutKeys } from './own-home.ts'
+import { until } from '../display/test-screen.ts'
+import { createHomeWithoutKeys } from './own-home.ts'
 
-test('the engine finds what is in the person’s home, also what is new there, but none of their keys', (t) => {
+test('the engine has the person’s home, as it is at each start, but none of their keys', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   t.after(() => rmSync(home, { recursive: true }))
-  const folder = join(home, '.config/engine')
+  const text = (...path: string[]) => readFileSync(join(...path), 'utf8')
+  const without = createHomeWithoutKeys({ folder: join(home, '.config/engine'), home, log: assert.fail })
+  let own = ''
   for (const start of ['first', 'second']) {
-    const found = ['.pki/nssdb/cert9.db', '.fonts/font', `.${start}`]
+    const found = ['.pki/nssdb/cert9.db', '.fonts/font', `Documents/${start}`, start]
     for (const file of [...found, '.pki/nssdb/key4.db']) {
       mkdirSync(join(home, file, '..'), { recursive: true })
       writeFileSync(join(home, file), start)
     }
-    const own = homeWithoutKeys({ folder, home, log: assert.fail }).HOME ?? ''
-    for (const file of found) assert.equal(readFileSync(join(own, file), 'utf8'), start)
+    own = without.environment().HOME ?? ''
+    for (const file of found) assert.equal(text(own, file), start)
     assert.equal(existsSync(join(own, '.pki/nssdb/key4.db')), false)
   }
+
+  writeFileSync(join(home, 'output.pdf'), 'another program’s')
+  writeFileSync(join(own, 'output.pdf'), 'printed')
+  await until(() => existsSync(join(home, '2 output.pdf')), Boolean)
+  assert.deepEqual([text(home, '2 output.pdf'), text(home, 'output.pdf')], ['printed', 'another program’s'])
 })

@@ -1,4 +1,14 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  watch,
+} from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -10,7 +20,7 @@ const trusted = join(certificates, 'cert9.db')
  * Gives the engine a home that is the person's but for those keys. Any server that a page or a frame in it asks for
  * something can want one. The engine would offer them over that page, and Enter would tell the server who the person is.
  */
-export function homeWithoutKeys({
+export function createHomeWithoutKeys({
   folder,
   home = homedir(),
   log,
@@ -19,24 +29,52 @@ export function homeWithoutKeys({
   folder: string
   home?: string
   log: (line: string) => void
-}): NodeJS.ProcessEnv {
+}) {
   const own = join(folder, 'Home')
-  try {
+  let watched = false
+
+  /** As the home is now. */
+  function fill() {
     mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
     if (existsSync(join(home, trusted))) copyFileSync(join(home, trusted), join(own, trusted))
     const there = new Set(readdirSync(own))
-    // Fonts, pointers and how keys are put together.
-    for (const name of readdirSync(home))
-      if (name.startsWith('.') && !there.has(name)) symlinkSync(join(home, name), join(own, name))
-  } catch (error) {
-    log(`the engine has only a part of the person's home: ${(error as Error).message}`)
+    for (const name of there) if (!existsSync(join(own, name))) rmSync(join(own, name))
+    for (const name of readdirSync(home)) if (!there.has(name)) symlinkSync(join(home, name), join(own, name))
+    if (!watched) watch(own, { persistent: false }, (_, name) => name && passOn(name)).on('error', () => {})
+    watched = true
   }
-  const { XDG_CONFIG_HOME, XDG_CACHE_HOME, XDG_DATA_HOME } = process.env
+
+  /** The engine's dialogs call this "Home", too, and what the person saves there belongs into the real one. */
+  function passOn(name: string) {
+    const made = join(own, name)
+    const isLink = lstatSync(made, { throwIfNoEntry: false })?.isSymbolicLink() ?? true
+    if (isLink || name.startsWith('.')) return
+    let free = name
+    for (let number = 2; existsSync(join(home, free)); number += 1) free = `${number} ${name}`
+    try {
+      renameSync(made, join(home, free))
+      symlinkSync(join(home, free), made)
+    } catch (error) {
+      log(`what was saved stayed in ${own}: ${(error as Error).message}`)
+    }
+  }
+
   return {
-    HOME: own,
-    // It also keeps its caches by where these lie.
-    XDG_CONFIG_HOME: XDG_CONFIG_HOME || join(home, '.config'),
-    XDG_CACHE_HOME: XDG_CACHE_HOME || join(home, '.cache'),
-    XDG_DATA_HOME: XDG_DATA_HOME || join(home, '.local/share'),
+    /** What the next engine is to have in its environment. */
+    environment(): NodeJS.ProcessEnv {
+      try {
+        fill()
+      } catch (error) {
+        log(`the engine has only a part of the person's home: ${(error as Error).message}`)
+      }
+      const { XDG_CONFIG_HOME, XDG_CACHE_HOME, XDG_DATA_HOME } = process.env
+      return {
+        HOME: own,
+        // It also keeps its caches by where these lie.
+        XDG_CONFIG_HOME: XDG_CONFIG_HOME || join(home, '.config'),
+        XDG_CACHE_HOME: XDG_CACHE_HOME || join(home, '.cache'),
+        XDG_DATA_HOME: XDG_DATA_HOME || join(home, '.local/share'),
+      }
+    },
   }
 }

@@ -11,7 +11,7 @@ import { connectEngine } from './connection.ts'
 import { endGroup, noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { homeWithoutKeys } from './own-home.ts'
+import { createHomeWithoutKeys } from './own-home.ts'
 import type { Session } from './session.ts'
 
 interface EngineNeeds {
@@ -49,6 +49,7 @@ const endLimit = 5000
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const windows = createWindowCatcher()
+  const home = createHomeWithoutKeys({ folder, log })
   let firstProfile: Parameters<Engine['start']>[0] | undefined
   /** The engine listens to a few at a time, and refuses the others. */
   let asked = Promise.resolve()
@@ -127,7 +128,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       detached: true,
       env: {
         ...process.env,
-        ...homeWithoutKeys({ folder, log }),
+        ...home.environment(),
         PATH: [openers, process.env.PATH].join(delimiter),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
