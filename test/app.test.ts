@@ -215,15 +215,15 @@ test('where the engine’s folder can’t be written, the start ends and says wh
   assert.match(home.log(), /engine\/Default/)
 })
 
-test('where other programs hold every port of the app’s own, it opens on another, and on its own next time', async (t) => {
+test('where no temporary folder and no port of the app’s own is to be had, it opens all the same, and on its own port next time', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const strangers = await Promise.all(DESKTOP_PORTS.map(strangerOn))
   const letGo = () => strangers.forEach((server) => void server.close().closeAllConnections())
   t.after(letGo)
   const port = await freePort()
-  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const app = open()
+  const open = (env = {}) => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...env })
+  const app = open({ TMPDIR: join(home.folder, 'none') })
   const page = await pagesAt(port).showing('Your team is at home')
   const at = await page.run('location.port')
   assert.ok(!DESKTOP_PORTS.some((one) => String(one) === at))

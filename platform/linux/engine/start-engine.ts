@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, mkdirSync, readlinkSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmdirSync } from 'node:fs'
 import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
@@ -130,6 +131,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         ...process.env,
         ...home.environment(),
         PATH: [openers, process.env.PATH].join(delimiter),
+        // Without a folder for its socket it doesn't start, and everybody can use up the room for names in the usual place.
+        TMPDIR: takesFolders(tmpdir()) ? tmpdir() : folder,
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
         BREAKPAD_DUMP_LOCATION: '/proc',
@@ -207,6 +210,15 @@ function findProgram(): string | undefined {
 function runs(path: string) {
   try {
     accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function takesFolders(path: string) {
+  try {
+    rmdirSync(mkdtempSync(join(path, 'engine-')))
     return true
   } catch {
     return false
