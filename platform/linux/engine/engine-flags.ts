@@ -23,6 +23,8 @@ const enabledFeatures = [
   'EnablePortBoundCookies',
   // A frame of somebody else's would have what the person types beside it.
   'BlockingFocusWithoutUserActivation',
+  // A page could keep Escape from ending its full screen. Asked first, the engine refuses.
+  'KeyboardLockPrompt',
   // What the sites of a session may store together, in bytes. One page could fill the disk, and nothing more be saved.
   `StorageQuotaSettings:PoolSizeBytes/${1024 ** 3}`,
 ]

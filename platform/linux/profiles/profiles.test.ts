@@ -132,6 +132,8 @@ test('a page is allowed what the rules allow, also when it gets round the asking
   for (const page of [own, pane]) {
     assert.equal(await act(page, record), 'NotAllowedError')
     assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
+    const holdKeys = `navigator.keyboard.lock().then(() => 'held', ({ name }) => name)`
+    assert.equal(await act(page, holdKeys, 'past the asking'), 'InvalidStateError')
 
     const asked: PermissionRequest[] = []
     profiles.get(page.options.partition).setPermissions({
