@@ -4,6 +4,7 @@ import type { Box, Point, Size } from '../../geometry.ts'
 import { sized } from '../../sized.ts'
 import type { AppWindow } from '../../windows.ts'
 import { displayAt } from '../display/screens.ts'
+import type { Hurry } from '../engine/held-pages.ts'
 import { background, blankPage } from './look.ts'
 import type { MenuKey } from './menu-keys.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
@@ -55,10 +56,12 @@ const patience = 5000
 
 export function createMenus({
   windows,
+  hurry,
   pointer,
   takeKeys,
 }: {
   windows: SheetWindows
+  hurry: Hurry
   pointer: Pointer
   /** Hands over every key until it is called off. */
   takeKeys: (run: (key: MenuKey) => void) => Off
@@ -106,7 +109,7 @@ export function createMenus({
       return closed.promise
 
       async function begin() {
-        await addLevel(opened, items, at ? add(await pointer.corner(over), at) : await windows.pointer())
+        await hurry(addLevel(opened, items, at ? add(await pointer.corner(over), at) : await windows.pointer()))
         if (byKey) mark(opened, 0, rowAfter(items.filter(shows), -1, 'Home'))
       }
     },
@@ -153,7 +156,7 @@ export function createMenus({
     const box = level.pane.window.box()
     // The first row inside stands level with the row it belongs to.
     const from = { x: box.x + 3, y: box.y + Number(top) - 6, width: box.width - 6, height: 0 }
-    await addLevel(opened, item.items, from)
+    await hurry(addLevel(opened, item.items, from))
     if (byKey) mark(opened, depth + 1, rowAfter(opened.levels[depth + 1]?.rows ?? [], -1, 'Home'))
   }
 

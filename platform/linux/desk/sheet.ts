@@ -3,6 +3,7 @@ import type { Off } from '../../events.ts'
 import type { Box, Size } from '../../geometry.ts'
 import type { AppWindow, Windows } from '../../windows.ts'
 import { displayAt } from '../display/screens.ts'
+import type { Hurry } from '../engine/held-pages.ts'
 import type { LinuxWindows } from '../windows/windows.ts'
 import { background, blankPage, type Markup } from './look.ts'
 
@@ -42,7 +43,7 @@ export function readPageScript(name: string): string {
   return readFileSync(new URL(`./${name}-page.js`, import.meta.url), 'utf8')
 }
 
-export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenSheet {
+export function createSheetOpener({ windows, hurry }: { windows: SheetWindows; hurry: Hurry }): OpenSheet {
   return ({ title, style, content, over, script = '', size }) => {
     const window = windows.make({
       title,
@@ -69,6 +70,7 @@ export function createSheetOpener({ windows }: { windows: SheetWindows }): OpenS
       page.load(blankPage(title, style)).catch(fail)
     })
     gone.catch(close)
+    void hurry(new Promise<void>((settle) => [page.hear('drawn', () => settle()), window.on('closed', settle)]))
     return { window, gone, close, send: page.send, hear: page.hear }
 
     async function show(wanted: Size) {

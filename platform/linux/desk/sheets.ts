@@ -3,6 +3,8 @@ import { type DeskTexts, englishTexts } from '../../desk-texts.ts'
 import type { Folder } from '../../life.ts'
 import { createRoles, type Focused } from '../../menu-roles.ts'
 import type { AppWindow } from '../../windows.ts'
+import type { Engine } from '../engine/engine.ts'
+import { createHurry } from '../engine/held-pages.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
 import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
 import { createAppMenu } from './app-menu.ts'
@@ -24,6 +26,7 @@ export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popU
 }
 
 interface SheetsNeeds extends ToolsNeeds {
+  readonly engine: Pick<Engine, 'root' | 'pid'>
   readonly windows: LinuxWindows
   readonly pages: EnginePages
   readonly folder: (name: Folder) => string
@@ -54,10 +57,12 @@ export function createSheets(needs: SheetsNeeds): Sheets {
     },
   }
 
-  const openSheet = createSheetOpener({ windows: ownWindows })
+  const hurry = createHurry(needs.engine)
+  const openSheet = createSheetOpener({ windows: ownWindows, hurry })
   const ask = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
+    hurry,
     takeKeys: (run) => grabKeys(needs.display, run),
     pointer: watchPointer({ ...needs, scale: () => windows.displays()[0]?.scale ?? 1 }),
   })

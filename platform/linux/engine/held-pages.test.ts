@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { after, test } from 'node:test'
-import { endJammedEngine } from './held-pages.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { createHurry, endJammedEngine } from './held-pages.ts'
 
 test('an engine that a page left busy ends for the next one, and only while that waits', async () => {
   const work = () => spawn('sh', ['-c', 'while :; do :; done'], { detached: true })
@@ -15,4 +17,20 @@ test('an engine that a page left busy ends for the next one, and only while that
   ])
   await ended
   assert.equal(needed.signalCode, null)
+})
+
+test('a page that keeps the engine busy stands still until what the person waits for is there', {
+  timeout: 60_000,
+}, async () => {
+  const loop = 'while :; do :; done'
+  const engine = spawn('sh', ['-c', `sh -c '${loop}' --type=renderer & echo $!; ${loop}`], { detached: true })
+  after(() => process.kill(-(engine.pid ?? 0), 'SIGKILL'))
+  const [said] = await once(engine.stdout.setEncoding('utf8'), 'data')
+  const [busy = ''] = said.split('\n')
+  const standsStill = (pid: string) => readFileSync(`/proc/${pid}/stat`, 'latin1').includes(') T ')
+  const menu = Promise.withResolvers<void>()
+  createHurry({ pid: () => engine.pid })(menu.promise)
+  while (!standsStill(busy)) await sleep(50)
+  menu.resolve()
+  while (standsStill(busy)) await sleep(50)
 })

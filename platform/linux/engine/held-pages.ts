@@ -10,6 +10,72 @@ const jam = 3000
 const long = 3
 /** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
 const busy = 25
+/** Milliseconds that the person may wait for a menu or a box before the engine is looked at, and how often it is. */
+const patience = 1000
+const mostLooks = 10
+/** How long a page stands still for it at most before that helped, and afterwards. */
+const longestWork = 20_000
+const longestRest = 30_000
+
+/**
+ * Sees to it that what the person asked for comes, whatever a page has the engine do meanwhile: the page that works most
+ * stands still until then. On a computer that is merely slow it loses nothing but that moment; a page that does it again
+ * and again stands still for twice as long each time, and can be left like any that hangs.
+ */
+export function createHurry(engine: Pick<Engine, 'pid'>) {
+  const late = new Set<Promise<unknown>>()
+  const rests = new Map<number, number>()
+  let looking = false
+
+  return <Answer>(asked: Promise<Answer>): Promise<Answer> => {
+    const limit = setTimeout(() => {
+      late.add(asked)
+      if (!looking) void makeWay()
+    }, patience).unref()
+    const end = () => {
+      clearTimeout(limit)
+      late.delete(asked)
+    }
+    asked.then(end, end)
+    return asked
+  }
+
+  async function makeWay() {
+    looking = true
+    const tried = new Set<number>()
+    for (let looks = 0; late.size && looks < mostLooks; looks += 1) {
+      const pid = engine.pid()
+      const page = pid && (await busiestPage(pid, tried))
+      if (!pid || !page || !late.size) continue
+      signal([page], 'SIGSTOP')
+      const since = performance.now()
+      // What the page had asked for before takes a while. Once that is done and nothing came, it was another page.
+      while (late.size && performance.now() - since < longestWork && (await isKeptBusy(pid)));
+      if (late.size) tried.add(page)
+      else {
+        const rest = Math.min(2 * (rests.get(page) ?? moment), longestRest)
+        rests.set(page, rest)
+        await pause(rest)
+      }
+      signal([page], 'SIGCONT')
+    }
+    late.clear()
+    looking = false
+  }
+}
+
+export type Hurry = ReturnType<typeof createHurry>
+
+/** The page that has worked most for a moment in which the engine had much to do, too. */
+async function busiestPage(engine: number, but: ReadonlySet<number>): Promise<number | undefined> {
+  const before = new Map(pagesOf(engine).map((pid) => [pid, workOf(pid)]))
+  if (!(await isKeptBusy(engine))) return
+  const [busiest] = [...before]
+    .filter(([pid]) => !but.has(pid))
+    .map(([pid, work]) => ({ pid, work: workOf(pid) - work }))
+    .sort((one, other) => other.work - one.work)
+  return busiest?.pid
+}
 
 /**
  * Ends a page while the engine itself, and not only its pages, has much to do. All of them stand still meanwhile, so that
@@ -32,16 +98,18 @@ export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
  * cookies do for minutes. A new engine has forgotten all that, and loads what is `awaited`.
  */
 export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () => boolean) {
-  await sleep(jam, undefined, { ref: false })
+  await pause(jam)
   const pid = engine.pid()
   for (let looks = 0; looks < long; looks += 1) if (!pid || !awaited() || !(await isKeptBusy(pid))) return
   // Asked to close, it would end the pages for good.
   if (awaited()) endGroup(pid)
 }
 
+const pause = (time: number) => sleep(time, undefined, { ref: false })
+
 async function isKeptBusy(engine: number): Promise<boolean> {
   const before = workOf(engine)
-  await sleep(moment)
+  await pause(moment)
   return workOf(engine) - before >= busy
 }
 
