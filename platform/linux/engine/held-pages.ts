@@ -8,6 +8,9 @@ const moment = 1000
 /** Milliseconds that the engine may take to get to the next page, and moments of work in a row that are no mere loading. */
 const jam = 3000
 const long = 3
+/** An engine that ends quickly several times in a row stays off, so none is ended again so soon. */
+const betweenEnds = 60_000
+const lastEnds = new WeakMap<Pick<Engine, 'pid'>, number>()
 /** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
 const busy = 25
 /** Milliseconds that the person may wait for a menu or a box before the engine is looked at, and how often it is. */
@@ -101,8 +104,11 @@ export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () =
   await pause(jam)
   const pid = engine.pid()
   for (let looks = 0; looks < long; looks += 1) if (!pid || !awaited() || !(await isKeptBusy(pid))) return
+  const last = lastEnds.get(engine) ?? Number.NEGATIVE_INFINITY
+  if (!awaited() || performance.now() - last < betweenEnds) return
+  lastEnds.set(engine, performance.now())
   // Asked to close, it would end the pages for good.
-  if (awaited()) endGroup(pid)
+  endGroup(pid)
 }
 
 const pause = (time: number) => sleep(time, undefined, { ref: false })

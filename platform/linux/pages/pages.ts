@@ -4,19 +4,17 @@ import type { Protocol } from 'devtools-protocol'
 import type { PageOptions } from '../../pages.ts'
 import type { Surfaces } from '../display/surface.ts'
 import type { Engine } from '../engine/engine.ts'
-import { endBusyPage, endJammedEngine } from '../engine/held-pages.ts'
+import { endJammedEngine } from '../engine/held-pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { BlankPage, createBlankPages } from './blank-pages.ts'
 import type { Body, EnginePages, Prepare } from './engine-page.ts'
 import { createOpenings } from './openings.ts'
 import { createPage, type KeptPage, type MakeFeature } from './page.ts'
+import { retire } from './retire.ts'
+import { endWorkers } from './site-workers.ts'
 
 /** How long no further page must have loaded before a spare one is readied. */
 const quiet = 1000
-/** How long a page that has painted may take to be seen in its window. */
-const showing = 400
-/** How long a page that was left may keep the engine busy before the next one is seen. */
-const calm = 2000
 /** How long a page may stand still because of a window that it opened. */
 const patience = 2000
 /** How often a page that gives way looks whether others load. What they have loaded takes a moment to show. */
@@ -78,8 +76,9 @@ export function createPages({
     })
     root.on('Target.targetDestroyed', ({ targetId }) => {
       met.delete(targetId)
-      endWorkers(root, closing.get(targetId))
+      const context = closing.get(targetId)
       closing.delete(targetId)
+      if (context) endWorkers(root, context, kept)
       const page = byTarget.get(targetId)
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
@@ -138,7 +137,7 @@ export function createPages({
           void endJammedEngine(engine, () => page.page.alive() && page.page.loading())
         }
         page.lost()
-        if (how === 'elsewhere') retire(page, old)
+        if (how === 'elsewhere') retire(page, old, { engine, close: () => closeBody(old) })
         embody(page)
       },
     })
@@ -196,48 +195,6 @@ export function createPages({
     if (page.page.alive()) blanks.keepSpare(page.page.options.partition, 2)
   }
 
-  /** What the person sees stays until there is something else, but has no more to do with the app. */
-  function retire(page: KeptPage, body: Body) {
-    // Its guards stay: nobody lets its requests go on, and what it opens stands still.
-    const left = body.session.leave()
-    left.on('Page.javascriptDialogOpening', () => void left.send('Page.handleJavaScriptDialog', { accept: true }))
-    let isOver = false
-    void keepCalm()
-    const offs = [
-      page.page.on('destroyed', end),
-      page.page.on('stopped', endSoon),
-      page.page.onBody((next) =>
-        next.session.on('Page.lifecycleEvent', ({ name, frameId }) => {
-          if (name === 'firstPaint' && frameId === next.target && page.page.url()) endSoon()
-        }),
-      ),
-    ]
-    function endSoon() {
-      setTimeout(end, showing).unref()
-    }
-    function end() {
-      isOver = true
-      for (const off of offs.splice(0)) off()
-      closeBody(body)
-    }
-    /** It could keep the engine from the page that is to come. */
-    async function keepCalm() {
-      while (!isOver && !left.ended()) {
-        let answers = false
-        left.send('Runtime.evaluate', { expression: '0' }).then(
-          () => {
-            answers = true
-          },
-          () => {},
-        )
-        await sleep(calm, undefined, { ref: false })
-        if (isOver) return
-        await endBusyPage(engine, left)
-        if (!answers) await endJammedEngine(engine, () => !isOver)
-      }
-    }
-  }
-
   function embodyAgain(page: KeptPage) {
     if (!page.page.alive()) return
     blanks.came(false)
@@ -293,20 +250,6 @@ export function createPages({
   function closeBody({ target, context }: Body) {
     closing.set(target, context)
     closeTarget(target)
-  }
-
-  /** A site's worker would go on for minutes after its last page, and notify the person. */
-  function endWorkers(root: Session, context: string | undefined) {
-    if (!context) return
-    const isShown = (worker: string) =>
-      [...kept.values()].some(({ page }) => URL.parse(page.url())?.origin === URL.parse(worker)?.origin)
-    root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] }).then(
-      ({ targetInfos }) => {
-        for (const { targetId, url, browserContextId } of targetInfos)
-          if (browserContextId === context && !isShown(url)) closeTarget(targetId)
-      },
-      () => {},
-    )
   }
 
   function closeTarget(targetId: string) {
