@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { endGroup } from './earlier-engine.ts'
@@ -50,7 +51,7 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
       const pid = engine.pid()
       const page = pid && (await busiestPage(pid, tried))
       if (!pid || !page || !late.size) continue
-      signal([page], 'SIGSTOP')
+      const letGo = hold(page)
       const since = performance.now()
       // What the page had asked for before takes a while. Once that is done and nothing came, it was another page.
       while (late.size && performance.now() - since < longestWork && (await isKeptBusy(pid)));
@@ -60,7 +61,7 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
         rests.set(page, rest)
         await pause(rest)
       }
-      signal([page], 'SIGCONT')
+      letGo()
     }
     late.clear()
     looking = false
@@ -68,6 +69,17 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
 }
 
 export type Hurry = ReturnType<typeof createHurry>
+
+/** Has a page stand still until it is let go, or until the app ends in whatever way: it would outlive the engine. */
+function hold(page: number): () => void {
+  const holder = spawn('sh', ['-c', 'kill -STOP $0; read _; kill -CONT $0', `${page}`], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  holder.on('error', () => {})
+  holder.unref()
+  return () => void holder.stdin.destroy()
+}
 
 /** The page that has worked most for a moment in which the engine had much to do, too. */
 async function busiestPage(engine: number, but: ReadonlySet<number>): Promise<number | undefined> {
