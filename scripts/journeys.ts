@@ -130,9 +130,11 @@ async function liveOnAllCores() {
   async function show({ seed, promise = '', error, story }: Result) {
     const isNew = !shown.has(promise)
     shown.add(promise)
+    console.log(`\nLife ${seed}: ${promise}\n${error}\n${!isNew && story ? written(story) : ''}`)
+    if (!isNew) return
     let shortest = story
-    if (isNew) for await (const shorter of liveApart(seed, 1, SHORTEN_S)) shortest = shorter.story ?? shortest
-    console.log(`\nLife ${seed}: ${promise}\n${error}\n${shortest ? written(shortest) : ''}`)
+    for await (const shorter of liveApart(seed, 1, SHORTEN_S)) shortest = shorter.story ?? shortest
+    if (shortest) console.log(`\nLife ${seed}, shortened:\n${written(shortest)}`)
   }
 
   async function* liveApart(from: number, count: number, shorten = 0): AsyncGenerator<Result> {
