@@ -16,6 +16,7 @@ import { type NoteNeeds, notifications } from './notifications.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
 import { restless } from './restless.ts'
+import { unread } from './unread.ts'
 
 /** Everything that pages can do beside loading. */
 export const pageFeatures = ({
@@ -42,6 +43,7 @@ export const pageFeatures = ({
   requests({ engine, proxy, awaited }),
   look,
   innerLinks,
+  unread,
   contextMenu,
   input,
   edit({ copyPicture }),

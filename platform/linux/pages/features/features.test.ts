@@ -7,6 +7,7 @@ import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
 import type { EnginePage } from '../engine-page.ts'
+import { ownWorld } from './own-world.ts'
 import { startSite } from './sample-site.ts'
 
 const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 0; margin: 0'
@@ -331,6 +332,25 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   })`)
   await (await page.session()).send('Input.insertText', { text: 'a key' })
   assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
+})
+
+test('what the person presses in a run goes to no other site that the page leads to', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  await click(page, 100, 75)
+  await page.load(`${other}/field`)
+  await page.run(`globalThis.heard = []; onkeydown = onclick = ({ type }) => void heard.push(type)`)
+  const session = await page.session()
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const world = { frameId: frameTree.frame.id, worldName: ownWorld }
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+  const pressed = async (time: number) => {
+    await session.send('Runtime.evaluate', { contextId, expression: `performance.now = () => ${time}` })
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
+    await click(page, 100, 75)
+    return page.run('heard.join()')
+  }
+  assert.deepEqual([await pressed(0), await pressed(400), await pressed(900)], ['', '', 'keydown,click'])
 })
 
 test('a page hears of no way to have itself installed', async () => {

@@ -1,0 +1,61 @@
+import type { Feature, FeatureHost } from '../feature.ts'
+import { runInOwnWorld } from './own-world.ts'
+
+/** For as many milliseconds after a press, a page may still do what takes one. */
+const counts = 5000
+
+/**
+ * A page can have the person click or type quickly, and lead to another site's page as they do. Until they pause,
+ * nothing that they press answers that one: it would be sent what they pasted for the page before.
+ */
+export const unread = ({ page }: FeatureHost): Feature => {
+  let pressed = { site: '', at: Number.NEGATIVE_INFINITY }
+  return {
+    operations: {},
+    prepare(session) {
+      runInOwnWorld(session, 'presses', presses, (begun, { context: contextId }) => {
+        const now = performance.now()
+        if (!begun) pressed = { site: URL.parse(page.url())?.origin ?? '', at: now }
+        else if (begun !== pressed.site && now - pressed.at < counts)
+          session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
+      })
+    },
+  }
+}
+
+/** Tells of a document that begins, and of presses at most once a second. */
+const presses = /* js */ `
+/** Milliseconds without a press in which the person can have seen where they are. */
+const seen = 500
+let told = -1000
+let last
+
+const hold = (event) => {
+  if (!event.isTrusted) return
+  const now = performance.now()
+  if (event.type.endsWith('down') && now - told >= 1000) {
+    told = now
+    tell('')
+  }
+  if (last === undefined) return
+  const read = now - last >= seen
+  last = read ? undefined : now
+  if (read || (event.type.startsWith('key') && !['Enter', ' '].includes(event.key))) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+for (const kind of ['keydown', 'keyup', 'pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'])
+  addEventListener(kind, hold, true)
+
+if (self === top) {
+  const begin = () => {
+    if (last !== undefined) last = performance.now()
+  }
+  globalThis.holdPresses = () => {
+    last = performance.now()
+    // It shows a moment after it has begun.
+    requestAnimationFrame(() => requestAnimationFrame(begin))
+    addEventListener('focus', begin, { once: true })
+  }
+  tell(origin)
+}`
