@@ -45,6 +45,7 @@ const openers = fileURLToPath(new URL('./openers', import.meta.url))
 const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
 const endLimit = 5000
+const longestWords = 4000
 
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
@@ -59,6 +60,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   let next = Promise.withResolvers<Session>()
   let version = ''
   let quickEnds = 0
+  /** What it last wrote before it ended. */
+  let said = ''
   let stopping = false
   next.promise.catch(() => {})
 
@@ -125,7 +128,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const child = spawn(program as string, [...common(), ...ports, ...flags, '--no-startup-window'], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe', ...held],
+      stdio: ['ignore', 'ignore', quickEnds ? 'pipe' : 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
       env: {
         ...process.env,
@@ -137,6 +140,9 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
         BREAKPAD_DUMP_LOCATION: '/proc',
       },
+    })
+    child.stderr?.setEncoding('utf8').on('data', (text) => {
+      said = `${said}${text}`.slice(-longestWords)
     })
     noteEngine(folder, child.pid)
     windows.follow(child.pid ?? 0)
@@ -174,16 +180,17 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     quickEnds = lived < quick ? quickEnds + 1 : 1
     const pause = pauses[quickEnds - 1]
     const how = exit.signal ?? `code ${exit.code}`
+    const why = `The browser engine keeps ending (${how}). ${reasonIn(said)}`.trim()
     // Whoever still waits for this start goes on waiting for the next.
     const waiting = next
     next = Promise.withResolvers()
     next.promise.then(waiting.resolve, waiting.reject)
     if (stopping) next.reject(new Error('The engine was stopped.'))
-    else if (pause === undefined) next.reject(new Error(`The browser engine keeps ending (${how}).`))
+    else if (pause === undefined) next.reject(new Error(why))
     if (stopping) return
     events.emit('down', exit)
     log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
-    if (pause === undefined) return events.emit('off', `The browser engine keeps ending (${how}).`)
+    if (pause === undefined) return events.emit('off', why)
     setTimeout(() => {
       if (!stopping && firstProfile) void launch(firstProfile)
     }, pause)
@@ -200,6 +207,13 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       log(`the engine opened no page: ${(error as Error).message}`)
     }
   }
+}
+
+/** Its last error that isn't about its crash reports. What it goes on to advise can be dangerous. */
+function reasonIn(said: string): string {
+  const errors = said.split('\n').filter((line) => /^\[[^\]]*:(ERROR|FATAL):/.test(line) && !line.includes('crashpad'))
+  const [, error = ''] = /\] *(.+)/.exec(errors.at(-1) ?? '') ?? []
+  return error.split(/(?<=[.!]) +/, 2).join(' ')
 }
 
 function findProgram(): string | undefined {
