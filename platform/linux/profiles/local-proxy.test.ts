@@ -87,6 +87,7 @@ test('adds what the rule gives, in place of what a page sends, and keeps our own
   assert.equal(headers['proxy-authorization'], undefined)
 
   await assert.rejects(ask('/no'))
+  await assert.rejects(ask('/', { Origin: 'https://server.example' }), 'from a page elsewhere')
   assert.equal((await ask('/asks-for-a-password')).statusCode, 502)
   assert.equal(Buffer.from(String((await ask('/name')).headers['x-name']), 'latin1').toString(), 'Grüße')
   await assert.rejects(ask('/odd'), 'a status that is none')
@@ -104,7 +105,7 @@ test('a port that changed hands while the connection was made gets nothing', asy
   const socket = connect(proxy.port, '127.0.0.1')
   goneAfter = 1
   const sign = `Proxy-Authorization: ${signedIn}\r\nConnection: Upgrade\r\nUpgrade: websocket`
-  socket.write(`GET http://127.0.0.1:${port}/gone HTTP/1.1\r\nHost: x\r\n${sign}\r\n\r\n`)
+  socket.write(`GET http://127.0.0.1:${port}/gone HTTP/1.1\r\nHost: x\r\nOrigin: http://localhost\r\n${sign}\r\n\r\n`)
   await once(socket.resume(), 'close')
   assert.deepEqual([seen, goneAfter], [[], -1])
 })
@@ -132,7 +133,8 @@ test('WebSockets pass through a tunnel, with the headers of the rule', async () 
   socket.write(`CONNECT 127.0.0.1:${port} HTTP/1.1\r\nProxy-Authorization: ${signedIn}\r\n\r\n`)
   assert.match(String((await once(socket, 'data'))[0]), / 200 /)
   const path = '//127.0.0.1:1/socket' // no other host's
-  socket.write(`GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nX-Key: forged\r\n\r\n`)
+  const asks = 'Connection: Upgrade\r\nUpgrade: websocket\r\nOrigin: http://localhost\r\nX-Key: forged'
+  socket.write(`GET ${path} HTTP/1.1\r\nHost: x\r\n${asks}\r\n\r\n`)
   assert.match(String((await once(socket, 'data'))[0]), / 101 .*x-got: key of me/is)
   socket.write('ping')
   assert.equal(String((await once(socket, 'data'))[0]), 'ping')
@@ -191,7 +193,7 @@ function options(path: string, headers: Record<string, string>, at = `127.0.0.1:
     port: proxy.port,
     method: path === '/length' ? 'POST' : 'GET',
     path: `http://${at}${path}`,
-    headers: { Host: at, 'Proxy-Authorization': signedIn, ...headers },
+    headers: { Host: at, 'Proxy-Authorization': signedIn, 'Sec-Fetch-Site': 'same-origin', ...headers },
     agent: false as const,
   }
 }

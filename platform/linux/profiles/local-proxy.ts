@@ -7,7 +7,7 @@ import type { LocalRequest } from '../../profiles.ts'
 import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
-import { isLoopback, reachable } from './loopback.ts'
+import { isAskedHere, isLoopback, reachable } from './loopback.ts'
 import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
@@ -108,6 +108,7 @@ export async function openLocalProxy({
     // Put together as texts: a path that begins with two slashes would otherwise name another host.
     const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
+    if (isLoopback(url.hostname) && !isAskedHere(incoming.headers)) return
     const judge = () => (isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined)
     const answer = judge()
     if (answer === 'refuse') return

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isLoopback } from './loopback.ts'
+import { isAskedHere, isLoopback } from './loopback.ts'
 
 test('knows this computer in every spelling that an address can have', () => {
   const here = ['localhost', 'LOCALHOST.', 'a.b.localhost', '127.0.0.1', '127.9.9.9', '127.1', '0x7f.1', '2130706433']
@@ -17,4 +17,20 @@ test('knows this computer in every spelling that an address can have', () => {
     '127.0.0.1.example.com',
   ]
   for (const host of elsewhere) assert.equal(isLoopback(new URL(`http://${host}/`).hostname), false, host)
+})
+
+test('tells the requests of this computer’s pages from those of pages elsewhere', () => {
+  const [here, elsewhere] = ['http://127.0.0.1:8799', 'https://server.example']
+  const site = { 'sec-fetch-site': 'cross-site' }
+  const fromHere = [
+    { ...site, 'sec-fetch-dest': 'document', referer: elsewhere },
+    { 'sec-fetch-site': 'same-origin' },
+    { ...site, referer: `${here}/chat` },
+    { ...site, origin: 'null', referer: here },
+    { origin: here },
+    { 'upgrade-insecure-requests': '1' },
+  ]
+  const others = [{}, site, { ...site, origin: 'null' }, { origin: elsewhere, referer: here }, { referer: elsewhere }]
+  assert.deepEqual(fromHere.filter(isAskedHere), fromHere)
+  assert.deepEqual(others.filter(isAskedHere), [])
 })

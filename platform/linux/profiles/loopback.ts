@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import { BlockList, isIP } from 'node:net'
 
 const own = new BlockList()
@@ -15,6 +16,19 @@ export function isLoopback(host: string): boolean {
   const kind = isIP(name)
   if (kind) return own.check(name, kind === 4 ? 'ipv4' : 'ipv6')
   return name === 'localhost' || name.endsWith('.localhost')
+}
+
+/**
+ * Whether a page of this computer's asks, by headers that no page can forge. The engine lets others reach the programs
+ * here only if the person allows it, but doesn't look where a proxy leads. Whole pages are the guards' to judge.
+ */
+export function isAskedHere(headers: IncomingHttpHeaders): boolean {
+  const { origin, referer, 'sec-fetch-site': site, 'sec-fetch-dest': what } = headers
+  if (what === 'document') return true
+  const asker = origin === 'null' ? referer : (origin ?? referer)
+  if (asker) return isLoopback(URL.parse(asker)?.hostname ?? '')
+  // Some spellings of this computer are told only that a document is wanted.
+  return site ? site !== 'cross-site' : headers['upgrade-insecure-requests'] !== undefined
 }
 
 /**
