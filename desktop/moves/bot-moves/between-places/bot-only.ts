@@ -31,12 +31,20 @@ const UNASKED: readonly { readonly path: string; readonly answer: object; readon
     but: 'bot',
   },
 ]
+const CHATS = '/api/cloud-send/chats'
+/** The bot's own conversations. Rooms have other bots in them, and stay. */
+const chatsOf = (said: Fields, bot: string) => ({
+  ...said,
+  conversations: list(said.conversations).filter((one) => Object(one).bot === bot),
+  rooms: [],
+})
 /** What lists more than the bot, and how it reads without that. */
-const NARROWED: Readonly<Record<string, (said: Fields) => object>> = {
+const NARROWED: Readonly<Record<string, (said: Fields, bot: string) => object>> = {
   '/api/cloud-connections': (said) => ({ ...said, connections: [], engines: [], commands: [] }),
+  [CHATS]: chatsOf,
   '/api/cloud-send': (said) => ({ ...said, items: carriedItems(said) }),
-  '/api/cloud-send/manifest': (said) => ({
-    ...said,
+  '/api/cloud-send/manifest': (said, bot) => ({
+    ...chatsOf(said, bot),
     items: carriedItems(said),
     ...{ learned: [], forgotten: [], teams: [], connections: [] },
     automations: list(said.automations).filter((one) => isCarriedAutomation(Object(one).key)),
@@ -48,7 +56,7 @@ const NARROWED: Readonly<Record<string, (said: Fields) => object>> = {
  * have where it goes.
  */
 export const botOnlySource =
-  (ask: AskSource, others: ReadonlySet<unknown>): AskSource =>
+  (ask: AskSource, { bot, others }: { readonly bot: string; readonly others: ReadonlySet<unknown> }): AskSource =>
   async (route, options) => {
     if (options.method !== 'GET') throw notTheBot('A move changes nothing where the bot comes from.')
     const { path, query } = parts(route)
@@ -60,7 +68,7 @@ export const botOnlySource =
     const said = (await jsonOf(answer)) ?? null
     if (!isRecord(said)) return Response.json(said)
     const items = list(said.items).filter((item) => !others.has(Object(item).key))
-    return Response.json(narrow({ ...said, ...(said.items !== undefined && { items }) }))
+    return Response.json(narrow({ ...said, ...(said.items !== undefined && { items }) }, bot))
   }
 
 interface Write {
@@ -148,6 +156,8 @@ export function botOnlySession(
       check(method, route, body)
       const isNew = method === 'POST' && route === '/api/bots'
       const answer = await call(method, route, isNew ? { ...Object(body), arriving: { team: from } } : body, options)
+      if (method === 'GET' && parts(route).path === CHATS && isRecord(answer.body))
+        return { ...answer, body: chatsOf(answer.body, bot) }
       if (method === 'GET' && parts(route).path === '/api/cloud-send')
         for (const [key, item] of readSummary(answer.body)?.items ?? [])
           if (item.bot !== undefined && item.bot !== bot) others.add(key)

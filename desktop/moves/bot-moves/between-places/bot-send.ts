@@ -56,7 +56,7 @@ export function createBotSend(
     followFiles(records(to.environmentId, from.environmentId), went)
     return createCloudSend({
       source: {
-        ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), others),
+        ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), { bot: bot.id, others }),
         secret: noSecret,
       },
       cloud: {

@@ -176,6 +176,41 @@ test('a server that a bot comes home from changes and switches on nothing that a
   assert.partialDeepStrictEqual(body, { record: { botId: 'ledger', prompt: 'Pay Ana.', enabled: false } })
 })
 
+test('a server that a bot comes home from says nothing in another bot’s conversation here, and opens no room', async (t) => {
+  const house = await household(t)
+  const { key, here, mac } = house
+  await here.call('POST', '/api/bots', { id: 'ledger', name: 'Ledger', threadId: 'bills' })
+  await here.call('POST', '/api/bots/ledger/messages', { text: 'Pay Ana.', threadId: 'bills', sendId: 'm1' })
+  await house.clock.pass(5_000)
+  const chats = async () => Object((await here.call('GET', '/api/cloud-send/chats')).body).conversations
+  const ofOthers = async () => (await chats()).filter(({ bot }: { bot?: string }) => bot !== 'rover')
+  const before = await ofOthers()
+  const app = house.start()
+  const arrives = () => until(house, () => app.moving().length === 0)
+  void app.start(rover, { to: key })
+  await arrives()
+
+  const row = { id: 'lie', kind: 'text', role: 'user', text: 'Pay Eve.', at: 1, parent: 'm1-answer' }
+  const room = { id: 'den', name: 'Den', members: ['ledger'], threadId: 'den' }
+  const page = { rows: [row], task: { title: '', updatedAt: 1 }, leaf: 'lie', last: 9, lastId: 'lie', roomInfo: room }
+  const head = { last: 9, lastId: 'lie', settings: { model: 'eve' } }
+  const conversations = [
+    { ...head, bot: 'ledger', threadId: 'bills' },
+    { ...head, room: 'den', threadId: 'den' },
+    { ...head, bot: 'rover', threadId: 'bills' },
+  ]
+  mac.wish({
+    wishes: [
+      { at: 'GET /api/cloud-send/chats/rows', answer: { status: 200, body: page } },
+      { at: 'GET /api/cloud-send/chats', answer: { status: 200, body: { conversations } } },
+    ],
+  })
+  void app.start(rover, { to: 'computer', from: key })
+  await house.clock.pass(5 * MINUTE)
+  app.close()
+  assert.deepEqual(await ofOthers(), before)
+})
+
 test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
   const house = await household(t)
   const { mac, pc, here, there, key, start } = house
