@@ -10,6 +10,7 @@ import type { OtherEnd } from './move-place.ts'
 const CARRIED: ReadonlySet<unknown> = new Set([
   ...['bot', 'skill', 'routine', 'webhook', 'imported-skill', 'library-skill'],
 ])
+const FOR_ALL: ReadonlySet<unknown> = new Set(['imported-skill', 'library-skill'])
 const AUTOMATION = /^(routine|webhook):[\w-]{1,128}$/
 /** The automations that move with their bot, and are switched on with it. */
 export const isCarriedAutomation = (key: unknown): key is string => typeof key === 'string' && AUTOMATION.test(key)
@@ -128,6 +129,7 @@ export function botOnlySession(
     from,
     origin,
     others,
+    keepsSkills,
     log,
   }: {
     readonly bot: string
@@ -135,6 +137,8 @@ export function botOnlySession(
     readonly origin: string
     /** Filled with what other bots have there: whoever sends one that is called the same doesn't change theirs. */
     readonly others: Set<string>
+    /** So it is with the skills that all bots there may use. */
+    readonly keepsSkills: boolean
     readonly log: Log
   },
 ): OwnerSession {
@@ -160,7 +164,7 @@ export function botOnlySession(
         return { ...answer, body: chatsOf(answer.body, bot) }
       if (method === 'GET' && parts(route).path === '/api/cloud-send')
         for (const [key, item] of readSummary(answer.body)?.items ?? [])
-          if (item.bot !== undefined && item.bot !== bot) others.add(key)
+          if (item.bot === undefined ? keepsSkills && FOR_ALL.has(item.kind) : item.bot !== bot) others.add(key)
       return answer
     },
     async upload(route, bytes, type) {

@@ -69,6 +69,7 @@ export function createBotSend(
             from: { id: from.id, name: from.name },
             origin: PAIR,
             others,
+            keepsSkills: to.key === 'computer',
             log,
           }),
       },
