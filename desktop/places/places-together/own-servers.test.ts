@@ -137,6 +137,27 @@ test('only a server that is the person’s own is listed, and another one at its
   assert.doesNotMatch(readFileSync(path, 'utf8'), /https|127\.|Between us/)
 })
 
+test('no server takes the place of another by saying that it is that one, unless that has moved there', async (t) => {
+  const { servers, window, own, minute } = await household(t, ['Eve', 'Office'])
+  const [eve, office] = servers as [RunningPlace, RunningPlace]
+  await window.signIn(office)
+  const key = serverKey(office.identity())
+  const leadsTo = () => own.place(key)?.name
+  await minute()
+  const session = { kind: 'session', own: true, environmentId: office.identity() }
+  const wishes = [{ at: 'GET /api/auth/session', answer: { status: 200, body: session } }]
+  eve.wish({ identity: office.identity(), wishes })
+  await minute()
+  assert.equal(leadsTo(), 'Office')
+  office.wish({ wishes: [{ answer: { status: 503 } }] })
+  await minute()
+  assert.equal(leadsTo(), 'Office')
+
+  office.wish({ identity: ANOTHER })
+  await minute()
+  assert.equal(leadsTo(), 'Eve')
+})
+
 test('whatever keeps a server from telling its bots, they stay listed, through a restart too', async (t) => {
   const { servers, window, facts, minute, states, launch } = await household(t)
   const [office] = servers as [RunningPlace]

@@ -75,7 +75,7 @@ export function createOwnServers({
   const nothing = (told: string) => ({
     account: account() ?? '',
     held: new Map<string, HeldServer>(),
-    /** By saved entry: what it is being asked, and what came of it that isn't listed yet. */
+    /** By saved entry: what it is being asked, and what came of it last. */
     looks: new Map<string, Promise<void>>(),
     found: new Map<string, HeldServer | 'drop' | undefined>(),
     loaded: false,
@@ -201,18 +201,21 @@ export function createOwnServers({
   function settle(mine: typeof memory) {
     if (memory !== mine || mine.account !== (account() ?? '') || !isOn()) return
     const { found } = mine
-    mine.found = new Map()
     const next = new Map<string, HeldServer>()
     const listed = new Set<ServerKey>()
     const dropped = new Set<ServerKey>()
     const saved = candidates()
+    /** Whoever asks a server hears its id, and could say that it is that one. */
+    const isAnothers = (id: string, { environmentId }: HeldServer) =>
+      seen.pin(id) !== environmentId &&
+      saved.some((other) => seen.pin(other.id) === environmentId && found.get(other.id) !== 'drop')
     for (const { id } of saved) {
       const outcome = found.get(id) ?? memory.held.get(id)
       if (outcome === 'drop') {
         const pin = seen.pin(id)
         if (pin) dropped.add(serverKey(pin))
         // Two addresses of one server are one place: the first that proved it.
-      } else if (outcome && !listed.has(outcome.key)) {
+      } else if (outcome && !listed.has(outcome.key) && !isAnothers(id, outcome)) {
         listed.add(outcome.key)
         next.set(id, outcome)
       }
