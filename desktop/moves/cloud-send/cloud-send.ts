@@ -8,7 +8,7 @@ import { itemKey } from './kinds.ts'
 import { letGo } from './let-go.ts'
 import { createMirror } from './mirror/mirror.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
-import type { Carriers, SendSource, TeamMove } from './pass.ts'
+import type { Carriers, TeamMove } from './pass.ts'
 import { type PatienceNeeds, patientSession, unanswered } from './patience.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
@@ -17,7 +17,7 @@ import { runPass } from './send-pass.ts'
 import type { SendRecord } from './send-record.ts'
 import type { SendRecords } from './send-records.ts'
 import { type CloudSendSnapshot, type Compared, type Progress, snapshotOf, summedUp } from './snapshot.ts'
-import { type AskSource, createSource, noAnswerHere, scopedTo } from './source.ts'
+import { type AskedSource, createSource, noAnswerHere, scopedTo } from './source.ts'
 import { botsAmong, readSummary } from './summary.ts'
 import { takeBack } from './take-back.ts'
 import { askWhetherItTakesMoves } from './takes-move.ts'
@@ -40,7 +40,7 @@ export interface SendTarget {
 }
 
 interface CloudSendNeeds {
-  readonly source: { readonly ask: AskSource; readonly secret: SendSource['secret'] }
+  readonly source: AskedSource
   readonly cloud: SendTarget
   readonly records: SendRecords
   readonly carriers: Carriers
@@ -92,7 +92,7 @@ export interface SendOptions extends ForCloud {
  * as it went, so that a send that was cut off goes on where it stopped.
  */
 export function createCloudSend({
-  source: { ask, secret },
+  source: asked,
   cloud,
   records,
   carriers,
@@ -125,7 +125,7 @@ export function createCloudSend({
   }
 
   const mirror = createMirror({
-    source: createSource({ ask, secret }),
+    source: createSource(asked),
     carriers,
     t,
     origin: () => cloud.origin() ?? throwNoCloud(),
@@ -183,7 +183,7 @@ export function createCloudSend({
       const session = await open('move', origin)
       try {
         return await checkMove({
-          source: createSource({ ask, secret, scope }),
+          source: createSource({ ...asked, scope }),
           session,
           record: () => records.cloud(origin),
           scoped: scopedTo(team),
@@ -218,7 +218,7 @@ export function createCloudSend({
      * is left; otherwise it can be called again.
      */
     letGo: (events?: ReadonlySet<string>) =>
-      handedOver((session, record) => letGo({ source: createSource({ ask, secret }), session, record }, events)),
+      handedOver((session, record) => letGo({ source: createSource(asked), session, record }, events)),
 
     /** The move is given up: the Cloud stops using that instead. Answers the same. */
     takeBack: () => handedOver((session, record) => takeBack({ session, record })),
@@ -321,7 +321,7 @@ export function createCloudSend({
   ) {
     const move = reason === 'move'
     const { scope = null, files = true, force = [] } = options
-    const source = createSource({ ask, secret, scope })
+    const source = createSource({ ...asked, scope })
     const here = readSummary(await source.json(move ? scopedTo(team)('/api/cloud-send?move=1') : '/api/cloud-send'))
     if (!here) throw noAnswerHere()
     const result = emptyResult(move)
@@ -381,7 +381,7 @@ export function createCloudSend({
   }
 
   async function lookAtBoth(): Promise<Compared> {
-    const source = createSource({ ask, secret })
+    const source = createSource(asked)
     const [here, answer] = await Promise.all([
       source.json('/api/cloud-send').then(readSummary, () => undefined),
       cloud.read('/api/cloud-send').catch(() => undefined),
@@ -404,7 +404,7 @@ export function createCloudSend({
     const { chats = null } = compared
     compared = { ...found, ...summedUp(planByRecord({ record, here, there })), chats: there.chats ? chats : null }
     if (!there.chats) return
-    const source = createSource({ ask, secret })
+    const source = createSource(asked)
     const sides = { source, record, botsThere: botsAmong(there.items), move: false, scoped: scopedTo(team) }
     const waiting = await carriers.chatsWaiting(sides).catch(() => undefined)
     if (waiting !== undefined) compared = { ...compared, chats: { waiting } }

@@ -12,6 +12,14 @@ export type AskSource = (
 /** It is held in memory on its way, and whoever stands in for a server can send without end. */
 const MOST_BYTES = 2 ** 30
 
+/** A server whose things go. */
+export interface AskedSource {
+  readonly ask: AskSource
+  readonly secret: SendSource['secret']
+  /** The most that it can have to say. Read, it takes twenty times the memory; too much of it would end the app. */
+  readonly mostBytes?: number
+}
+
 const BOT = '[\\w-]{1,128}'
 const SKILL = '[a-z0-9-]{1,64}'
 const THREAD = '[\\w-]{1,200}'
@@ -52,10 +60,9 @@ const ONE_BOT = new RegExp(`[?&]bot=${BOT}$`)
 export function createSource({
   ask,
   secret,
+  mostBytes,
   scope,
-}: {
-  readonly ask: AskSource
-  readonly secret: SendSource['secret']
+}: AskedSource & {
   /** Names a choice of bots that its server knows. */
   readonly scope?: string | null
 }): SendSource {
@@ -65,7 +72,7 @@ export function createSource({
       const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
       const answer = await ask(asked, { ...options, method: 'GET' }).catch(() => undefined)
       if (!answer?.ok) throw noAnswerHere()
-      const said = await jsonOf(answer)
+      const said = await jsonOf(answer, mostBytes)
       if (said === undefined) throw noAnswerHere()
       return said
     },
@@ -84,8 +91,8 @@ export function createSource({
 }
 
 /** What a source says; nothing when it is no JSON, or far more than it can have to say. */
-export async function jsonOf(answer: Response): Promise<unknown> {
-  const read = await readJson(answer, MOST_BYTES).catch(() => 'broken off')
+export async function jsonOf(answer: Response, mostBytes = MOST_BYTES): Promise<unknown> {
+  const read = await readJson(answer, mostBytes).catch(() => 'broken off')
   return typeof read === 'string' ? undefined : read.json
 }
 

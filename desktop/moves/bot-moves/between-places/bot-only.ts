@@ -10,6 +10,8 @@ import type { OtherEnd } from './move-place.ts'
 const CARRIED: ReadonlySet<unknown> = new Set([
   ...['bot', 'skill', 'routine', 'webhook', 'imported-skill', 'library-skill'],
 ])
+/** What any place says of a single bot, page by page. */
+export const BOT_MOST_BYTES = 32 * 2 ** 20
 const FOR_ALL: ReadonlySet<unknown> = new Set(['imported-skill', 'library-skill'])
 const AUTOMATION = /^(routine|webhook):[\w-]{1,128}$/
 /** The automations that move with their bot, and are switched on with it. */
@@ -66,7 +68,7 @@ export const botOnlySource =
     const answer = await ask(route, options)
     const narrow = NARROWED[path]
     if (!answer.ok || !narrow) return answer
-    const said = (await jsonOf(answer)) ?? null
+    const said = (await jsonOf(answer, BOT_MOST_BYTES)) ?? null
     if (!isRecord(said)) return Response.json(said)
     const items = list(said.items).filter((item) => !others.has(Object(item).key))
     return Response.json(narrow({ ...said, ...(said.items !== undefined && { items }) }, bot))

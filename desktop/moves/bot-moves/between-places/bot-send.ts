@@ -10,7 +10,7 @@ import { sendAnew } from '../../cloud-send/send-anew.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { CloudSendSnapshot } from '../../cloud-send/snapshot.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
-import { botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
+import { BOT_MOST_BYTES, botOnlySession, botOnlySource, noSecret } from './bot-only.ts'
 import type { End } from './both-ends.ts'
 import type { PlaceMove } from './place-move.ts'
 
@@ -58,6 +58,7 @@ export function createBotSend(
       source: {
         ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), { bot: bot.id, others }),
         secret: noSecret,
+        mostBytes: BOT_MOST_BYTES,
       },
       cloud: {
         origin: () => PAIR,

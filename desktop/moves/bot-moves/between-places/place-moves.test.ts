@@ -241,6 +241,36 @@ test('a server that a bot comes home from says nothing in another bot’s conver
   assert.deepEqual(await ofOthers(), before)
 })
 
+test('a server that a bot comes home from can’t fill the app’s memory with what it says', async (t) => {
+  const house = await household(t)
+  const { key, mac, window } = house
+  const there = house.start()
+  void there.start(rover, { to: key })
+  await until(house, () => there.moving().length === 0)
+  there.close()
+
+  const honestly = window.fetch
+  const part = Buffer.alloc(2 ** 20, '{},')
+  let parts = 0
+  const aLot = () =>
+    new ReadableStream({
+      pull(stream) {
+        parts += 1
+        if (parts > 100) stream.close()
+        else stream.enqueue(part)
+      },
+    })
+  window.fetch = async (to, init) => {
+    const { origin, pathname } = new URL(to)
+    return origin === mac.origin && pathname === '/api/cloud-send' ? new Response(aLot()) : honestly(to, init)
+  }
+  const back = house.start()
+  void back.start(rover, { to: 'computer', from: key })
+  await until(house, () => back.views()[0]?.error, 1_000)
+  back.close()
+  assert.ok(parts > 30 && parts < 40, `${parts} MB were read`)
+})
+
 test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
   const house = await household(t)
   const { mac, pc, here, there, key, start } = house
