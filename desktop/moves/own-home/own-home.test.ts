@@ -171,6 +171,35 @@ test('a home stays home while the list of places is broken, and at a new address
   own.close()
 })
 
+test('a server that says it is the home that was taken off the list neither becomes home nor counts as one that runs', async (t) => {
+  const opened = await garage(t)
+  const { saved, world, to, here, clock } = opened
+  const eve = await world.server({ name: 'Eve' })
+  await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+  await here.call('POST', '/api/routines', {
+    id: 'r1',
+    botId: 'scout',
+    title: 'r1',
+    prompt: 'Look.',
+    every: 86_400_000,
+  })
+  await moveThere(opened)
+  saved.push({ id: 'eve', kind: 'remote', name: 'Eve', origin: eve.origin })
+  const { own, app } = await opened.start()
+  await own.refresh()
+  eve.wish({ identity: to.identity() })
+  await to.stop()
+  // Their word is asked for anew by then.
+  await clock.pass(660_000)
+  await own.refresh()
+  saved.shift()
+  own.look()
+  await app.goOn(() => !own.active())
+  assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
+  assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, true)
+  own.close()
+})
+
 test('a home that is taken off the list gives this computer back, and no automation runs at both', async (t) => {
   for (const said of ['answered', 'unanswered', 'unasked since the app began', 'asked without a network']) {
     const goesOn = said !== 'unanswered'

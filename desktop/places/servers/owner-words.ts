@@ -39,8 +39,13 @@ export function createOwnerWords({
 }) {
   const { clock = realClock } = needs
   const words = new Map<string, Word>()
+  /** Who answered first at each saved server. */
+  const firsts = new Map<string, string>()
   const asking = new Map<string, Promise<void>>()
   const servers = () => environments().filter(isRemote).filter(isHandSaved)
+  /** Whoever asks a server hears its id, and could say that it is that one: what was another before stays another. */
+  const isStill = (id: string, said: string | undefined, environmentId: string) =>
+    said === environmentId && (firsts.get(id) ?? said) === environmentId
   const isStale = ({ at, unanswered }: Word) => clock.now() - at >= (unanswered ? RETRY_MS : KNOWN_MS)
 
   /** One question to a server at a time. */
@@ -63,6 +68,7 @@ export function createOwnerWords({
       const word = await askServer(origin, { ...needs, fetch }, expected(place))
       const server = word === 'other-server' ? undefined : word
       const own = server?.whose === 'own' && isAble(server, 'move')
+      if (server && !firsts.has(id)) firsts.set(id, server.environmentId)
       words.set(id, { own, environmentId: server?.environmentId, at: clock.now() })
       if (own !== last?.own) changed()
     } catch (error) {
@@ -97,7 +103,7 @@ export function createOwnerWords({
     async whereIs(environmentId: string): Promise<RemoteEntry | undefined> {
       const asked = servers().map(async ({ id, origin }) => {
         const server = (await whoAnswers(origin, needs)) ?? words.get(id)
-        return server?.environmentId === environmentId ? id : undefined
+        return isStill(id, server?.environmentId, environmentId) ? id : undefined
       })
       const there = await Promise.all(asked)
       return servers().find(({ id }) => there.includes(id))
@@ -108,6 +114,6 @@ export function createOwnerWords({
      */
     mayGoOn: ({ id, environmentId }: { readonly id: string; readonly environmentId: string }) =>
       !words.get(id)?.silent ||
-      [...words.values()].some((word) => word.environmentId === environmentId && !word.silent),
+      [...words].some(([at, word]) => isStill(at, word.environmentId, environmentId) && !word.silent),
   }
 }
