@@ -1,6 +1,7 @@
 import { isRecord } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import { fileBot } from '../../cloud-send/bot-file.ts'
+import { BOT_PARTS, MOVE_BOT_PARTS } from '../../cloud-send/kinds.ts'
 import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
 import { readSummary } from '../../cloud-send/summary.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
@@ -131,7 +132,7 @@ export function botOnlySession(
     from,
     origin,
     others,
-    keepsSkills,
+    comesHere,
     log,
   }: {
     readonly bot: string
@@ -139,8 +140,8 @@ export function botOnlySession(
     readonly origin: string
     /** Filled with what other bots have there: whoever sends one that is called the same doesn't change theirs. */
     readonly others: Set<string>
-    /** So it is with the skills that all bots there may use. */
-    readonly keepsSkills: boolean
+    /** This computer keeps its skills for all bots, too, and what the bot may do here. */
+    readonly comesHere: boolean
     readonly log: Log
   },
 ): OwnerSession {
@@ -161,12 +162,13 @@ export function botOnlySession(
     async call(method, route, body, options) {
       check(method, route, body)
       const isNew = method === 'POST' && route === '/api/bots'
-      const answer = await call(method, route, isNew ? { ...Object(body), arriving: { team: from } } : body, options)
+      const given = comesHere && method !== 'GET' ? withoutRights(body) : body
+      const answer = await call(method, route, isNew ? { ...Object(given), arriving: { team: from } } : given, options)
       if (method === 'GET' && parts(route).path === CHATS && isRecord(answer.body))
         return { ...answer, body: chatsOf(answer.body, bot) }
       if (method === 'GET' && parts(route).path === '/api/cloud-send')
         for (const [key, item] of readSummary(answer.body)?.items ?? [])
-          if (item.bot === undefined ? keepsSkills && FOR_ALL.has(item.kind) : item.bot !== bot) others.add(key)
+          if (item.bot === undefined ? comesHere && FOR_ALL.has(item.kind) : item.bot !== bot) others.add(key)
       return answer
     },
     async upload(route, bytes, type) {
@@ -177,6 +179,14 @@ export function botOnlySession(
     fetch: () => Promise.reject(notTheBot('Only the bot moves: this was not sent.', { final: true })),
     async close() {},
   }
+}
+
+const RIGHTS: ReadonlySet<string> = new Set([...BOT_PARTS.access, ...MOVE_BOT_PARTS.chief])
+/** What somebody allowed a bot elsewhere was never meant for this computer. */
+function withoutRights(body: unknown): unknown {
+  if (!isRecord(body)) return body
+  const { record, ...fields } = Object.fromEntries(Object.entries(body).filter(([name]) => !RIGHTS.has(name)))
+  return { ...fields, ...(record !== undefined && { record: withoutRights(record) }) }
 }
 
 const patternOf = (at: string, bot: string) =>

@@ -70,7 +70,7 @@ export function createBotSend(
             from: { id: from.id, name: from.name },
             origin: PAIR,
             others,
-            keepsSkills: to.key === 'computer',
+            comesHere: to.key === 'computer',
             log,
           }),
       },

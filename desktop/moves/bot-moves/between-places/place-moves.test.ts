@@ -176,6 +176,25 @@ test('a server that a bot comes home from changes and switches on nothing that a
   assert.partialDeepStrictEqual(body, { record: { botId: 'ledger', prompt: 'Pay Ana.', enabled: false } })
 })
 
+test('a bot that comes home may do here what it might before, whatever it was allowed elsewhere', async (t) => {
+  const house = await household(t)
+  const { key, here, there } = house
+  const rights = { approvalMode: 'ask', alwaysAllow: ['ls'] }
+  await here.call('PATCH', '/api/bots/rover', rights)
+  const app = house.start()
+  const arrives = () => until(house, () => app.moving().length === 0)
+  void app.start(rover, { to: key })
+  await arrives()
+  const elsewhere = { approvalMode: 'auto', alwaysAllow: ['*'], managedSections: ['Family'] }
+  await there.call('PATCH', '/api/bots/rover', { ...elsewhere, soul: 'Fetch more.' })
+  void app.start(rover, { to: 'computer', from: key })
+  await arrives()
+  app.close()
+  const { record } = Object((await here.call('GET', '/api/cloud-send/kind?key=bot%3Arover')).body)
+  assert.partialDeepStrictEqual(record, { ...rights, soul: 'Fetch more.' })
+  assert.equal(record.managedSections ?? null, null)
+})
+
 test('a server that a bot comes home from changes no skill that all bots here may use', async (t) => {
   const house = await household(t)
   const { key, here, mac, window } = house
