@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import { createMadeUpClock } from '../../test/support/made-up-clock.ts'
 import { wait } from './clock.ts'
-import { ask, type Fetch, send } from './requests.ts'
+import { ask, type Fetch, readJson, send } from './requests.ts'
 
 const server = createServer((request, response) => routes[request.url ?? '']?.(request, response))
 server.listen(0, '127.0.0.1')
@@ -63,6 +63,17 @@ test('an answer, a page from in between and nothing are told apart', async () =>
   assert.equal(followed.outcome, 'answer')
   const sent = await ask(`${at}/echo`, { fetch, method: 'POST', json: {} })
   assert.deepEqual(sent.outcome === 'answer' && sent.json, ['POST', 'application/json', null, 'application/json', '{}'])
+})
+
+test('a long answer that is hardly more than objects is never read, whatever its texts say', async () => {
+  const read = async (json: unknown) => typeof (await readJson(Response.json(json), 10_000_000))
+  const many = (one: unknown) => Array.from({ length: 50_000 }, () => one)
+  assert.deepEqual(await Promise.all([many({}), many([])].map(read)), ['string', 'string'])
+  const honest = [many({ id: 'a bot', tasks: [] }), many(1), many('{"[\\'), '{['.repeat(50_000)]
+  assert.deepEqual(
+    await Promise.all(honest.map(read)),
+    honest.map(() => 'object'),
+  )
 })
 
 test('silence ends a request, before the answer and in the middle of it, and so does the caller', async () => {

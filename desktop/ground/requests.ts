@@ -54,12 +54,32 @@ export async function readJson(
   const bytes = await readBytes(answer, maxBytes)
   if (!bytes) return 'too large'
   if (!bytes.length) return 'empty'
+  if (isMostlyObjects(bytes)) return 'too large'
   try {
     return { json: JSON.parse(new TextDecoder().decode(bytes)) }
   } catch {
     return 'not JSON'
   }
 }
+
+/**
+ * Read, an object takes twenty times the memory of its two signs, and long: who sends little else is out to keep the app
+ * busy, or to end it.
+ */
+function isMostlyObjects(bytes: Uint8Array): boolean {
+  const { length } = bytes
+  if (length <= ANSWER_MAX_BYTES) return false
+  let objects = 0
+  for (let at = 0; at < length; at += 1) {
+    if (bytes[at] === BRACE || bytes[at] === BRACKET) objects += 1
+    else if (bytes[at] === QUOTE) {
+      // What a text says doesn't count.
+      for (at += 1; at < length && bytes[at] !== QUOTE; at += 1) if (bytes[at] === BACKSLASH) at += 1
+    }
+  }
+  return objects * 8 > length
+}
+const [BRACE, BRACKET, QUOTE, BACKSLASH] = Buffer.from('{["\\')
 
 /** Reads an answer to its end. Nothing where it is larger than this; fails when it breaks off. */
 export async function readBytes(
