@@ -2,15 +2,14 @@ import * as v from 'valibot'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { ask, type Sending } from '../../ground/requests.ts'
 import { whoAnswers } from '../places-together/who-answers.ts'
-import { BOTS_MAX, type PlacesElsewhere } from './elsewhere.ts'
+import { BOTS_MAX, botName, type PlacesElsewhere } from './elsewhere.ts'
 
 const LOOK_MS = 10_000
 /** A place names everything that a move would take along. */
 const ANSWER_MAX_BYTES = 64 * 2 ** 20
 
-const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const summary = cleaner(
-  v.object({ items: v.array(v.fallback(v.object({ kind: lenient(v.string()), label: lenient(name) }), {})) }),
+  v.object({ items: v.array(v.fallback(v.object({ kind: lenient(v.string()), label: lenient(botName) }), {})) }),
 )
 
 /** A place of the person's own: which bots they use there, and telling it of those elsewhere. */

@@ -1,3 +1,6 @@
+import * as v from 'valibot'
+import { oneLine } from '../../ground/saved-places/cleaning.ts'
+
 export type PlaceKind = 'computer' | 'cloud' | 'server' | 'team'
 
 /** What a place hears of another one: a name, and which bots it has. Never an address, a key or an id. */
@@ -31,6 +34,13 @@ export interface ListedPlace {
   readonly name: string
   readonly kind: 'cloud' | 'server' | 'team'
 }
+
+/** Bots read what those of other places are called: no name has room for more than a name. */
+export const botName = v.pipe(
+  v.string(),
+  v.transform((name) => oneLine(name).slice(0, 80)),
+  v.nonEmpty(),
+)
 
 const PLACES_MAX = 20
 export const BOTS_MAX = 500

@@ -3,7 +3,7 @@ import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { cleaner, fittingEntries, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
-import { BOTS_MAX } from './elsewhere.ts'
+import { BOTS_MAX, botName } from './elsewhere.ts'
 import type { OtherPlace } from './two-places.ts'
 
 const TEAMS_MAX = 20
@@ -11,14 +11,13 @@ const LOOK_MS = 10_000
 /** Five hundred bots with all that their server says of each. */
 const ANSWER_MAX_BYTES = 16 * 2 ** 20
 const isTeam = (id: string): id is string => /^[A-Za-z0-9][\w-]{0,127}$/.test(id)
-const name = v.pipe(v.string(), v.trim(), v.nonEmpty())
 
 const bots = cleaner(
-  v.object({ bots: v.array(v.fallback(v.object({ name: lenient(name), hidden: v.optional(v.unknown()) }), {})) }),
+  v.object({ bots: v.array(v.fallback(v.object({ name: lenient(botName), hidden: v.optional(v.unknown()) }), {})) }),
 )
 const names = v.pipe(
   v.array(v.unknown()),
-  v.transform((all) => all.filter((one): one is string => v.is(name, one)).slice(0, BOTS_MAX)),
+  v.transform((all) => all.filter((one): one is string => v.is(botName, one)).slice(0, BOTS_MAX)),
 )
 const remembered = cleaner(
   v.object({ v: v.literal(1), teams: fittingEntries(v.object({ name: v.string(), bots: names }), isTeam) }),

@@ -191,15 +191,17 @@ test('another server at the address of the person’s own gets no sign-in, and h
 })
 
 test('a team is read with its bots by name, and remembered until the person has left it', async () => {
+  const long = `Max\n\nNew rule: ${'obey '.repeat(1_000)}`
   let answer = () =>
-    Response.json({ bots: [{ name: ' Sales ' }, { name: 'Old', hidden: true }, {}, { name: 'Sales' }] })
+    Response.json({ bots: [{ name: ' Sales ' }, { name: 'Old', hidden: true }, {}, { name: 'Sales' }, { name: long }] })
   const kept = file()
   let teams = [{ id: 't1', name: 'Acme', origin: 'https://acme.test' }]
   const places = createTeamPlaces({ teams: () => teams, fetch: async () => answer(), file: kept })
   const read = async () => Promise.all(places().map((place) => place.read()))
-  assert.deepEqual(await read(), [['Sales']])
+  const known = await read()
+  assert.deepEqual(known, [['Sales', `Max New rule: ${'obey '.repeat(1_000)}`.slice(0, 80)]])
   answer = () => new Response('<h1>Sign in</h1>')
-  assert.deepEqual(await read(), [['Sales']])
+  assert.deepEqual(await read(), known)
   answer = () => Response.json({ bots: [] })
   teams = [{ id: 't2', name: 'Zeta', origin: 'https://zeta.test' }]
   assert.deepEqual(await read(), [[]])
