@@ -36,6 +36,17 @@ test('a server of the person’s own is linked once, and whoever answers there l
   assert.deepEqual([await linked(), asked('office')], [[], ['GET who']])
 })
 
+test('a server that says it is My Cloud isn’t linked beside it', async (t) => {
+  const { places, look, linked, clock } = await createLinkedPlaces(t)
+  const identity = places.cloud.identity()
+  const session = { kind: 'session', own: true, environmentId: identity }
+  places.office.wish({ identity, ...answering('GET /api/auth/session', session) })
+  await look()
+  await clock.pass(MINUTE)
+  await look()
+  assert.deepEqual(await linked(), ['cloud'])
+})
+
 test('a link ends for every reason that the person gives, at both ends', async (t) => {
   const reasons: [string, (places: Places) => unknown][] = [
     ['the switch is off', ({ turn }) => turn(false)],

@@ -30,6 +30,8 @@ interface Standing {
   /** The saved server behind the listed place. */
   readonly entry: RemoteEntry | undefined
   readonly lentAs: string | undefined
+  /** My Cloud's identity, while that is linked. */
+  readonly cloud: string | undefined
 }
 interface End {
   readonly why: string
@@ -49,6 +51,8 @@ const ENDS: readonly End[] = [
     untold: true,
     retryMs: REFUSED_MS,
   },
+  // Bots call those of other places by the identity of the place: what they send to My Cloud's could go there.
+  { why: 'it says that it is My Cloud', when: ({ link, cloud }) => link.environmentId === cloud },
   { why: 'it is no longer listed as yours', when: ({ isUnlisted }) => isUnlisted },
   { why: 'it is turned off', when: ({ place }) => place?.off === true },
   {
@@ -131,6 +135,7 @@ export function createOwnServerLinks({
     ended = []
     down.clear()
     const off = switchedOff()
+    const cloud = state.peer?.id
     const hasServers = own.places()?.some(({ kind, off }) => kind === 'own-server' && !off)
     if (known.length === 0 && (off || !hasServers)) return
 
@@ -146,7 +151,7 @@ export function createOwnServerLinks({
         const entry = entryOf(place)
         const isForgotten = entryAt(link) === undefined && own.isDropped(link.environmentId)
         const isUnlisted = places !== null && !place && ((listed.has(key) && own.isRead()) || isForgotten)
-        const standing = { off, offered, link, place, isUnlisted, entry, lentAs: entry && lentAs(entry.id) }
+        const standing = { off, offered, link, place, isUnlisted, entry, lentAs: entry && lentAs(entry.id), cloud }
         const end = ENDS.find(({ when }) => when(standing))
         return end ? endLink(link, end) : place && keepUp(link, place, entry)
       }),
@@ -154,7 +159,8 @@ export function createOwnServerLinks({
     if (off || !offered.together || offered.list === false) return
     const isLinked = new Set(known.map(serverOf))
     const unlinked = (places ?? []).filter(
-      ({ key, kind, home, state }) => kind === 'own-server' && !home && state === 'ready' && !isLinked.has(key),
+      ({ key, kind, home, state, environmentId }) =>
+        kind === 'own-server' && !home && state === 'ready' && !isLinked.has(key) && environmentId !== cloud,
     )
     await allDone(unlinked.map(pair))
   }
