@@ -6,6 +6,7 @@ import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
 import { readSummary } from '../../cloud-send/summary.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { OtherEnd } from './move-place.ts'
+import { CHATS_BYTES, createRoomLook, NO_ROOM } from './room-look.ts'
 
 /** What belongs to a bot. App events depend on an app that stays behind, and so do they. */
 const CARRIED: ReadonlySet<unknown> = new Set([
@@ -146,6 +147,7 @@ export function botOnlySession(
   },
 ): OwnerSession {
   const rows = WRITES.map(({ at, only }) => ({ at: patternOf(at, bot), only }))
+  const hasRoomFor = createRoomLook(bot, call)
 
   function check(method: string, route: string, body?: unknown) {
     if (method === 'GET') return
@@ -161,6 +163,7 @@ export function botOnlySession(
     origin,
     async call(method, route, body, options) {
       check(method, route, body)
+      if (method === 'POST' && route === CHATS && !(await hasRoomFor(CHATS_BYTES))) return NO_ROOM
       const isNew = method === 'POST' && route === '/api/bots'
       const given = comesHere && method !== 'GET' ? withoutRights(body) : body
       const answer = await call(method, route, isNew ? { ...Object(given), arriving: { team: from } } : given, options)
@@ -173,7 +176,7 @@ export function botOnlySession(
     },
     async upload(route, bytes, type) {
       check('POST', route)
-      return upload(route, bytes, type)
+      return (await hasRoomFor(bytes.length)) ? upload(route, bytes, type) : NO_ROOM
     },
     // Nothing gets past the list.
     fetch: () => Promise.reject(notTheBot('Only the bot moves: this was not sent.', { final: true })),

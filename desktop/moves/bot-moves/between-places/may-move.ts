@@ -10,11 +10,10 @@ import { readCloudBots } from '../cloud-bots.ts'
 import type { BothEnds, End } from './both-ends.ts'
 import { comesHere, type PlaceMove } from './place-move.ts'
 import { countText, refusalOf, sizeText } from './refusals.ts'
+import { MARGIN_BYTES } from './room-look.ts'
 
 /** The most that one bot may bring along. */
 const LIMITS = { bytes: 5 * 1024 ** 3, files: 50_000 }
-/** What a place keeps free beyond that. */
-const MARGIN_BYTES = 256 * 1024 ** 2
 
 const size = whole(0, Number.MAX_SAFE_INTEGER)
 const yes = lenient(v.literal(true))

@@ -290,6 +290,34 @@ test('a server that a bot comes home from can’t fill the app’s memory with w
   assert.ok(parts > 30 && parts < 40, `${parts} MB were read`)
 })
 
+test('a bot that brings more than its server said leaves this computer’s disk some room', async (t) => {
+  const house = await household(t)
+  const { key, pc, mac, window } = house
+  const there = house.start()
+  void there.start(rover, { to: key })
+  await until(house, () => there.moving().length === 0)
+  there.close()
+
+  const MB = 1024 ** 2
+  const names = Array.from({ length: 25 }, (_, at) => `more-${at}.bin`)
+  const came = () => pc.asked().filter(({ method, url }) => method === 'POST' && url.includes('more-')).length * 8
+  const honestly = window.fetch
+  window.fetch = async (to, init) => {
+    const { origin, pathname } = new URL(to)
+    if (origin !== mac.origin) return honestly(to, init)
+    pc.wish({ disk: { freeBytes: (300 - 3 * came()) * MB } })
+    if (pathname.includes('/more-')) return new Response(new Uint8Array(8 * MB))
+    const answer = await honestly(to, init)
+    if (!pathname.endsWith('/chats/rows')) return answer
+    return Response.json({ ...Object(await answer.json()), attachments: names })
+  }
+  const back = house.start()
+  void back.start(rover, { to: 'computer', from: key })
+  await until(house, () => back.views()[0]?.error, 1_000)
+  back.close()
+  assert.ok(came() > 0 && came() < 100, `${came()} MB`)
+})
+
 test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
   const house = await household(t)
   const { mac, pc, here, there, key, start } = house
