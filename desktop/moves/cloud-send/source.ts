@@ -6,7 +6,7 @@ import type { SendSource, TeamMove } from './pass.ts'
 /** Asks the server whose things go as its owner. Fails only when nothing answered. */
 export type AskSource = (
   route: string,
-  options: CallOptions & { readonly method: 'GET' | 'DELETE' },
+  options: CallOptions & { readonly method: 'GET' | 'DELETE'; readonly wholeMs?: number },
 ) => Promise<Response>
 
 /** It is held in memory on its way, and whoever stands in for a server can send without end. */
@@ -18,6 +18,8 @@ export interface AskedSource {
   readonly secret: SendSource['secret']
   /** The most that it can have to say. Read, it takes twenty times the memory; too much of it would end the app. */
   readonly mostBytes?: number
+  /** The longest that it may take to say it: whatever else moves waits meanwhile. */
+  readonly wholeMs?: number
 }
 
 const BOT = '[\\w-]{1,128}'
@@ -61,6 +63,7 @@ export function createSource({
   ask,
   secret,
   mostBytes,
+  wholeMs,
   scope,
 }: AskedSource & {
   /** Names a choice of bots that its server knows. */
@@ -70,7 +73,8 @@ export function createSource({
     async json(route, options) {
       check(route, route.replace(ONE_BOT, ''))
       const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
-      const answer = await ask(asked, { ...options, method: 'GET' }).catch(() => undefined)
+      const limits = wholeMs === undefined ? {} : { wholeMs }
+      const answer = await ask(asked, { ...options, ...limits, method: 'GET' }).catch(() => undefined)
       if (!answer?.ok) throw noAnswerHere()
       const said = await jsonOf(answer, mostBytes)
       if (said === undefined) throw noAnswerHere()

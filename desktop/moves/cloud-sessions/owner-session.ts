@@ -18,8 +18,8 @@ export interface OwnerSession {
   /** Fails when nothing answered; every answer is a value. */
   call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
   upload(route: string, bytes: Uint8Array, type: string): Promise<CloudAnswer>
-  /** The answer unread, for a download of any size: only a silence ends it. */
-  fetch(route: string, init?: RequestInit & CallOptions): Promise<Response>
+  /** The answer unread, for a download of any size: only a silence ends it, unless a limit is given for all of it. */
+  fetch(route: string, init?: RequestInit & CallOptions & Pick<Sending, 'wholeMs'>): Promise<Response>
   /** Signs out, or gives the session back to whoever keeps it. */
   close(): Promise<void>
 }

@@ -95,8 +95,10 @@ export const sessionOver = (
     return readAnswer(await ask(route, { method: 'POST', body, headers: { 'content-type': type }, ...within() }))
   },
   /** The answer unread, for a download of any size: only a silence ends it. */
-  fetch: (route: string, { timeoutMs = REQUEST_MS, ...init }: RequestInit & Limit = {}): Promise<Response> =>
-    ask(route, { ...init, silenceMs: timeoutMs }),
+  fetch: (
+    route: string,
+    { timeoutMs = REQUEST_MS, ...init }: RequestInit & Limit & Pick<Sending, 'wholeMs'> = {},
+  ): Promise<Response> => ask(route, { ...init, silenceMs: timeoutMs }),
   async close() {},
 })
 

@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test'
 import type { ControlState } from '../../../../server/control.ts'
 import { fillWithRover, type Household, openHousehold, rover } from '../../../../test/support/between-places.ts'
 import { type Blade, createBlade } from '../../../../test/support/cuts.ts'
+import { wait } from '../../../ground/clock.ts'
 
 const MINUTE = 60_000
 const FIRST_SWITCH = /place-(arrived|moved)/
@@ -316,6 +317,40 @@ test('a bot that brings more than its server said leaves this computer’s disk 
   await until(house, () => back.views()[0]?.error, 1_000)
   back.close()
   assert.ok(came() > 0 && came() < 100, `${came()} MB`)
+})
+
+test('a server that answers a byte a minute keeps no other bot from moving', async (t) => {
+  const house = await household(t)
+  const { key, here, mac, window, clock } = house
+  const ledger = { id: 'ledger', name: 'Ledger' }
+  await here.call('POST', '/api/bots', ledger)
+  const there = house.start()
+  void there.start(rover, { to: key })
+  await until(house, () => there.moving().length === 0)
+  there.close()
+
+  const honestly = window.fetch
+  let isAsked = false
+  const slowly = (signal: RequestInit['signal']) =>
+    new ReadableStream({
+      async pull(stream) {
+        isAsked = true
+        await wait(clock, MINUTE)
+        signal?.throwIfAborted()
+        stream.enqueue(Buffer.from(' '))
+      },
+    })
+  window.fetch = async (to, init) => {
+    const { origin, pathname, searchParams } = new URL(to)
+    const isSlow = origin === mac.origin && pathname === '/api/cloud-send' && searchParams.has('scope')
+    return isSlow ? new Response(slowly(init.signal)) : honestly(to, init)
+  }
+  const app = house.start()
+  void app.start(rover, { to: 'computer', from: key })
+  await until(house, () => isAsked, 1_000)
+  void app.start(ledger, { to: key })
+  await until(house, () => app.moving().every(({ bot }) => bot.id === 'rover'))
+  app.close()
 })
 
 test('a bot that can’t go stops before anything is copied or held, and the person hears why', async (t) => {
