@@ -180,11 +180,10 @@ export function openMoves(given: MovesNeeds) {
       gone,
       ...thisComputer,
       settled: () => endWelcome(local),
-      wentOn(since) {
+      inTeams() {
         const teams = moveTeams(account.client()?.state())
         return readMoves(file('team-moves.json').read()).filter(
-          ({ phase, doneAt = 0, team }) =>
-            phase === 'done' && doneAt >= since && teams.some(({ id }) => id === team.id),
+          ({ teamDone, team }) => teamDone && teams.some(({ id }) => id === team.id),
         )
       },
       goesOn: (id) =>
@@ -292,7 +291,10 @@ export function openMoves(given: MovesNeeds) {
       apart: mirror.apart,
       catchUp: mirror.catchUp,
       bringMade: mirror.bringMade,
-      leftMyCloud: chosen.forget,
+      leftMyCloud(botId: string) {
+        chosen.forget(botId)
+        home.wentOn(botId)
+      },
       isGone: (move: object) => isCloudGone(move, cloudNow(), gone),
     },
     lastInput,

@@ -106,6 +106,8 @@ const fields = {
   letGo: yes,
   /** The copy that stayed here is deleted. */
   forgot: yes,
+  /** The bots that went on from there into teams. Listed, since a wrong clock could date that before the move. */
+  wentOn: texts,
 
   endedAt: time,
   lost: yes,

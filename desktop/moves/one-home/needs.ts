@@ -135,8 +135,8 @@ export interface OneHomeNeeds {
   readonly version: string
   /** The backup of an ended Cloud comes home. */
   readonly again?: BackupHome
-  /** The bots that this computer has taken on from the Cloud into teams since then. */
-  readonly wentOn?: (since: number) => readonly Pick<BotMove, 'bot' | 'team'>[]
+  /** The bots that this computer has ever taken on from the Cloud into teams that the person is in. */
+  readonly inTeams?: () => readonly Pick<BotMove, 'bot' | 'team'>[]
   /** Whether it takes this bot into a team all the same, or has done so. */
   readonly goesOn?: (botId: string) => boolean
   /** The folder for what the person writes here before that takes the place of everything. */

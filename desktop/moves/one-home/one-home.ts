@@ -103,6 +103,11 @@ export function createOneHome({
     },
     /** My Cloud made something that this computer lacks. */
     rejoin: createRejoin(move, { kick }),
+    /** One of the bots that live there has gone on into a team. */
+    wentOn(botId: string) {
+      const now = journal.read()
+      if (awayIn(now)) journal.change({ wentOn: [...new Set([...(now?.wentOn ?? []), botId])] })
+    },
     /** This computer runs the bots again: what it lacked is no matter any more. */
     joined() {
       const { phase, behind } = stored() ?? {}

@@ -67,8 +67,9 @@ async function openAsItWas(move: Move): Promise<boolean> {
 
 /** What was here when all bots moved includes those that have gone on since. They would do here all that they do there. */
 async function leaveLines({ needs, journal }: Move) {
-  const { startedAt = 0, frozenAt = startedAt } = journal.read() ?? {}
-  for (const move of needs.wentOn?.(frozenAt) ?? []) await copyAt(needs.local, move).leaveLine()
+  const { wentOn = [] } = journal.read() ?? {}
+  for (const move of needs.inTeams?.() ?? [])
+    if (wentOn.includes(move.bot.id)) await copyAt(needs.local, move).leaveLine()
 }
 
 async function bringBack(move: Move) {
