@@ -9,7 +9,7 @@ import { background, blankPage } from './look.ts'
 import type { MenuKey } from './menu-keys.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
 import type { Pointer } from './pointer.ts'
-import { readPageScript, type SheetWindows } from './sheet.ts'
+import { readPageScript, type SheetWindows, type Shown } from './sheet.ts'
 
 export interface Menus {
   /** Settles when the menu is closed. `choose` runs after that. */
@@ -59,12 +59,14 @@ export function createMenus({
   hurry,
   pointer,
   takeKeys,
+  shown,
 }: {
   windows: SheetWindows
   hurry: Hurry
   pointer: Pointer
   /** Hands over every key until it is called off. */
   takeKeys: (run: (key: MenuKey) => void) => Off
+  shown: Shown
 }): Menus {
   const panes: (Promise<Pane> | undefined)[] = []
   let menu: Open | undefined
@@ -132,6 +134,7 @@ export function createMenus({
     if (!isWanted()) return
     opened.levels.push({ pane, rows, marked: -1 })
     pane.window.show('quiet')
+    shown(pane.window, opened.over)
     if (rows.some(({ items }) => items)) paneAt(depth + 1).catch(() => {})
   }
 

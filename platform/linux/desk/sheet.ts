@@ -36,6 +36,9 @@ export type SheetWindows = Pick<Windows, 'displays' | 'pointer' | 'dark'> & {
   make: LinuxWindows['makeApart']
 }
 
+/** Told of each window that opened, and over which. */
+export type Shown = (window: AppWindow, over: AppWindow | undefined) => void
+
 const bridge = readPageScript('sheet')
 
 /** A script that runs in the bridge's world of one of the pages here. */
@@ -43,7 +46,15 @@ export function readPageScript(name: string): string {
   return readFileSync(new URL(`./${name}-page.js`, import.meta.url), 'utf8')
 }
 
-export function createSheetOpener({ windows, hurry }: { windows: SheetWindows; hurry: Hurry }): OpenSheet {
+export function createSheetOpener({
+  windows,
+  hurry,
+  shown,
+}: {
+  windows: SheetWindows
+  hurry: Hurry
+  shown: Shown
+}): OpenSheet {
   return ({ title, style, content, over, script = '', size }) => {
     const window = windows.make({
       title,
@@ -81,6 +92,7 @@ export function createSheetOpener({ windows, hurry }: { windows: SheetWindows; h
       const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
       window.place(centred(wanted, around ?? workArea, free))
       window.show()
+      shown(window, over)
       page.send('shown')
     }
   }

@@ -5,6 +5,7 @@ import { createRoles, type Focused } from '../../menu-roles.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { Engine } from '../engine/engine.ts'
 import { createHurry } from '../engine/held-pages.ts'
+import { endStuckDrawing } from '../engine/stuck-drawing.ts'
 import type { EnginePages } from '../pages/engine-page.ts'
 import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
 import { createAppMenu } from './app-menu.ts'
@@ -15,7 +16,7 @@ import { createMenus } from './menus.ts'
 import { watchOpeningKeys } from './opening-keys.ts'
 import { createPickers, type Pickers } from './pickers.ts'
 import { watchPointer } from './pointer.ts'
-import { createSheetOpener } from './sheet.ts'
+import { createSheetOpener, type Shown } from './sheet.ts'
 import { createToolsToggle, type ToolsNeeds } from './tools.ts'
 
 export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popUpMenu'> {
@@ -58,11 +59,18 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   }
 
   const hurry = createHurry(needs.engine)
-  const openSheet = createSheetOpener({ windows: ownWindows, hurry })
+  const shown: Shown = ({ page }, over) =>
+    void endStuckDrawing(
+      needs.engine,
+      page,
+      pages.all().find((one) => one === over?.page),
+    )
+  const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown })
   const ask = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
     hurry,
+    shown,
     takeKeys: (run) => grabKeys(needs.display, run),
     pointer: watchPointer({ ...needs, scale: () => windows.displays()[0]?.scale ?? 1 }),
   })

@@ -141,11 +141,14 @@ function signal(processes: readonly number[], name: NodeJS.Signals) {
   }
 }
 
-function pagesOf(engine: number): number[] {
+const pagesOf = (engine: number) => processesOf(engine, 'renderer')
+
+/** An engine's helpers of one kind. */
+export function processesOf(engine: number, kind: 'renderer' | 'gpu-process'): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .map(Number)
-    .filter((pid) => Number(factsOf(pid)[2]) === engine && read(pid, 'cmdline').includes('--type=renderer'))
+    .filter((pid) => Number(factsOf(pid)[2]) === engine && read(pid, 'cmdline').includes(`--type=${kind}`))
 }
 
 /** The time that the processor has spent on it. */
@@ -155,7 +158,7 @@ const workOf = (pid: number) => Number(factsOf(pid)[11]) + Number(factsOf(pid)[1
 const factsOf = (pid: number) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []
 
 /** Empty for a process that has ended. */
-function read(pid: number, name: string): string {
+export function read(pid: number, name: string): string {
   try {
     return readFileSync(`/proc/${pid}/${name}`, 'latin1')
   } catch {

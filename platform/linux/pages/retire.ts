@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../engine/engine.ts'
 import { endBusyPage, endJammedEngine } from '../engine/held-pages.ts'
+import { endStuckDrawing } from '../engine/stuck-drawing.ts'
 import type { Body } from './engine-page.ts'
 import type { KeptPage } from './page.ts'
 
@@ -18,7 +19,10 @@ export function retire({ page }: KeptPage, body: Body, { engine, close }: { engi
   void keepCalm()
   const offs = [
     page.on('destroyed', end),
-    page.on('stopped', endSoon),
+    page.on('stopped', () => {
+      endSoon()
+      void endStuckDrawing(engine, page)
+    }),
     page.onBody((next) =>
       next.session.on('Page.lifecycleEvent', ({ name, frameId }) => {
         if (name === 'firstPaint' && frameId === next.target && page.url()) endSoon()

@@ -1,0 +1,55 @@
+import { readdirSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from '../../pages.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
+import type { Engine } from './engine.ts'
+import { processesOf, read } from './held-pages.ts'
+
+/** Milliseconds that something new may take to be seen. */
+const patience = 2000
+/** Looks at who draws, and the milliseconds between them. */
+const [looks, between] = [20, 100]
+
+/** The second picture is asked for once the first one is there. */
+const drawn = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(0))))'
+
+/**
+ * One process of the engine draws all windows, one picture after the other, and a page can have it draw one for minutes.
+ * Where a page that has just come can't be seen because of that, the one from before ends, and the drawing begins anew.
+ */
+export async function endStuckDrawing(engine: Pick<Engine, 'pid'>, page: Pick<Page, 'run'>, before?: EnginePage) {
+  let waits = true
+  const stop = () => {
+    waits = false
+  }
+  page.run(drawn).then(stop, stop)
+  const session = await before?.session()
+  await pause(patience)
+  const drawing = waits && (await stuckDrawing(engine.pid()))
+  if (!drawing || !waits) return
+  if (session && !session.ended()) {
+    session.send('Page.crash')
+    // Answered by the engine alone, once the order is on its way.
+    await session.send('Target.getTargetInfo').catch(() => {})
+    await pause(between)
+  }
+  try {
+    process.kill(drawing, 'SIGKILL')
+  } catch {
+    // It has just ended.
+  }
+}
+
+/** The process that draws, if one of its threads works without a pause. */
+async function stuckDrawing(engine: number | undefined): Promise<number | undefined> {
+  const [drawing] = engine ? processesOf(engine, 'gpu-process') : []
+  if (!drawing) return
+  let busy = readdirSync(`/proc/${drawing}/task`)
+  for (let look = 0; look < looks && busy.length; look += 1) {
+    await pause(between)
+    busy = busy.filter((thread) => read(Number(drawing), `task/${thread}/stat`).includes(') R '))
+  }
+  return busy.length ? drawing : undefined
+}
+
+const pause = (time: number) => sleep(time, undefined, { ref: false })
