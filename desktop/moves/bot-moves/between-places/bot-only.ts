@@ -61,7 +61,14 @@ const NARROWED: Readonly<Record<string, (said: Fields, bot: string) => object>> 
  * have where it goes.
  */
 export const botOnlySource =
-  (ask: AskSource, { bot, others }: { readonly bot: string; readonly others: ReadonlySet<unknown> }): AskSource =>
+  (
+    ask: AskSource,
+    {
+      bot,
+      others,
+      comesHere,
+    }: { readonly bot: string; readonly others: ReadonlySet<unknown>; readonly comesHere: boolean },
+  ): AskSource =>
   async (route, options) => {
     if (options.method !== 'GET') throw notTheBot('A move changes nothing where the bot comes from.')
     const { path, query } = parts(route)
@@ -73,7 +80,8 @@ export const botOnlySource =
     const said = (await jsonOf(answer, BOT_MOST_BYTES)) ?? null
     if (!isRecord(said)) return Response.json(said)
     const items = list(said.items).filter((item) => !others.has(Object(item).key))
-    return Response.json(narrow({ ...said, ...(said.items !== undefined && { items }) }, bot))
+    const ofBot = narrow({ ...said, ...(said.items !== undefined && { items }) }, bot)
+    return Response.json(comesHere ? withoutRights(ofBot) : ofBot)
   }
 
 interface Write {
@@ -185,11 +193,16 @@ export function botOnlySession(
 }
 
 const RIGHTS: ReadonlySet<string> = new Set([...BOT_PARTS.access, ...MOVE_BOT_PARTS.chief])
+/** Where a body has them: a bot's record, or what holds in a single conversation. */
+const HOLDS_RIGHTS: ReadonlySet<string> = new Set(['record', 'conversations', 'settings', 'task'])
 /** What somebody allowed a bot elsewhere was never meant for this computer. */
 function withoutRights(body: unknown): unknown {
+  if (Array.isArray(body)) return body.map(withoutRights)
   if (!isRecord(body)) return body
-  const { record, ...fields } = Object.fromEntries(Object.entries(body).filter(([name]) => !RIGHTS.has(name)))
-  return { ...fields, ...(record !== undefined && { record: withoutRights(record) }) }
+  const fields = Object.entries(body).filter(([name]) => !RIGHTS.has(name))
+  return Object.fromEntries(
+    fields.map(([name, value]) => [name, HOLDS_RIGHTS.has(name) ? withoutRights(value) : value]),
+  )
 }
 
 const patternOf = (at: string, bot: string) =>

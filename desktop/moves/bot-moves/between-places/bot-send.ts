@@ -57,9 +57,10 @@ export function createBotSend(
 
   function open(): CloudSend {
     followFiles(records(to.environmentId, from.environmentId), went)
+    const only = { bot: bot.id, others, comesHere: to.key === 'computer' }
     return createCloudSend({
       source: {
-        ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), { bot: bot.id, others }),
+        ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), only),
         secret: noSecret,
         mostBytes: BOT_MOST_BYTES,
         wholeMs: ANSWER_MS,
@@ -70,11 +71,9 @@ export function createBotSend(
         read: async (route) => (await session('to')).call('GET', route),
         open: async () =>
           botOnlySession(await session('to'), {
-            bot: bot.id,
+            ...only,
             from: { id: from.id, name: from.name },
             origin: PAIR,
-            others,
-            comesHere: to.key === 'computer',
             log,
           }),
       },

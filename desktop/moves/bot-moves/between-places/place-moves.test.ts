@@ -11,6 +11,7 @@ import { wait } from '../../../ground/clock.ts'
 const MINUTE = 60_000
 const FIRST_SWITCH = /place-(arrived|moved)/
 const GB = 1024 ** 3
+const CHATS = '/api/cloud-send/chats'
 /** This computer shares its bots with nobody. */
 const SHARED = {
   isSharing: () => false,
@@ -188,12 +189,17 @@ test('a bot that comes home may do here what it might before, whatever it was al
   await arrives()
   const elsewhere = { approvalMode: 'auto', alwaysAllow: ['*'], managedSections: ['Family'] }
   await there.call('PATCH', '/api/bots/rover', { ...elsewhere, soul: 'Fetch more.' })
+  const settings = { approvalMode: 'auto', snoozedUntil: 5 }
+  await there.call('POST', `${CHATS}/settings`, { v: 1, conversations: [{ threadId: 'trip', settings }] })
   void app.start(rover, { to: 'computer', from: key })
   await arrives()
   app.close()
   const { record } = Object((await here.call('GET', '/api/cloud-send/kind?key=bot%3Arover')).body)
   assert.partialDeepStrictEqual(record, { ...rights, soul: 'Fetch more.' })
   assert.equal(record.managedSections ?? null, null)
+  const { conversations } = Object((await here.call('GET', CHATS)).body)
+  const trip = conversations.find(({ threadId }: { threadId: string }) => threadId === 'trip')
+  assert.deepEqual(trip.settings, { snoozedUntil: 5 })
 })
 
 test('a server that a bot comes home from changes no skill that all bots here may use', async (t) => {
