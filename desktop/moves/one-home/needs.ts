@@ -55,7 +55,8 @@ export interface HomeHere {
   upload(route: string, bytes: Uint8Array<ArrayBuffer>, type?: string): Promise<CloudAnswer>
   /** A server of the person's own is named as well. */
   freeze(origin: string, place?: string): Promise<{ readonly frozen: true } | BusyHere>
-  unfreeze(how?: { readonly automations: 'off' }): Promise<void>
+  /** `moved`: the bots worked elsewhere meanwhile, and did what fell due. */
+  unfreeze(how?: { readonly automations?: 'off'; readonly moved?: true }): Promise<void>
   frozen(): Promise<boolean>
   marker(): Promise<FreezeMarker>
   /** Deletes the copy that a move left behind. */

@@ -14,7 +14,7 @@ export const cameFromServer =
     // Kept first: after a restart nobody knows any more what the server said last.
     journal.change({ offHere })
     try {
-      await needs.local.unfreeze(offHere ? { automations: 'off' } : undefined)
+      await needs.local.unfreeze(offHere ? { automations: 'off' } : { moved: true })
     } catch (error) {
       log(`own home: this computer could not go on yet (${reasonOf(error)})`)
       return later(RETRY_MS)

@@ -30,12 +30,12 @@ export const rows: Rows<Place> = (place) => {
     row({
       at: 'DELETE /api/move/freeze',
       who: ['owner'],
-      body: v.object({ automations: v.optional(v.literal('off')) }),
+      body: v.object({ automations: v.optional(v.literal('off')), moved: v.optional(v.literal(true)) }),
       answer({ body }) {
         // First: if this server ends in between, it stands still, and is asked again.
         if (body.automations) automations.turnAllOff()
         if (stop.on()) {
-          if (stop.wasMove()) automations.skip()
+          if (body.moved || stop.wasMove()) automations.skip()
           stop.end()
           begin()
         }

@@ -49,7 +49,7 @@ async function openAsItWas(move: Move): Promise<boolean> {
   try {
     // Before anybody can write here. Where another workspace runs, this computer's own comes back first.
     if (needs.ownCopy()) await markWritten(move)
-    await needs.local.unfreeze()
+    await needs.local.unfreeze({ moved: true })
     await leaveLines(move)
     await markWritten(move)
   } catch (error) {
