@@ -50,4 +50,6 @@ export const allButLoopback = [
   'fc00::/7',
   'fe80::/10',
   '<-loopback>',
+  // Nothing could be added inside a sealed connection, nor seen who asks: the engine itself keeps pages from elsewhere out.
+  ...['https://*', 'wss://*'],
 ].join(';')
