@@ -151,14 +151,15 @@ export function processesOf(engine: number, kind: 'renderer' | 'gpu-process'): n
     .filter((pid) => Number(factsOf(pid)[2]) === engine && read(pid, 'cmdline').includes(`--type=${kind}`))
 }
 
-/** The time that the processor has spent on it. */
-const workOf = (pid: number) => Number(factsOf(pid)[11]) + Number(factsOf(pid)[12])
+/** Milliseconds that the processor has spent on a process, or on one of its threads. */
+export const timeOf = (pid: number | string) => workOf(pid) * 10
+const workOf = (pid: number | string) => Number(factsOf(pid)[11]) + Number(factsOf(pid)[12])
 
 /** Its name comes first, and may hold anything. */
-const factsOf = (pid: number) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []
+const factsOf = (pid: number | string) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []
 
 /** Empty for a process that has ended. */
-export function read(pid: number, name: string): string {
+function read(pid: number | string, name: string): string {
   try {
     return readFileSync(`/proc/${pid}/${name}`, 'latin1')
   } catch {

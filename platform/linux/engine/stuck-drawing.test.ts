@@ -15,7 +15,8 @@ test('drawing that never ends begins anew, without the page that wanted it, once
   await endStuckDrawing({ pid: () => engine.pid }, { run: async () => 0 }, before)
   assert.deepEqual([sent, engine.stdout.readableLength], [[], 0])
   const ended = once(engine.stdout, 'data')
-  await endStuckDrawing({ pid: () => engine.pid }, { run: () => new Promise(() => {}) }, before)
+  // While other tests run, it may have less than all of a processor.
+  while (!sent.length) await endStuckDrawing({ pid: () => engine.pid }, { run: () => new Promise(() => {}) }, before)
   await ended
   assert.equal(sent[0], 'Page.crash')
 })

@@ -3,12 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from '../../pages.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Engine } from './engine.ts'
-import { processesOf, read } from './held-pages.ts'
+import { processesOf, timeOf } from './held-pages.ts'
 
 /** Milliseconds that something new may take to be seen. */
 const patience = 2000
-/** Looks at who draws, and the milliseconds between them. */
-const [looks, between] = [20, 100]
+/** For how long whoever draws is watched then, and the share of that time which is no mere drawing. */
+const [watched, stuck] = [3000, 0.7]
+/** What a page that ended leaves to be drawn comes a moment later. */
+const rest = 100
 
 /** The second picture is asked for once the first one is there. */
 const drawn = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(0))))'
@@ -31,7 +33,7 @@ export async function endStuckDrawing(engine: Pick<Engine, 'pid'>, page: Pick<Pa
     session.send('Page.crash')
     // Answered by the engine alone, once the order is on its way.
     await session.send('Target.getTargetInfo').catch(() => {})
-    await pause(between)
+    await pause(rest)
   }
   try {
     process.kill(drawing, 'SIGKILL')
@@ -40,16 +42,16 @@ export async function endStuckDrawing(engine: Pick<Engine, 'pid'>, page: Pick<Pa
   }
 }
 
-/** The process that draws, if one of its threads works without a pause. */
+/** The process that draws, if one of its threads does nothing else. On a busy computer, others have their turn too. */
 async function stuckDrawing(engine: number | undefined): Promise<number | undefined> {
   const [drawing] = engine ? processesOf(engine, 'gpu-process') : []
   if (!drawing) return
-  let busy = readdirSync(`/proc/${drawing}/task`)
-  for (let look = 0; look < looks && busy.length; look += 1) {
-    await pause(between)
-    busy = busy.filter((thread) => read(Number(drawing), `task/${thread}/stat`).includes(') R '))
-  }
-  return busy.length ? drawing : undefined
+  const since = performance.now()
+  const threads = readdirSync(`/proc/${drawing}/task`).map((thread) => `${drawing}/task/${thread}`)
+  const before = new Map(threads.map((thread) => [thread, timeOf(thread)]))
+  await pause(watched)
+  const most = Math.max(...Array.from(before, ([thread, time]) => timeOf(thread) - time))
+  return most > stuck * (performance.now() - since) ? drawing : undefined
 }
 
 const pause = (time: number) => sleep(time, undefined, { ref: false })
