@@ -334,7 +334,7 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
 })
 
-test('what the person presses in a run goes to no other site that the page leads to', async () => {
+test('what the person presses in a run goes to no other site that the page leads to, until they can have seen it', async () => {
   const page = open()
   await page.load(`${site}/field`)
   await click(page, 100, 75)
@@ -344,13 +344,28 @@ test('what the person presses in a run goes to no other site that the page leads
   const { frameTree } = await session.send('Page.getFrameTree')
   const world = { frameId: frameTree.frame.id, worldName: ownWorld }
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+  const inWorld = (expression: string) =>
+    session.send('Runtime.evaluate', { contextId, expression, awaitPromise: true })
   const pressed = async (time: number) => {
-    await session.send('Runtime.evaluate', { contextId, expression: `performance.now = () => ${time}` })
+    await inWorld(`performance.now = () => ${time}`)
     await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
     await click(page, 100, 75)
-    return page.run('heard.join()')
+    return page.run('heard.splice(0).join()')
   }
-  assert.deepEqual([await pressed(0), await pressed(400), await pressed(900)], ['', '', 'keydown,click'])
+  for (const times of [
+    [0, 400, 900],
+    [0, 400, 800, 1000],
+  ]) {
+    await inWorld(`performance.now = () => 0; holdPresses()
+      new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`)
+    const heard = []
+    for (const time of times) heard.push(await pressed(time))
+    assert.deepEqual(heard, [...times.slice(1).map(() => ''), 'keydown,click'])
+  }
+  await inWorld('performance.now = () => 0; holdPresses()')
+  await page.run(`document.querySelector('textarea').focus()`)
+  for (const text of ['a', ' ', 'b']) await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
+  assert.equal(await page.run(`document.querySelector('textarea').value`), 'insidea b')
 })
 
 test('a page hears of no way to have itself installed', async () => {

@@ -25,10 +25,16 @@ export const unread = ({ page }: FeatureHost): Feature => {
 
 /** Tells of a document that begins, and of presses at most once a second. */
 const presses = /* js */ `
-/** Milliseconds without a press in which the person can have seen where they are. */
-const seen = 500
+/** Milliseconds in which the person can have seen where they are: without a press, and in a run. */
+const [seen, seenInRun] = [500, 1000]
+/** The page's way into the window takes no longer. A focus that comes later is the person's, who was elsewhere. */
+const showing = 1000
 let told = -1000
+let shown
 let last
+
+/** A space in a text presses nothing. */
+const writes = ({ key }, [field]) => key === ' ' && (field.isContentEditable || typeof field.selectionStart === 'number')
 
 const hold = (event) => {
   if (!event.isTrusted) return
@@ -38,9 +44,10 @@ const hold = (event) => {
     tell('')
   }
   if (last === undefined) return
-  const read = now - last >= seen
+  const read = now - last >= seen || now - shown >= seenInRun
   last = read ? undefined : now
   if (read || (event.type.startsWith('key') && !['Enter', ' '].includes(event.key))) return
+  if (writes(event, event.composedPath())) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
@@ -49,13 +56,17 @@ for (const kind of ['keydown', 'keyup', 'pointerdown', 'pointerup', 'mousedown',
 
 if (self === top) {
   const begin = () => {
-    if (last !== undefined) last = performance.now()
+    if (last !== undefined) last = shown = performance.now()
+  }
+  const beginShowing = () => {
+    begin()
+    addEventListener('focus', begin, { once: true })
+    setTimeout(() => removeEventListener('focus', begin), showing)
   }
   globalThis.holdPresses = () => {
-    last = performance.now()
+    last = shown = performance.now()
     // It shows a moment after it has begun.
-    requestAnimationFrame(() => requestAnimationFrame(begin))
-    addEventListener('focus', begin, { once: true })
+    requestAnimationFrame(() => requestAnimationFrame(beginShowing))
   }
   tell(origin)
 }`
