@@ -23,6 +23,7 @@ const proxy = await openLocalProxy({
     if (url.endsWith('/no') || (url.endsWith('/gone') && goneAfter-- <= 0)) return 'refuse'
     return { 'X-Key': `key of ${user}` }
   },
+  pages: () => [],
   ownPorts: { signedIn() {}, isTaken: () => false },
   through: () => server5,
   refused: () => {},

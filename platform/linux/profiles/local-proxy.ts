@@ -36,12 +36,15 @@ const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines
  */
 export async function openLocalProxy({
   rule,
+  pages,
   ownPorts,
   through,
   refused,
 }: {
   /** Asked with the name a partition signed in by. */
   rule(user: string, request: LocalRequest): LocalAnswer
+  /** The addresses of the pages in this partition. */
+  pages(user: string): readonly string[]
   ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
@@ -108,7 +111,7 @@ export async function openLocalProxy({
     // Put together as texts: a path that begins with two slashes would otherwise name another host.
     const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
-    if (isLoopback(url.hostname) && !isAskedHere(incoming.headers)) return
+    if (isLoopback(url.hostname) && !isAskedHere(incoming.headers, pages(user))) return
     const judge = () => (isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined)
     const answer = judge()
     if (answer === 'refuse') return

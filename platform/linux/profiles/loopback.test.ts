@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import type { IncomingHttpHeaders } from 'node:http'
 import { test } from 'node:test'
 import { isAskedHere, isLoopback } from './loopback.ts'
 
@@ -31,6 +32,11 @@ test('tells the requests of this computer’s pages from those of pages elsewher
     { 'upgrade-insecure-requests': '1' },
   ]
   const others = [{}, site, { ...site, origin: 'null' }, { origin: elsewhere, referer: here }, { referer: elsewhere }]
-  assert.deepEqual(fromHere.filter(isAskedHere), fromHere)
-  assert.deepEqual(others.filter(isAskedHere), [])
+  const allowed = (all: IncomingHttpHeaders[], ...pages: string[]) => all.filter((one) => isAskedHere(one, pages))
+  assert.deepEqual(allowed(fromHere, elsewhere), fromHere)
+  assert.deepEqual(allowed(others, elsewhere), [])
+  assert.deepEqual(allowed(others, here, elsewhere), [])
+  // Chat apps don't say where they are.
+  const nameless = others.slice(0, 3)
+  assert.deepEqual(allowed(others, here, 'about:blank'), nameless)
 })

@@ -20,15 +20,18 @@ export function isLoopback(host: string): boolean {
 
 /**
  * Whether a page of this computer's asks, by headers that no page can forge. The engine lets others reach the programs
- * here only if the person allows it, but doesn't look where a proxy leads. Whole pages are the guards' to judge.
+ * here only if the person allows it, but doesn't look where a proxy leads. Whole pages are the guards' to judge. Frames
+ * without an origin, as chat apps are shown in, don't say where they are: then the session's pages tell.
  */
-export function isAskedHere(headers: IncomingHttpHeaders): boolean {
+export function isAskedHere(headers: IncomingHttpHeaders, pages: readonly string[]): boolean {
   const { origin, referer, 'sec-fetch-site': site, 'sec-fetch-dest': what } = headers
   if (what === 'document') return true
   const asker = origin === 'null' ? referer : (origin ?? referer)
   if (asker) return isLoopback(URL.parse(asker)?.hostname ?? '')
   // Some spellings of this computer are told only that a document is wanted.
-  return site ? site !== 'cross-site' : headers['upgrade-insecure-requests'] !== undefined
+  if (site ? site !== 'cross-site' : headers['upgrade-insecure-requests'] !== undefined) return true
+  const shown = pages.filter((page) => page.startsWith('http'))
+  return shown.length > 0 && shown.every((page) => isLoopback(new URL(page).hostname))
 }
 
 /**

@@ -96,6 +96,7 @@ export function createProfiles({
   const ownPorts = createOwnPorts({ file: join(folder, 'Own Ports'), log })
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
+    pages: (user) => byUser.get(user)?.shown() ?? [],
     ownPorts,
     through,
     refused: signInAgain,
