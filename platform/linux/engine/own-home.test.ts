@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -11,6 +20,7 @@ test('the engine has the person’s home, as it is at each start, but none of th
   t.after(() => rmSync(home, { recursive: true }))
   const text = (...path: string[]) => readFileSync(join(...path), 'utf8')
   const without = createHomeWithoutKeys({ folder: join(home, '.config/engine'), home, log: assert.fail })
+  symlinkSync(join(home, 'drive'), join(home, 'not there yet'))
   let own = ''
   for (const start of ['first', 'second']) {
     const found = ['.pki/nssdb/cert9.db', '.fonts/font', `Documents/${start}`, start]
@@ -21,6 +31,7 @@ test('the engine has the person’s home, as it is at each start, but none of th
     own = without.environment().HOME ?? ''
     for (const file of found) assert.equal(text(own, file), start)
     assert.equal(existsSync(join(own, '.pki/nssdb/key4.db')), false)
+    assert(readdirSync(own).includes('not there yet'), start)
   }
 
   writeFileSync(join(home, 'output.pdf'), 'another program’s')

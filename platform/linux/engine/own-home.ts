@@ -37,9 +37,11 @@ export function createHomeWithoutKeys({
   function fill() {
     mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
     if (existsSync(join(home, trusted))) copyFileSync(join(home, trusted), join(own, trusted))
-    const there = new Set(readdirSync(own))
-    for (const name of there) if (!existsSync(join(own, name))) rmSync(join(own, name))
-    for (const name of readdirSync(home)) if (!there.has(name)) symlinkSync(join(home, name), join(own, name))
+    const there = new Map(readdirSync(own, { withFileTypes: true }).map((entry) => [entry.name, entry]))
+    // By name alone: to look at a folder of a server that doesn't answer would hold up the start for minutes.
+    const wanted = new Set(readdirSync(home))
+    for (const [name, entry] of there) if (entry.isSymbolicLink() && !wanted.has(name)) rmSync(join(own, name))
+    for (const name of wanted) if (!there.has(name)) symlinkSync(join(home, name), join(own, name))
     if (!watched) watch(own, { persistent: false }, (_, name) => name && passOn(name)).on('error', () => {})
     watched = true
   }
