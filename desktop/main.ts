@@ -73,6 +73,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openHome: () => void succeeds(switching.openHome()),
     pageStopped() {
       app.menu.pageChanged()
+      void ground.knownServers.arrived(mainWindow.current()?.page.url())
       together.arrived()
       together.background.settled()
       moves.ownHome.arrived()

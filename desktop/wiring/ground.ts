@@ -13,6 +13,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import type { Step } from '../ground/steps.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
+import { createKnownServers } from '../places/servers/known-servers.ts'
 import { createLocalServer } from '../this-computer/server-child/local-server.ts'
 
 export type Ground = ReturnType<typeof wireGround>
@@ -36,6 +37,8 @@ export function wireGround({
   const words = createDesktopText(life, preferences)
   const { t } = words
   const defaultDir = desktopDataDir(env)
+  const { fetch } = profiles.get()
+  const cookieRequests = createCookieRequests(fetch)
 
   return {
     shell,
@@ -49,7 +52,13 @@ export function wireGround({
     icon: pictures.read(fileURLToPath(new URL('../app/resources/app-icon.png', import.meta.url))),
     errorBox: (message: string, detail: string) =>
       desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] }),
-    cookieRequests: createCookieRequests(profiles.get().fetch),
+    cookieRequests,
+    knownServers: createKnownServers({
+      file: jsonFile(file('known-servers.json')),
+      fetch,
+      cookieFetch: cookieRequests.fetch,
+      log,
+    }),
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
       file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),

@@ -13,13 +13,13 @@ export function wireInboxWatch({
   shell,
   places,
   server,
-  cookieRequests,
+  knownServers,
   localServer,
   mainWindow,
   account,
   together,
   railChanged,
-}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests'> & {
+}: Pick<Ground, 'shell' | 'places' | 'server' | 'knownServers'> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   account: Account
@@ -36,7 +36,7 @@ export function wireInboxWatch({
     saved: places.current,
     local: localServer.request,
     fetch: shell.profiles.get().fetch,
-    cookieFetch: cookieRequests.fetch,
+    cookieFetch: knownServers.fetch,
     pin: (id) => together().ownServers.pin(id),
     tunnel: () => undefined,
     asleep(origin) {

@@ -36,7 +36,7 @@ export interface PlaceMovesNeeds extends Ground {
 export function openPlaceMoves({
   shell,
   places,
-  cookieRequests,
+  knownServers,
   localServer,
   mainWindow,
   account,
@@ -94,7 +94,7 @@ export function openPlaceMoves({
     myCloud,
     session: session.user(),
     fetch,
-    cookieFetch: cookieRequests.fetch,
+    cookieFetch: knownServers.fetch,
     log,
     t,
   })

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import { createKnownServers } from './known-servers.ts'
+
+const HOME = 'http://192.168.1.20:8799'
+const [GARAGE, STRANGER] = ['a', 'b'].map((sign) => `${sign.repeat(8)}-0000-4000-8000-000000000001`)
+
+test('what the app asks by itself goes only to the server that the person saw at an unencrypted address', async () => {
+  const clock = createMadeUpClock()
+  let kept: unknown
+  const file: JsonFile = {
+    read: () => kept,
+    write(value) {
+      kept = value
+    },
+  }
+  let answers: string | undefined = GARAGE
+  const sent: string[] = []
+  const start = () =>
+    createKnownServers({
+      file,
+      async fetch() {
+        if (!answers) throw new TypeError('fetch failed')
+        return Response.json({ environmentId: answers })
+      },
+      async cookieFetch(url) {
+        sent.push(url)
+        return new Response()
+      },
+      clock,
+      log: assert.fail,
+    })
+  const goes = async (servers: ReturnType<typeof start>, origin = HOME) => {
+    await clock.pass(60_000)
+    await servers.fetch(`${origin}/api/inbox/count`, {}).catch(() => {})
+    return sent.splice(0).length === 1
+  }
+
+  assert.equal(await goes(start()), true, 'the person has just saved it')
+  answers = STRANGER
+  const servers = start()
+  assert.equal(await goes(servers), false, 'another network')
+  assert.equal(await goes(servers, 'https://garage.example'), true)
+  answers = undefined
+  assert.equal(await goes(servers), false)
+  answers = STRANGER
+  await servers.arrived(`${HOME}/chat`)
+  assert.equal(await goes(servers), true, 'the person set it up anew')
+  assert.doesNotMatch(JSON.stringify(kept), /192/)
+})

@@ -1,0 +1,97 @@
+import { hash } from 'node:crypto'
+import * as v from 'valibot'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import { cleaner, fittingEntries } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
+import type { Log } from '../../ground/log.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { identity, whoAnswers } from '../places-together/who-answers.ts'
+import { serverTransport } from './server-address.ts'
+
+/** How long nobody else can have come to answer at an address. */
+const SURE_MS = 30_000
+
+const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
+
+/**
+ * Without encryption, a private address is another computer's in the next network. What the app asks there by itself, with
+ * the window's sign-in, goes only to the server that the person saw at that address last.
+ */
+export function createKnownServers({
+  file,
+  fetch,
+  cookieFetch,
+  clock = realClock,
+  log,
+}: {
+  /** Holds no address. */
+  readonly file: JsonFile
+  readonly fetch: Fetch
+  readonly cookieFetch: Fetch
+  readonly clock?: Clock
+  readonly log: Log
+}) {
+  const answers = new Map<string, { readonly at: number; readonly who: Promise<string | undefined> }>()
+  let held: ReturnType<typeof document>
+
+  function known() {
+    if (!held) {
+      try {
+        held = document(file.read())
+      } catch {
+        // None yet.
+      }
+      held ??= { v: 1, servers: {} }
+    }
+    return held.servers
+  }
+
+  function note(origin: string, who: string) {
+    const servers = known()
+    const name = nameOf(origin)
+    if (servers[name] === who) return
+    held = { v: 1, servers: { ...servers, [name]: who } }
+    try {
+      file.write(held)
+    } catch (error) {
+      log(`servers: could not keep who answered (${reasonOf(error)})`)
+    }
+  }
+
+  function ask(origin: string) {
+    const last = answers.get(origin)
+    if (last && clock.now() - last.at < SURE_MS) return last.who
+    const who = whoAnswers(origin, { fetch, clock }).then((server) => {
+      if (!server) answers.delete(origin)
+      return server?.environmentId
+    })
+    answers.set(origin, { at: clock.now(), who })
+    return who
+  }
+
+  async function isKnown(origin: string): Promise<boolean> {
+    const who = await ask(origin)
+    if (who && !known()[nameOf(origin)]) note(origin, who)
+    return who !== undefined && known()[nameOf(origin)] === who
+  }
+
+  return {
+    fetch: (async (url, init) => {
+      const { origin } = new URL(url)
+      if (isOpen(origin) && !(await isKnown(origin))) throw new TypeError('Nobody whom the person met answers there.')
+      return cookieFetch(url, init)
+    }) satisfies Fetch,
+    /** The person sees a page of this address. */
+    async arrived(url: string | undefined) {
+      const origin = URL.parse(url ?? '')?.origin
+      if (!origin || !isOpen(origin)) return
+      answers.delete(origin)
+      const who = await ask(origin)
+      if (who) note(origin, who)
+    },
+  }
+}
+
+const isOpen = (origin: string) => origin.startsWith('http:') && serverTransport(origin) === 'private-http'
+const nameOf = (origin: string) => hash('sha256', origin).slice(0, 32)
