@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
@@ -18,7 +20,17 @@ function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) 
 
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */
 export const HOMES: readonly Happening[] = [
-  { name: 'My Cloud ends', weight: 1, can: hasCloud, run: (life) => endMyCloud(life, { comesHome: true }) },
+  {
+    name: 'My Cloud ends',
+    weight: 1,
+    can: hasCloud,
+    run(life) {
+      // Another computer can have been the first to tell the service of its move, though it had nothing to bring.
+      const [home] = life.hosted.accounts().of('ana@example.com').movedFrom ?? []
+      const id = readFileSync(join(life.laptop.dataDir, 'environment-id'), 'utf8').trim()
+      endMyCloud(life, { comesHome: !home || home.installationId === installationOf(id) })
+    },
+  },
   {
     name: 'My Cloud ends, and its things go to another computer',
     weight: 0.5,
