@@ -291,6 +291,7 @@ export function openMoves(given: MovesNeeds) {
       apart: mirror.apart,
       catchUp: mirror.catchUp,
       bringMade: mirror.bringMade,
+      sendWritten: mirror.sendWritten,
       leftMyCloud(botId: string) {
         chosen.forget(botId)
         home.wentOn(botId)

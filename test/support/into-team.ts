@@ -71,6 +71,7 @@ export async function openCloudAndTeam(home: string) {
           local: { call: here.call, frozen: async () => false },
           isSharing: () => true,
           async catchUp() {},
+          async sendWritten() {},
           leftMyCloud: (bot) => void leftMyCloud.add(bot),
         }),
         isGone: async () => state.machine?.hold !== undefined,

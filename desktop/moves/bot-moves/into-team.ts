@@ -35,6 +35,8 @@ const config = cleaner(v.object({ profile: v.object({ name: v.string() }) }))
 /** This computer, as far as it shares its bots with My Cloud. */
 export interface SharedHere extends Sharing {
   readonly local: Pick<HomeHere, 'call' | 'frozen'>
+  /** What a bot wrote here goes to My Cloud. */
+  sendWritten(botId: string): Promise<void>
   /** A bot that this computer sent to My Cloud lives there no more. */
   leftMyCloud(botId: string): void
 }
@@ -180,7 +182,11 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
       scope.name = name ?? bot.name
       return { name: scope.name }
     },
-    carry: ({ final }) => send().send({ reason: 'move', final }),
+    async carry({ final }) {
+      // It goes from My Cloud alone.
+      await (await needs.shared()).sendWritten(bot.id)
+      return send().send({ reason: 'move', final })
+    },
     arrived: async () => (await send().check()).ok && !isRemoved(),
     async switchOn(on) {
       try {

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { wait } from '../../ground/clock.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
+import type { SendFailure } from '../cloud-send/outcome.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
@@ -148,9 +149,12 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     async bringMade(bot: string) {
       if (!isSharing()) return
       const failed = await needs.send.bringMade(await needs.session(), sessionHere(needs.local), bot)
-      for (const { label, error } of failed) log(`home mirror: ${label} did not come from My Cloud (${error})`)
-      const left = failed.find(({ final }) => !final)
-      if (left) throw new Error(left.error)
+      failUnlessFinal(failed, 'come from My Cloud')
+    },
+    /** What a bot wrote here goes to My Cloud. Fails while that can't be. */
+    async sendWritten(bot: string) {
+      if (!isSharing()) return
+      failUnlessFinal(await needs.send.sendWritten(bot, name || null), 'reach My Cloud')
     },
     /** Something may have changed: the sign-in, My Cloud, the switch, or the workspace that runs here. */
     kick() {
@@ -228,6 +232,13 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         },
       }
     },
+  }
+
+  /** What can never go keeps no bot from moving. */
+  function failUnlessFinal(failed: readonly SendFailure[], what: string) {
+    for (const { label, error } of failed) log(`home mirror: ${label} did not ${what} (${error})`)
+    const left = failed.find(({ final }) => !final)
+    if (left) throw new Error(left.error)
   }
 
   function every(ms: number, work: () => unknown) {

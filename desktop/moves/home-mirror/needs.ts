@@ -40,7 +40,7 @@ export interface HomeMirrorNeeds {
   holder(): Promise<string | null>
   me(): Promise<ThisComputer | null>
   computer(): Promise<string>
-  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave' | 'sharedWith' | 'bringMade'>
+  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave' | 'sharedWith' | 'bringMade' | 'sendWritten'>
   readonly state: MirrorState
   /** The person is in that team. */
   inTeam(id: string): boolean

@@ -159,9 +159,10 @@ test('what was made on My Cloud for a bot that is about to leave comes here once
   assert.deepEqual([await bring(), await on(here)], [[], ['late', 'mine']])
 })
 
-test('what a bot that is about to leave wrote on My Cloud comes here, and nothing old with it', async (t) => {
+/** A bot that wrote on both sides, which knew the same of it before, and is about to leave. */
+async function withWritten(t: TestContext) {
   const { here, there, start } = await withScout(t)
-  const { mirror, bringMade } = await start()
+  const send = await start()
   const write = (side: typeof here, name: string, text: string, expect = '') => {
     const about = {
       path: `workspaces/scout/${name}`,
@@ -175,7 +176,7 @@ test('what a bot that is about to leave wrote on My Cloud comes here, and nothin
   await write(here, 'plan.md', 'old')
   await write(here, 'draft.md', 'draft')
   await write(here, 'both.md', 'both')
-  await mirror({ records: true, memory: true, files: true })
+  await send.mirror({ records: true, memory: true, files: true })
   await write(here, 'plan.md', 'new', 'old')
   await write(there, 'draft.md', 'better', 'draft')
   await write(here, 'both.md', 'mine', 'both')
@@ -185,18 +186,30 @@ test('what a bot that is about to leave wrote on My Cloud comes here, and nothin
   await there.call('PUT', '/api/bots/scout/memory/file', note)
   const team = { id: 'place-s0a1b2c3d', name: 'Garage' }
   await here.call('POST', '/api/bot-moves/scout', { v: 1, state: 'moving', team })
+  return {
+    ...{ here, there, send, note },
+    async holds(side: typeof here, texts: Readonly<Record<string, string>>) {
+      const { files } = Object((await side.call('GET', '/api/cloud-send/files?bot=scout')).body)
+      assert.deepEqual(
+        files.map(({ path, sha256 }: { path: string; sha256: string }) => [path.split('/').at(-1), sha256]).sort(),
+        Object.entries({ ...texts, 'draft.md': 'better', 'plan.md': 'new', 'trip.md': 'Rome' }).map(([name, text]) => [
+          name,
+          hash('sha256', text),
+        ]),
+      )
+    },
+  }
+}
 
-  for (const _ of ['once', 'again']) assert.deepEqual(await bringMade(there, here, 'scout'), [])
-  const { files } = Object((await here.call('GET', '/api/cloud-send/files?bot=scout')).body)
-  assert.deepEqual(
-    files.map(({ path, sha256 }: { path: string; sha256: string }) => [path.split('/').at(-1), sha256]).sort(),
-    Object.entries({
-      'both (My Cloud).md': 'theirs',
-      'both.md': 'mine',
-      'draft.md': 'better',
-      'plan.md': 'new',
-      'trip.md': 'Rome',
-    }).map(([name, text]) => [name, hash('sha256', text)]),
-  )
+test('what a bot that is about to leave wrote on My Cloud comes here, and nothing old with it', async (t) => {
+  const { here, there, send, note, holds } = await withWritten(t)
+  for (const _ of ['once', 'again']) assert.deepEqual(await send.bringMade(there, here, 'scout'), [])
+  await holds(here, { 'both (My Cloud).md': 'theirs', 'both.md': 'mine' })
   assert.deepEqual(Object((await here.call('GET', '/api/cloud-send/memory?bot=scout')).body).files, [note])
+})
+
+test('what a bot that is about to leave My Cloud wrote here goes there, and nothing old with it', async (t) => {
+  const { there, send, holds } = await withWritten(t)
+  for (const _ of ['once', 'again']) assert.deepEqual(await send.sendWritten('scout', 'Laptop'), [])
+  await holds(there, { 'both (Laptop).md': 'mine', 'both.md': 'theirs' })
 })

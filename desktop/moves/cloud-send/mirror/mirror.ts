@@ -16,7 +16,7 @@ import { waitingRows } from '../plan.ts'
 import { planByRecord } from '../recorded-plan.ts'
 import { settleArrived, settleNewBots } from '../recording.ts'
 import type { SendRecord } from '../send-record.ts'
-import { noAnswerHere } from '../source.ts'
+import { createSource, noAnswerHere } from '../source.ts'
 import { readSummary } from '../summary.ts'
 import { OUTDATED_FOR_MOVE } from '../takes-move.ts'
 import { alignSwitches, isSwitched, livesElsewhere, onHere, stopDeleted, switchOff } from './automations.ts'
@@ -116,8 +116,30 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
         const about = { from, into, here: here.items, record: record(`${from.origin} home`), t }
         const failed = await bringMade({ ...about, there, sent, bot })
         if (bot === undefined) return failed
-        const wentThere = (path: string) => went.get('files', path)
-        return [...failed, ...(await bringWritten({ ...about, there: there.items, wentThere, carriers, bot }))]
+        const written = await bringWritten({
+          ...about,
+          source: createSource({
+            ask: (route, { method, timeoutMs }) => from.fetch(route, { method, ...(timeoutMs && { timeoutMs }) }),
+            secret: () => Promise.reject(new Error('Keys stay where they are.')),
+          }),
+          here: there.items,
+          there: here.items,
+          known: (path) => went.get('files', path),
+          ...{ bot, carriers, computer: 'My Cloud' },
+        })
+        return [...failed, ...written]
+      }),
+
+    /** What a bot wrote here goes there, where it is about to leave. Answers what didn't. */
+    sendWritten: (bot: string, computer: string | null): Promise<readonly SendFailure[]> =>
+      quietly(() => {
+        const went = record(origin())
+        return signedIn(async (into) => {
+          const { here, there } = await lookAtBoth(into)
+          const known = (path: string) => went.get('files', path)
+          const sides = { source, into, here: here.items, there: there.items }
+          return bringWritten({ ...sides, bot, known, record: went, carriers, computer, t })
+        })
       }),
   }
 
