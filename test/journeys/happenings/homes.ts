@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
+import { readEnvironmentId } from '../../../desktop/this-computer/workspaces/own-copy-files.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { loseHome } from '../promises.ts'
@@ -27,7 +26,8 @@ export const HOMES: readonly Happening[] = [
     run(life) {
       // Another computer can have been the first to tell the service of its move, though it had nothing to bring.
       const [home] = life.hosted.accounts().of('ana@example.com').movedFrom ?? []
-      const id = readFileSync(join(life.laptop.dataDir, 'environment-id'), 'utf8').trim()
+      // A laptop that was never opened has none.
+      const id = readEnvironmentId(life.laptop.dataDir) ?? ''
       endMyCloud(life, { comesHome: !home || home.installationId === installationOf(id) })
     },
   },
