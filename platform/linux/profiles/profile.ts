@@ -29,6 +29,18 @@ const storageTypes: { readonly [Kind in StoredKind]: string } = {
   files: 'file_systems',
 }
 
+/**
+ * Tells of cookies that scripts set; what servers set comes with their answers. While a frame goes from one site to
+ * another, the engine takes a question about its cookies for one about the other's, and ends the whole page for that.
+ */
+const cookieChanges = /* js */ `
+const listen = () => void globalThis.cookieStore?.addEventListener('change', () => tell(0))
+if (self === top) listen()
+else addEventListener('load', () => {
+  listen()
+  tell(0)
+})`
+
 /** One partition's session, put together from its parts. */
 export function createProfile({
   partition,
@@ -212,14 +224,7 @@ export function createProfile({
       if (agent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent: agent })
       answers.prepare(page, session)
       session.on('Page.frameNavigated', maybeChanged)
-      // Those that scripts set. What servers set comes with their answers.
-      if (kept)
-        runInOwnWorld(
-          session,
-          'cookies',
-          `globalThis.cookieStore?.addEventListener('change', () => tell(0))`,
-          kept.changed,
-        )
+      if (kept) runInOwnWorld(session, 'cookies', cookieChanges, kept.changed)
       if (kind === 'frame') return
       pages.add(page, session)
       permissions.prepare(page, session)
