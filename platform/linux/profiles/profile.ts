@@ -244,7 +244,7 @@ export function createProfile({
       return permissions.answer(question, asker)
     },
     /** The addresses of its pages. */
-    shown: () => Array.from(pages.all().values(), (page) => page.url()),
+    shown: () => [...pages.all().values()].filter((page) => page.alive()).map((page) => page.url()),
     /** The first "no" counts; headers of all rules add up. */
     localRule(request: LocalRequest): LocalAnswer {
       let headers: Readonly<Record<string, string>> | undefined
