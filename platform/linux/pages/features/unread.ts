@@ -56,10 +56,11 @@ for (const kind of ['keydown', 'keyup', 'pointerdown', 'pointerup', 'mousedown',
 
 if (self === top) {
   const begin = () => {
-    if (last !== undefined) last = shown = performance.now()
+    if (last !== undefined) last = performance.now()
   }
   const beginShowing = () => {
     begin()
+    shown = performance.now()
     addEventListener('focus', begin, { once: true })
     setTimeout(() => removeEventListener('focus', begin), showing)
   }
