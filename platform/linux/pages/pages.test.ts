@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -255,7 +255,7 @@ test('pages come back when the engine crashed, and nothing of its memory is kept
   const texts = await Promise.all(shown.map((page) => page.run('document.title')))
   assert.deepEqual(texts.slice(0, 2), ['/page0', '/page1'])
   assert.equal(texts[2], '', 'whatever it was to show went with its opener')
-  assert.ok(!readdirSync(settings, { recursive: true }).some((name) => String(name).endsWith('.dmp')))
+  assert.equal(String(execFileSync('find', [settings, '-name', '*.dmp'])), '')
   for (const page of shown) page.close()
 })
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -124,8 +125,6 @@ test('no keyring that stays locked, or lost the key, costs the person a sign-in'
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
 })
 
-function filesWith(text: RegExp, folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && text.test(readFileSync(join(entry.parentPath, entry.name), 'latin1')))
-    .map(({ name }) => name)
-}
+/** The engine's folder has links into the person's home, which don't count. */
+const filesWith = (text: RegExp, folder: string) =>
+  spawnSync('grep', ['-rlaE', text.source, folder], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean)
