@@ -1,3 +1,4 @@
+import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
@@ -8,18 +9,27 @@ const counts = 5000
  * A page can have the person click or type quickly, and lead to another site's page as they do. Until they pause,
  * nothing that they press answers that one: it would be sent what they pasted for the page before.
  */
-export const unread = ({ page }: FeatureHost): Feature => {
+export const unread = ({ page, events }: FeatureHost): Feature => {
   let pressed = { site: '', at: Number.NEGATIVE_INFINITY }
   return {
     operations: {},
     prepare(session) {
-      runInOwnWorld(session, 'presses', presses, (begun, { context: contextId }) => {
-        const now = performance.now()
-        if (!begun) pressed = { site: URL.parse(page.url())?.origin ?? '', at: now }
-        else if (begun !== pressed.site && now - pressed.at < counts)
-          session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
+      // Nobody has pressed anything before the first one, and a start waits for that.
+      if (page.url()) return listen(session)
+      const off = events.on('stopped', () => {
+        off()
+        listen(session)
       })
     },
+  }
+
+  function listen(session: Session) {
+    runInOwnWorld(session, 'presses', presses, (begun, { context: contextId }) => {
+      const now = performance.now()
+      if (!begun) pressed = { site: URL.parse(page.url())?.origin ?? '', at: now }
+      else if (begun !== pressed.site && now - pressed.at < counts)
+        session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
+    })
   }
 }
 
