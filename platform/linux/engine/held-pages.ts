@@ -12,8 +12,8 @@ const long = 3
 /** An engine that ends quickly several times in a row stays off, so none is ended again so soon. */
 const betweenEnds = 60_000
 const lastEnds = new WeakMap<Pick<Engine, 'pid'>, number>()
-/** Ticks of ten milliseconds in it that an engine works which a page keeps busy. */
-const busy = 25
+/** Milliseconds in it that an engine works which a page keeps busy. */
+const busy = 250
 /** Milliseconds that the person may wait for a menu or a box before the engine is looked at, and how often it is. */
 const patience = 1000
 const mostLooks = 10
@@ -151,9 +151,8 @@ export function processesOf(engine: number, kind: 'renderer' | 'gpu-process'): n
     .filter((pid) => Number(factsOf(pid)[2]) === engine && read(pid, 'cmdline').includes(`--type=${kind}`))
 }
 
-/** Milliseconds that the processor has spent on a process, or on one of its threads. */
-export const timeOf = (pid: number | string) => workOf(pid) * 10
-const workOf = (pid: number | string) => Number(factsOf(pid)[11]) + Number(factsOf(pid)[12])
+/** Milliseconds that the processor has spent on a process, or on one of its threads. It counts them in tens. */
+export const workOf = (pid: number | string) => 10 * (Number(factsOf(pid)[11]) + Number(factsOf(pid)[12]))
 
 /** Its name comes first, and may hold anything. */
 const factsOf = (pid: number | string) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []

@@ -12,7 +12,7 @@ import { connectEngine } from './connection.ts'
 import { endGroup, noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { createHomeWithoutKeys } from './own-home.ts'
+import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 
 interface EngineNeeds {

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from '../../pages.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Engine } from './engine.ts'
-import { processesOf, timeOf } from './held-pages.ts'
+import { processesOf, workOf } from './held-pages.ts'
 
 /** Milliseconds that something new may take to be seen. */
 const patience = 2000
@@ -48,9 +48,9 @@ async function stuckDrawing(engine: number | undefined): Promise<number | undefi
   if (!drawing) return
   const since = performance.now()
   const threads = readdirSync(`/proc/${drawing}/task`).map((thread) => `${drawing}/task/${thread}`)
-  const before = new Map(threads.map((thread) => [thread, timeOf(thread)]))
+  const before = new Map(threads.map((thread) => [thread, workOf(thread)]))
   await pause(watched)
-  const most = Math.max(...Array.from(before, ([thread, time]) => timeOf(thread) - time))
+  const most = Math.max(...Array.from(before, ([thread, time]) => workOf(thread) - time))
   return most > stuck * (performance.now() - since) ? drawing : undefined
 }
 

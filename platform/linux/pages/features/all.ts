@@ -4,6 +4,7 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
+import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { health } from './health.ts'
@@ -16,7 +17,6 @@ import { type NoteNeeds, notifications } from './notifications.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
 import { restless } from './restless.ts'
-import { unread } from './unread.ts'
 
 /** Everything that pages can do beside loading. */
 export const pageFeatures = ({
@@ -43,7 +43,7 @@ export const pageFeatures = ({
   requests({ engine, proxy, awaited }),
   look,
   innerLinks,
-  unread,
+  earlyPresses,
   contextMenu,
   input,
   edit({ copyPicture }),

@@ -9,7 +9,7 @@ const counts = 5000
  * A page can have the person click or type quickly, and lead to another site's page as they do. Until they pause,
  * nothing that they press answers that one: it would be sent what they pasted for the page before.
  */
-export const unread = ({ page, events }: FeatureHost): Feature => {
+export const earlyPresses = ({ page, events }: FeatureHost): Feature => {
   let pressed = { site: '', at: Number.NEGATIVE_INFINITY }
   return {
     operations: {},

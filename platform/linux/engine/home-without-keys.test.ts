@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../display/test-screen.ts'
-import { createHomeWithoutKeys } from './own-home.ts'
+import { createHomeWithoutKeys } from './home-without-keys.ts'
 
 test('the engine has the person’s home, as it is at each start, but none of their keys', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
