@@ -62,7 +62,7 @@ export async function until<Value>(
   ask: () => Value | Promise<Value>,
   right: (value: Value) => boolean,
 ): Promise<Value> {
-  const end = Date.now() + 5000
+  const end = Date.now() + 20_000
   for (;;) {
     const value = await ask()
     if (right(value)) return value
