@@ -93,8 +93,12 @@ export async function settlesByItself(life: Life) {
     // Ana's bots wait for her.
     const turnToAna = () => life.turnTo(computer, (others) => others.find(({ email }) => email.startsWith('ana')))
     await turnToAna()
-    // My Cloud's page may not ask, and is only there for whoever is signed in.
-    const account = () => computer.ask('cloud-account:state').catch(() => ({ status: 'connected' }))
+    // My Cloud's page may not ask. It stays open when the sign-in ends, which the list of accounts tells.
+    const account = () =>
+      computer.ask('cloud-account:state').catch(async () => {
+        const { active } = Object(await computer.askOnSheet('accounts:list').catch(() => undefined))
+        return { status: active?.signIn ? 'reauth-required' : 'connected' }
+      })
     const { status: before } = Object(await account())
     const { phase = '' } = life.journal(computer)
     // What is left of an ended Cloud comes to its owner alone, and whoever shares bots has to know whether it ended.
@@ -106,6 +110,8 @@ export async function settlesByItself(life: Life) {
     const isLeft = ['switch', 'keeping', 'home-again'].includes(phase) || (!life.hasCloud() && phase === 'done')
     if (isAway || isBens || isLeft || movesIn(computer, 'bot-moves.json').length || singleMoves(computer).length) {
       const signIn = async () => {
+        // Only this computer's page offers that to whoever has to sign in again.
+        if (before === 'reauth-required') await computer.ask('workspaces:this-computer').catch(() => {})
         await life.signIn('ana@example.com')
         // That does nothing while Ben's account is in use.
         await life.signInBeside('ana@example.com')
