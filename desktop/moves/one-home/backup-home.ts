@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import * as v from 'valibot'
 import type { CloudExport } from '../../cloud/cloud-account/opening.ts'
 import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
-import { cleaner, lenient } from '../../ground/forms.ts'
+import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { type CloudAnswer, type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
@@ -24,6 +24,8 @@ const withError = cleaner(v.object({ error: v.string() }))
 const withState = cleaner(v.object({ state: v.string() }))
 const withRestore = cleaner(v.object({ restoreId: v.string() }))
 const withAutomations = cleaner(v.object({ automations: v.array(v.unknown()) }))
+const one = v.object({ id: v.string() })
+const withResidents = cleaner(v.object({ bots: fittingItems(one), groups: fittingItems(one) }))
 const automation = cleaner(
   v.object({ key: v.string(), on: lenient(v.literal(true)), confined: lenient(v.literal(true)) }),
 )
@@ -35,6 +37,8 @@ interface Staged {
   readonly switches: ReadonlyMap<string, boolean>
   /** What somebody else wrote. It never runs here. */
   readonly confined: readonly string[]
+  /** The bots and rooms that were there, also those that had gone on. */
+  readonly there: ReadonlySet<string>
 }
 
 /**
@@ -79,6 +83,7 @@ export function createBackupHome({
     let file: string | undefined
     try {
       const automations = readAutomations(await session.call('GET', '/api/cloud-send/manifest'))
+      const there = readResidents(await session.call('GET', '/api/bots?messages=0'))
       const made = await session.call('POST', `${BACKUP}/export`, { password, clientState: {} }, WORK)
       const download = await session.fetch(
         `${BACKUP}/download/${encodeURIComponent(idIn(made, 'My Cloud could not make its backup.'))}`,
@@ -87,7 +92,7 @@ export function createBackupHome({
       file = await stageFile(folders, download)
       const taken = idIn(await upload(file), "This computer could not take My Cloud's backup.")
       const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
-      return { id: idIn(opened, "This computer could not open My Cloud's backup."), ...automations }
+      return { id: idIn(opened, "This computer could not open My Cloud's backup."), there, ...automations }
     } finally {
       await Promise.allSettled([session.close(), file && rm(file, { force: true })])
     }
@@ -105,9 +110,9 @@ export function createBackupHome({
     async bring(keep = async () => {}): Promise<BroughtHome> {
       const ready = await stage()
       if (!('id' in ready)) return ready
-      const { id, switches } = ready
+      const { id, switches, there } = ready
       const { state } = withState((await local.call('GET', `${BACKUP}/state`)).body) ?? {}
-      await keep()
+      await keep(there)
       const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE', state }, WORK)
       // This computer is at work, or something came that isn't kept yet: the same backup goes soon.
       if (answer.status === 409) return { later: BUSY_MS }
@@ -122,12 +127,18 @@ export function createBackupHome({
 }
 
 /** A Cloud that doesn't list its automations has none. */
-function readAutomations({ body }: CloudAnswer): Omit<Staged, 'id'> {
+function readAutomations({ body }: CloudAnswer): Pick<Staged, 'switches' | 'confined'> {
   const listed = (withAutomations(body)?.automations ?? []).flatMap((one) => automation(one) ?? [])
   return {
     switches: new Map(listed.map(({ key, on = false }) => [key, on])),
     confined: listed.flatMap(({ key, confined }) => (confined ? key : [])),
   }
+}
+
+function readResidents(answer: CloudAnswer): ReadonlySet<string> {
+  const { bots, groups } = (answer.ok && withResidents(answer.body)) || {}
+  if (!bots || !groups) throw refused(answer, 'My Cloud did not list its bots.')
+  return new Set([...bots, ...groups].map(({ id }) => id))
 }
 
 function idIn(answer: CloudAnswer, otherwise: string): string {

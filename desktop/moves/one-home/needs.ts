@@ -82,8 +82,8 @@ export interface BackupHome {
       }
     | NothingYet
   >
-  /** `keep` keeps what is here: nothing that comes after it is replaced. */
-  bring(keep?: () => Promise<unknown>): Promise<BroughtHome>
+  /** `keep` hears which bots and rooms the backup has, and keeps what is here: nothing that comes after it is replaced. */
+  bring(keep?: (there: ReadonlySet<string>) => Promise<unknown>): Promise<BroughtHome>
   /** The next one is fetched anew. */
   drop(): void
 }

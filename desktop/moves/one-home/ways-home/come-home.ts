@@ -159,7 +159,7 @@ async function open(move: Move) {
 async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
   const { needs, journal } = move
   await needs.settled?.().catch(() => {})
-  const brought = await home.bring(() => keepWritten(move))
+  const brought = await home.bring((there) => keepWritten(move, there))
   if ('later' in brought && brought.later <= MINUTE) return { soon: brought.later }
   if (!('restored' in brought)) return notYet(brought)
   const { switchBack = {} } = journal.read() ?? {}

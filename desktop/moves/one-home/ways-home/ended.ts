@@ -80,7 +80,7 @@ async function bringBack(move: Move) {
     const staged = await again.stage()
     const busyFor = 'switches' in staged ? await busyHereFor(move) : 0
     if (busyFor > 0) return waitFor(busyFor)
-    const brought = 'switches' in staged ? await again.bring(() => keepWritten(move)) : staged
+    const brought = 'switches' in staged ? await again.bring((there) => keepWritten(move, there)) : staged
     if ('later' in brought) return waitFor(brought.later)
     if ('deleted' in brought) {
       journal.change(LOST)

@@ -41,6 +41,18 @@ export async function thingsHere(move: Move): Promise<Things | undefined> {
   return { ...Object.fromEntries(things), ...(await textsHere(move)) }
 }
 
+/** All but what is gone, by the bot that has it. */
+export async function thingsWithout(move: Move, things: Things, isGone: (bot: string | undefined) => boolean) {
+  const listed = readSummary(await move.needs.local.json(summaryRoute(true)))
+  return Object.fromEntries(
+    Object.entries(things).filter(([key]) => {
+      const { kind, id, bot } = listed?.items.get(key) ?? {}
+      const [owner] = [(kind === 'bot' ? id : bot) ?? botOf(key)].flat()
+      return !isGone(owner)
+    }),
+  )
+}
+
 const fileKey = (path: string) => `file:${path}`
 const noteKey = (bot: string, path: string) => `note:${bot} ${path}`
 

@@ -28,7 +28,9 @@ export async function decideSwitches(move: Move, { rest, staged }: Try): Promise
   const known = before?.switchBack
   const sole = before?.sole === true || (known === undefined && rest !== undefined && (await isAlone(move)))
   const { confined, ...there } = staged as Staged
-  const switches = new Map([...there.switches, ...Object.entries(await notYetOnThere(move))])
+  // What My Cloud has lost runs here alone, and is off while the backup takes its place.
+  const here = before?.rejoin ? [...(await switchesHere(move))].filter(([key]) => !there.switches.has(key)) : []
+  const switches = new Map([...here, ...there.switches, ...Object.entries(await notYetOnThere(move))])
   const brought = broughtThere(move.needs.send.switches(), switches)
   const goOnHere = [...switches].filter(([key]) => {
     const automation = readAutomation(key)

@@ -16,16 +16,27 @@ async function junoMoved(t: TestContext) {
     await two.world.close()
     rmSync(home, { recursive: true, force: true })
   })
-  const { here, from, clock } = two
+  const { here, there, from, to, clock } = two
   const say = (text: string) => here.call('POST', '/api/bots/juno/messages', { text, threadId: 'trip', sendId: text })
   await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
   await say('before')
   await clock.pass(5_000)
   await two.run()
 
+  const known = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
   return {
     here,
+    there,
     clock,
+    /** While the computer that runs her was away, My Cloud made a bot, which is to come here. */
+    async followMyCloud() {
+      await there.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+      const cloud = () => ({ ...known, origin: to.origin, machine: to.origin })
+      const app = await two.start(createBlade(), { needs: { cloud } })
+      await app.goOn(() => app.rejoin(['bot:nova']) === 'known')
+      await from.stop()
+      await from.start()
+    },
     say,
     journal: jsonFile(join(home, 'one-home.json')),
     /** The app brings her home, and opens again after every end. */
@@ -102,4 +113,19 @@ test('what the person writes while a computer that they use comes home again is 
     },
   })
   assert.match(await said(), /"before".*"late"/)
+})
+
+test('bots that My Cloud lost, as it was put back to an earlier day, are not lost here as well', async (t) => {
+  const { here, there, comeHome, followMyCloud, said } = await junoMoved(t)
+  const read = async (route: string) => JSON.stringify((await here.call('GET', route)).body)
+  for (const { id } of JSON.parse(await read('/api/bots')).bots) await there.call('DELETE', `/api/bots/${id}`)
+  await comeHome()
+  assert.match(await read('/api/bots'), /"Juno"/)
+  assert.match(await said(), /"before"/)
+
+  await here.call('POST', '/api/routines', { id: 'r1', botId: 'juno', title: 'Daily', prompt: 'Look.', every: 60_000 })
+  await followMyCloud()
+  await comeHome()
+  assert.match(await read('/api/bots'), /"Juno".*"Nova"|"Nova".*"Juno"/)
+  assert.match(await read('/api/routines'), /"enabled":true/)
 })

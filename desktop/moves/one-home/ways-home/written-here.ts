@@ -8,7 +8,7 @@ import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
-import { addMade, keepMade, lacksMade, thingsHere } from './made-here.ts'
+import { addMade, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
@@ -20,7 +20,7 @@ const form = cleaner(
     /** Where each conversation ended, by its newest row's place and id. */
     ends: v.record(v.string(), v.object({ last: v.number(), lastId: v.string() })),
     /** What came since. */
-    pages: v.array(v.looseObject({ threadId: v.string() })),
+    pages: v.array(v.looseObject({ threadId: v.string(), bot: lenient(v.string()), room: lenient(v.string()) })),
     /** What was here: bots, skills, automations and all else, by their keys, with each part's hash. */
     things: lenient(v.record(v.string(), v.record(v.string(), v.string()))),
     /** Of the automations that came since, those that are on. */
@@ -58,11 +58,14 @@ export function markFrom(move: Move, then: Written | undefined) {
   if (then) write(move, then)
 }
 
-/** Keeps what came since. */
-export async function keepWritten(move: Move) {
+/** Keeps what came since, and what the backup has lost. `there` are the bots and rooms that it has. */
+export async function keepWritten(move: Move, there: ReadonlySet<string>) {
   const known = read(move)
   if (!known) return
-  const { ends, pages, things, on } = known
+  const { ends, on } = known
+  const isLost = lostIn(there, move, known)
+  const things = known.things && (await thingsWithout(move, known.things, isLost))
+  const pages = known.pages.filter(({ bot, room }) => !isLost(bot ?? room))
   const folder = madeIn(move)
   // The backup took its place already, and the app ended before it knew.
   let now = things && (await thingsHere(move))
@@ -71,7 +74,7 @@ export async function keepWritten(move: Move) {
     now = await thingsHere(move)
   }
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
-    let from = ends[threadId] ?? { last: 0, lastId: '' }
+    let from = (!isLost(bot ?? room) && ends[threadId]) || { last: 0, lastId: '' }
     while (from.last !== last || from.lastId !== lastId) {
       const after = `thread=${threadId}&after=${from.last}&id=${encodeURIComponent(from.lastId)}`
       const page = readChatPage(await move.needs.local.json(`/api/cloud-send/chats/rows?${after}`))
@@ -85,6 +88,18 @@ export async function keepWritten(move: Move) {
   }
   const made = things && now && (await keepMade(move, { folder, before: things, now }))
   write(move, { ends, pages, things, on: made ? [...made] : on })
+}
+
+/**
+ * Whose things a backup has lost: a Cloud that was put back to an earlier day lacks bots and rooms that nobody deleted,
+ * and would take them away here as well. They count as made here since. After a stay there, some may have been deleted,
+ * but never all of them.
+ */
+function lostIn(there: ReadonlySet<string>, { journal }: Move, { things = {} }: Written) {
+  const bots = Object.keys(things).flatMap((key) => /^bot:(.+)$/.exec(key)?.[1] ?? [])
+  if (bots.length && !bots.some((id) => there.has(id))) return () => true
+  const wasHere = journal.read()?.rejoin === true
+  return (owner: string | undefined) => wasHere && owner !== undefined && !there.has(owner)
 }
 
 /** The automations of it that are on. */
