@@ -137,6 +137,9 @@ test('an ended Cloud starts once more to give its things back, until it is delet
   await clock.pass(60_000)
   const held = await account.exportHome({ installation: 'x'.repeat(22) })
   assert.equal('grant' in held && held.grant.origin, mine.origin)
+  hosted.wish({ wishes: [{ at: 'POST ', answer: { proxy: 410 } }] })
+  await assert.rejects(account.exportHome(), { status: 410 })
+  hosted.wish({})
   hosted.clouds().change(mine.id, { status: 'deleted' })
   assert.deepEqual(await account.exportHome(), { deleted: true })
   const grant = { cloudContractVersion: 1, code: 'ABCD-2345-WXYZ', expiresAt: clock.now() + 1 }

@@ -136,7 +136,8 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
         if (!grant) throw new Error('Invalid Cloud export response.')
         return { grant }
       } catch (error) {
-        const status = error instanceof CloudRequestFailure ? error.status : undefined
+        // Whoever hears that it is deleted never asks again: a page from in between doesn't say so.
+        const status = error instanceof CloudRequestFailure && !error.opaque ? error.status : undefined
         if (status === 409) return { notHeld: true }
         if (status === 410) return { deleted: true }
         throw error
