@@ -43,12 +43,16 @@ export function reachable(host: string): string {
   return isLoopback(name) && !isIP(name) ? 'localhost' : name
 }
 
+const letters = [...'abcdefghijklmnopqrstuvwxyz']
+
 /**
  * Hosts that the engine reaches without the proxy: all but this computer's. "*" would let through the addresses that
- * mean "any address of mine" (0.0.0.0 and [::]), so the first characters of every other host are listed.
+ * mean "any address of mine" (0.0.0.0 and [::]), so the first characters of every other host are listed. A name that
+ * begins as the first of these has a letter.
  */
 export const allButLoopback = [
-  ...'123456789abcdefghijklmnopqrstuvwxyz_'.split('').map((first) => `${first}*`),
+  ...[...'123456789_', ...letters].map((first) => `${first}*`),
+  ...letters.map((letter) => `0*${letter}*`),
   '2000::/3',
   'fc00::/7',
   'fe80::/10',

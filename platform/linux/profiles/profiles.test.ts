@@ -39,7 +39,9 @@ await once(server.listen(0), 'listening')
 const { port } = server.address() as AddressInfo
 const site = `http://localhost:${port}`
 
-const { profiles, pages, folder, stop } = await startProfiles({ switches: { 'use-fake-device-for-media-stream': '' } })
+const { profiles, pages, folder, stop } = await startProfiles({
+  switches: { 'use-fake-device-for-media-stream': '', 'host-resolver-rules': 'MAP *.leads-here.example 127.0.0.1' },
+})
 const shared = mkdtempSync('/dev/shm/profiles-')
 after(async () => {
   await stop()
@@ -72,6 +74,11 @@ test('every request to this computer passes the rules of its own session', async
   await assert.rejects(pane.run(`fetch('/closed')`))
   await pane.run(openSocket('/closed'))
   assert.equal(lastTo('/closed'), undefined)
+})
+
+test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {
+  for (const first of ['0', '0a', '9', '_', 'a'])
+    await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows
 })
 
 test('cookies belong to one session, and the app shares them with its pages', async () => {
