@@ -85,6 +85,9 @@ export function engineFlags({
     // The desktop's own dialog for printing is the one that people know.
     '--disable-print-preview',
     '--disable-search-engine-choice-screen',
+    // What pages store, such as a letter that isn't sent yet, lies on the disk a second later. Otherwise that can take more
+    // than a minute, and is lost where the computer goes off or the session ends.
+    '--enable-aggressive-domstorage-flushing',
     // The desktop's keyring is the app's to ask.
     '--password-store=basic',
     `--disable-features=${[...new Set(disabled)].join(',')}`,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { networkInterfaces } from 'node:os'
@@ -79,6 +79,16 @@ test('every request to this computer passes the rules of its own session', async
 test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {
   for (const first of ['0', '0a', '9', '_', 'a'])
     await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows
+})
+
+test('what a page stores is soon on the disk, however much it stored before', { timeout: 30_000 }, async () => {
+  const kept = join(folder, 'engine/Default/Local Storage/leveldb')
+  await own.load(site)
+  for (const letter of ['Dear', 'Dear Ana']) {
+    await own.run(`localStorage.setItem('letter', '${letter}.')`)
+    const isKept = (name: string) => readFileSync(join(kept, name)).includes(`${letter}.`)
+    while (!readdirSync(kept).some(isKept)) await new Promise((next) => setTimeout(next, 50))
+  }
 })
 
 test('cookies belong to one session, and the app shares them with its pages', async () => {
