@@ -5,6 +5,8 @@ import { type EnvironmentsState, isRemote, listedPlace } from '../../ground/save
  * change the sessions there, since cookies belong to whole hosts and domains.
  */
 export function hasNeighbour({ environments }: EnvironmentsState, origin: string, localOrigin: string): boolean {
+  // A tunnel can have had this computer's port. What its server's pages left apart never becomes this computer's page.
+  if (origin === localOrigin) return false
   const servers = environments.filter(isRemote)
   const saved = servers.find((entry) => entry.origin === origin && !entry.home && !listedPlace(entry))
   if (!saved) return false
