@@ -28,8 +28,11 @@ export interface Life {
     read(name: string): string
     set(name: string, value?: string): void
   }
-  /** Takes the one place this user has for a running app. A refused start's arguments reach the holder. */
-  lock(): boolean
+  /**
+   * Takes the one place this user has for a running app. A refused start's arguments reach the holder; one that runs on
+   * another screen, as in a session from afar, gives way to a start that wants to be seen.
+   */
+  lock(start: { readonly hidden: boolean }): Promise<boolean>
   /** Gives the place back early. False when this process doesn't hold it. */
   unlock(): boolean
   /** Settles once windows can be made, never before the caller's module has loaded. */

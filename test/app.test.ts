@@ -56,6 +56,26 @@ test('starts once, takes later starts’ links, and leaves nothing when it is to
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
 })
 
+test('opened in another session of the same person, the app comes there', async (t) => {
+  const home = freshHome()
+  t.after(home.remove)
+  const here = process.env.DISPLAY
+  const first = startApp(home)
+  await serverReady(home)
+  const afar = await startScreen()
+  t.after(async () => {
+    process.env.DISPLAY = here
+    await afar.stop()
+  })
+
+  const port = await freePort()
+  const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  assert.equal(await first.ended, 0)
+  await pagesAt(port).showing('this computer’s owner')
+  second.kill('SIGTERM')
+  assert.equal(await second.ended, 0)
+})
+
 test('a person writes to the bot that is there and adds a picture, gets its answer, and finds all after a restart', async (t) => {
   const home = freshHome()
   t.after(home.remove)

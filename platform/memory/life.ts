@@ -59,7 +59,7 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
         if (!isReady) switches.set(name, value)
       },
     },
-    lock() {
+    async lock() {
       locked = !running
       return locked
     },

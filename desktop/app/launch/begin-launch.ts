@@ -32,7 +32,8 @@ export async function beginLaunch({
   const hasCloudLink = takeLink(life.args, CLOUD_LINK)
   const teamLink = takeTeamLink(life.args)
   const softwareRendering = setGraphicsSwitches({ life })
-  if (!life.lock()) {
+  const hidden = isHiddenStart(life.args)
+  if (!(await life.lock({ hidden }))) {
     console.log('[desktop] Marlzelk is already running — focusing that window')
     life.exit(0)
     return undefined
@@ -54,7 +55,7 @@ export async function beginLaunch({
     hasOrganizationLink,
     hasCloudLink,
     teamLink,
-    hidden: isHiddenStart(life.args),
+    hidden,
     softwareRendering,
     log,
     logPath,

@@ -32,7 +32,7 @@ interface Rest {
 export function createLife(needs: LifeNeeds) {
   const { facts, folder, command, args, switches, log } = needs
   const events = createEmitter<LifeEvents>()
-  const oneStart = createOneStart({ folder: folder('data'), log })
+  const oneStart = createOneStart({ folder: folder('data'), screen: process.env.DISPLAY, log })
   const commandLine = [...command.slice(0, 1), ...args]
   const rest = late<Rest>()
   let opened: Promise<void> | undefined
@@ -57,7 +57,11 @@ export function createLife(needs: LifeNeeds) {
       read: (name) => switches.get(name) ?? '',
       set: (name, value = '') => void switches.set(name, value),
     },
-    lock: () => oneStart.take(commandLine),
+    async lock({ hidden }) {
+      if (oneStart.take()) return true
+      const comesHere = oneStart.isElsewhere() && (await screenOpens())
+      return (comesHere && (await oneStart.takeOver({ ask: !hidden }))) || oneStart.take(commandLine)
+    },
     unlock: () => oneStart.giveBack(),
     ready() {
       // A turn later: the caller's module is loaded by then, and has set its switches.
@@ -76,7 +80,7 @@ export function createLife(needs: LifeNeeds) {
       if (event === 'second-start' && !hearsStarts) {
         hearsStarts = true
         // After this turn: the listener isn't there yet.
-        setImmediate(() => oneStart.onOther((other) => events.emit('second-start', other)))
+        setImmediate(() => oneStart.onOther((other) => events.emit('second-start', other), quit))
       }
       return events.on(event, run)
     },
@@ -116,4 +120,16 @@ export function createLife(needs: LifeNeeds) {
     await rest.get()?.end()
     process.exit(process.exitCode ?? 0)
   }
+}
+
+/** A shell that outlived its session still names that one's screen. */
+async function screenOpens(): Promise<boolean> {
+  const { openDisplay } = await import('../display/display.ts')
+  return openDisplay({ log() {} }).then(
+    (display) => {
+      display.close()
+      return true
+    },
+    () => false,
+  )
 }

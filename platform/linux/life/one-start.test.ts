@@ -17,7 +17,7 @@ const script = `
   const took = start.take(['app', name])
   console.log(took ? 'holds' : 'refused')
   if (took) {
-    start.onOther((line) => console.log('heard ' + line.join(' ')))
+    start.onOther((line) => console.log('heard ' + line.join(' ')), () => {})
     process.stdin.resume()
   }`
 
@@ -66,7 +66,7 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   const holder = createOneStart({ folder, log: assert.fail })
   t.after(() => holder.giveBack())
   assert.ok(holder.take(['app']))
-  const heard = new Promise((done) => holder.onOther(done))
+  const heard = new Promise((done) => holder.onOther(done, assert.fail))
   assert.ok(!createOneStart({ folder, log: assert.fail }).take(['app', 'link']))
   const alive = setInterval(() => {}, 1000)
   assert.deepEqual(await heard, [], 'somebody wants the app')

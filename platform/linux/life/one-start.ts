@@ -13,6 +13,10 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** Longer than the app takes to end, with its server and a word to a Cloud. */
+const longestEnd = 30_000
 
 /**
  * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
@@ -20,26 +24,36 @@ import { DatabaseSync } from 'node:sqlite'
  * watches. The holder looks there once more after it has let go, and whoever left something tries the lock once more,
  * so that no start falls between the two.
  */
-export function createOneStart({ folder, log }: { folder: string; log: (line: string) => void }) {
+export function createOneStart({
+  folder,
+  screen = '',
+  log,
+}: {
+  folder: string
+  /** Where this start shows its windows, as the environment names it. */
+  screen?: string | undefined
+  log: (line: string) => void
+}) {
   const starts = join(folder, 'starts')
   const running = join(folder, 'running')
+  const runningOn = join(folder, 'running-on')
+  /** Left by a start that wants the app on its own screen. */
+  const giveWay = join(starts, 'give-way')
+  const ownScreen = screen.replace(/\.\d+$/, '')
   let held: DatabaseSync | undefined
   let watcher: { close(): void } | undefined
 
   return {
-    take(commandLine: readonly string[]): boolean {
-      if (held) return true
-      mkdirSync(starts, { recursive: true, mode: 0o700 })
-      const unread = readdirSync(starts)
-      held = lockFile(running)
-      if (!held) {
-        unread.push(leave(commandLine))
-        held = lockFile(running)
-        if (!held) return false
-      }
-      // Left for a holder that ended before it could read them: nobody waits for those any more.
-      for (const name of unread) rmSync(join(starts, name), { force: true })
-      return true
+    take,
+    /** Whether the app runs on another screen. */
+    isElsewhere: () => ![undefined, ownScreen].includes(holdersScreen()),
+    /** Takes the place once the app has ended on its screen: asked to, or by itself, as its session ends. */
+    async takeOver({ ask }: { ask: boolean }): Promise<boolean> {
+      if (ask) writeFileSync(giveWay, '', { mode: 0o600 })
+      const end = performance.now() + longestEnd
+      while (!take() && performance.now() < end) await sleep(50)
+      rmSync(giveWay, { force: true })
+      return held !== undefined
     },
     giveBack(): boolean {
       if (!held) return false
@@ -49,14 +63,52 @@ export function createOneStart({ folder, log }: { folder: string; log: (line: st
       return true
     },
     /** Reads the command lines of refused starts, those from before the call too. */
-    onOther(run: (commandLine: readonly string[]) => void) {
+    onOther(run: (commandLine: readonly string[]) => void, end: () => void) {
       const collect = () => {
+        if (existsSync(giveWay)) {
+          rmSync(giveWay, { force: true })
+          end()
+        }
         for (const commandLine of unheard()) run(commandLine)
       }
       watcher = watchStarts(collect)
       collect()
     },
     unheard,
+  }
+
+  /** Without a command line, a refused start leaves no word of itself. */
+  function take(commandLine?: readonly string[]): boolean {
+    if (held) return true
+    mkdirSync(starts, { recursive: true, mode: 0o700 })
+    const unread = readdirSync(starts)
+    held = lockFile(running)
+    if (!held && commandLine) {
+      unread.push(leave(commandLine))
+      held = lockFile(running)
+    }
+    if (!held) return false
+    // Left for a holder that ended before it could read them: nobody waits for those any more.
+    for (const name of unread) rmSync(join(starts, name), { force: true })
+    noteScreen()
+    return true
+  }
+
+  function holdersScreen(): string | undefined {
+    try {
+      return readFileSync(runningOn, 'utf8')
+    } catch {
+      return undefined
+    }
+  }
+
+  function noteScreen() {
+    if (holdersScreen() === ownScreen) return
+    try {
+      writeFileSync(runningOn, ownScreen, { mode: 0o600 })
+    } catch {
+      rmSync(runningOn, { force: true }) // On a full disk, the app stays where it is.
+    }
   }
 
   /** The command lines of refused starts that nobody has read yet. */
