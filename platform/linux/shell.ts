@@ -67,6 +67,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
         notes: { note: notes.note, picture: pictures.read, bringBack: (page) => windows.holding(page)?.show() },
         proxy: profiles,
         awaited: profiles.awaited,
+        allowPlain: profiles.allowPlain,
       }),
       ({ page, events: ofPage }) => {
         ofPage.on('gone', (end) => events.emit('page-gone', { page, ...end }))

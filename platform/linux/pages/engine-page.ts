@@ -11,7 +11,7 @@ export interface EnginePage extends Page {
   readonly options: PageOptions
   /** The one it is in: that of its options, or one that an origin has for itself. */
   partition(): string | undefined
-  /** Whether the app is loading this address. */
+  /** Whether the app is loading this address, whatever part of the document. */
   isAsked(url: string): boolean
   /** The page's protocol session: waits for the first body. */
   session(): Promise<Session>

@@ -70,7 +70,7 @@ export function createPage({
     url: () => living(frames.main.url),
     title: () => living(() => title),
     loading: () => living(loading.loading),
-    isAsked: (url: string) => URL.parse(loading.waiting()?.url ?? '')?.href === url,
+    isAsked: (url: string) => bare(URL.parse(loading.waiting()?.url ?? '')?.href ?? '') === bare(url),
     focused: () => living(() => focused),
     focus: () => living(() => whenThere(({ surface }) => surface.focus())),
     load(url: string) {
@@ -214,6 +214,9 @@ async function answers(session: Session): Promise<boolean> {
   const tooLate = new Promise<boolean>((settle) => setTimeout(settle, patience, false).unref())
   return Promise.race([answered, tooLate])
 }
+
+/** As requests have it. */
+const bare = (url: string) => url.replace(/#.*/s, '')
 
 /** By what the engine calls them. */
 const reasons: Readonly<Record<string, GoneReason>> = {

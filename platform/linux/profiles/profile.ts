@@ -234,6 +234,12 @@ export function createProfile({
     async visit(address: string) {
       if (pages.all().size) await extension(`fetch('${address}', { mode: 'no-cors' }).then(() => true)`)
     },
+    /** A name's word can be that of a name above it. */
+    async allowPlain(host: string) {
+      const names = host.split('.').map((_, at, all) => all.slice(at).join('.'))
+      const orders = names.map((name) => `chrome.send('domainSecurityPolicyDelete', [${JSON.stringify(name)}])`)
+      await inEnginePage('chrome://net-internals/#hsts', `void [${orders}]`)
+    },
     engineStarted() {
       permissions.engineEnded()
       kept?.engineStarted()

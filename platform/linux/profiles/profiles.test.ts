@@ -91,6 +91,15 @@ test('what a page stores is soon on the disk, however much it stored before', { 
   }
 })
 
+test('a server opens without encryption although another one on its host wants every request encrypted', async () => {
+  const page = pages.open({})
+  await page.load('chrome://net-internals/#hsts')
+  await page.run(`void chrome.send('hstsAdd', ['leads-here.example', true])`)
+  const address = `http://plain.leads-here.example:${port}/pair#code=1`
+  await page.load(address)
+  assert.equal(page.url(), address)
+})
+
 test('cookies belong to one session, and the app shares them with its pages', async () => {
   const { cookies, fetch, clear } = profiles.get()
   const removed = new Promise((done) => cookies.onRemoved(({ name, domain }) => done(`${name} ${domain}`)))

@@ -304,6 +304,7 @@ export function createProfiles({
       })
       return promise
     },
+    allowPlain: (page: EnginePage, host: string) => homeOf(page).allowPlain(host),
     /** Settles when all cookies are on the disk, at the latest after a moment: an engine may hang. */
     settled: () =>
       Promise.race([

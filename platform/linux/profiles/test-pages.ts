@@ -41,7 +41,7 @@ export async function startProfiles({
     surfaces,
     blanks,
     partitionFor: profiles.partitionFor,
-    features: [profiles.feature, requests({ engine, proxy: profiles, awaited: profiles.awaited })],
+    features: [profiles.feature, requests({ engine, proxy: profiles, ...profiles })],
     log,
   })
 

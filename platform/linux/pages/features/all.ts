@@ -27,6 +27,7 @@ export const pageFeatures = ({
   notes,
   proxy,
   awaited,
+  allowPlain,
   patience = 3000,
 }: {
   engine: Engine
@@ -37,10 +38,11 @@ export const pageFeatures = ({
   notes: NoteNeeds
   proxy?: OwnProxy
   awaited?: Parameters<typeof requests>[0]['awaited']
+  allowPlain?: Parameters<typeof requests>[0]['allowPlain']
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
 }): readonly ((host: FeatureHost) => Feature)[] => [
-  requests({ engine, proxy, awaited }),
+  requests({ engine, proxy, awaited, allowPlain }),
   look,
   innerLinks,
   earlyPresses,

@@ -8,6 +8,7 @@ import { createDownloads } from './download.ts'
 import { createEachSession } from './each-session.ts'
 import { createGuards } from './guards.ts'
 import { createLastGate } from './last-gate.ts'
+import { createPlainRequests } from './plain-requests.ts'
 
 /** The app's own proxy, at which the engine signs in once for each profile. */
 export interface OwnProxy {
@@ -28,11 +29,14 @@ export function requests({
   engine,
   proxy,
   awaited,
+  allowPlain = async () => {},
 }: {
   engine: Engine
   proxy?: OwnProxy
   /** What a request that may go must still wait for. */
   awaited?: (page: EnginePage, url: string) => Promise<void> | undefined
+  /** Has the engine ask a host without encryption again, whatever a server there said. */
+  allowPlain?: (page: EnginePage, host: string) => Promise<void>
 }) {
   const lastGate = createLastGate({ engine })
   return (host: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
@@ -40,6 +44,7 @@ export function requests({
     const guards = createGuards(page)
     lastGate.add(host, (paused) => !guards.refuses({ ...paused, url: paused.request.url }))
     const downloads = createDownloads()
+    const plain = createPlainRequests(page)
     const held = createEachSession((session) => {
       session.on('Fetch.requestPaused', (paused) => decide(session, paused))
       session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
@@ -90,6 +95,8 @@ export function requests({
         lastGate.letThrough(paused, session.send('Fetch.continueRequest', { requestId, interceptResponse }))
       }
       if (downloads.owns(paused)) return void letThrough(true)
+      const meant = plain.meant(paused)
+      if (meant) return void leadBack(session, requestId, meant)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
       let refused = true
@@ -99,6 +106,12 @@ export function requests({
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         else letThrough(isDownload)
       }
+    }
+
+    async function leadBack(session: Session, requestId: string, url: string) {
+      await allowPlain(page, new URL(url).hostname).catch(() => {})
+      const responseHeaders = [{ name: 'Location', value: url }]
+      session.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders })
     }
 
     function answered(session: Session, answer: Protocol.Fetch.RequestPausedEvent) {
