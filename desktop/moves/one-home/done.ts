@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { hasMoved } from './final-and-check.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
 
@@ -88,6 +89,11 @@ async function topUp(move: Move, { version, forgot }: OneHomeJournal) {
 /** Deletes the copy that stayed here, unless something of it is nowhere else. */
 async function forget({ needs, journal, clock, log }: Move, { forgot, left, doneAt }: OneHomeJournal) {
   if (forgot || left || doneAt === undefined || clock.now() < doneAt + KEPT_MS) return
+  if (!(await hasMoved({ needs }))) {
+    // It may have lost them all. Asked again at every look, it would never sleep.
+    log('one home: My Cloud shows none of the bots, so the copy here stays for as long again')
+    return void journal.change({ doneAt: clock.now() })
+  }
   try {
     await needs.local.forget()
     journal.change({ forgot: true })

@@ -80,7 +80,7 @@ const endedTheSameWay = ({ failure, gapKey }: OneHomeJournal, key: string) =>
 type Both = { readonly here: MoveManifest; readonly there: MoveManifest }
 
 /** Nothing when either can't be read: then the person sees no counts. */
-async function bothManifests({ needs }: Move): Promise<Both | undefined> {
+async function bothManifests({ needs }: Pick<Move, 'needs'>): Promise<Both | undefined> {
   try {
     const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES))
     const session = await needs.session()
@@ -96,10 +96,21 @@ async function bothManifests({ needs }: Move): Promise<Both | undefined> {
  * What My Cloud lost between two passes counts as removed there by the person, also when it lost everything. The only
  * copy of the bots would then be the one that is deleted here some day.
  */
-function refuseEmptied({ t }: Move, { here, there }: Both) {
+function refuseEmptied({ t }: Move, both: Both) {
+  const lost = allLost(both)
+  if (lost) throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${lost} items` })
+}
+
+/** How many bots this computer has, when My Cloud has none of them. */
+function allLost({ here, there }: Both): number {
   const bots = ({ items }: MoveManifest) => items.filter(({ kind }) => kind === 'bot').map(({ key }) => key)
   const held = new Set(bots(there))
   const mine = bots(here)
-  if (mine.length === 0 || mine.some((key) => held.has(key))) return
-  throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${mine.length} items` })
+  return mine.some((key) => held.has(key)) ? 0 : mine.length
+}
+
+/** Whether My Cloud still has bots that moved there, by its own word of now. */
+export async function hasMoved(move: Pick<Move, 'needs'>): Promise<boolean> {
+  const both = await bothManifests(move)
+  return both !== undefined && allLost(both) === 0
 }

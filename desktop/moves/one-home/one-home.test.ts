@@ -332,7 +332,13 @@ test('once done, a newer app tops up, and the copy here goes when it is old and 
   await clock.pass(24 * HOUR)
   assert.deepEqual([did(), clock.waits()], [[], []])
   ends.cloud = ends.cloud && { ...ends.cloud, paid: true }
+  const { there } = ends
+  // My Cloud was put back to an earlier day: nobody else has the bots.
+  ends.there = { items: [] }
   await home.kick()
+  assert.deepEqual([did(), journal()?.forgot], [[], undefined])
+  ends.there = there
+  await clock.pass(30 * 24 * HOUR)
   await home.kick()
   assert.deepEqual([did(), journal()?.forgot], [['forget'], true])
 })
