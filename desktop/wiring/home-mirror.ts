@@ -10,6 +10,7 @@ import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
 import type { KeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import type { CloudTarget } from '../moves/cloud-sessions/owner-session.ts'
+import { withRoom } from '../moves/home-mirror/answers.ts'
 import { createHomeMirror } from '../moves/home-mirror/home-mirror.ts'
 import { openMirrorState } from '../moves/home-mirror/mirror-state.ts'
 import type { HomeMirrorNeeds } from '../moves/home-mirror/needs.ts'
@@ -40,6 +41,7 @@ export function wireHomeMirror({
   installation,
   me,
   file,
+  freeBytes,
   showingCloud,
   openLocal,
   power,
@@ -63,6 +65,8 @@ export function wireHomeMirror({
   readonly installation: () => Promise<string | null>
   readonly me: () => Promise<ThisComputer | null>
   readonly file: (name: string) => JsonFile
+  /** On this computer's disk. */
+  readonly freeBytes: () => Promise<number>
   readonly showingCloud: () => boolean
   readonly openLocal: () => void
   readonly power: Power
@@ -98,7 +102,7 @@ export function wireHomeMirror({
     lastSession: session.giveAway,
     // Where the bots lived there, all of it comes home.
     ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
-    local,
+    local: withRoom(local, freeBytes),
     frozen: local.frozen,
     holder: installation,
     me,

@@ -1,3 +1,4 @@
+import { statfs } from 'node:fs/promises'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
@@ -242,6 +243,10 @@ export function openMoves(given: MovesNeeds) {
     ownCopy: needs.ownCopy,
     ...thisComputer,
     file,
+    async freeBytes() {
+      const { bavail, bsize } = await statfs(path('.'))
+      return bavail * bsize
+    },
     showingCloud: () => shown() === 'cloud',
     openLocal: needs.openLocal,
     power: shell.power,
