@@ -5,6 +5,7 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import { createKnownServers } from './known-servers.ts'
 
 const HOME = 'http://192.168.1.20:8799'
+const ON_TAILNET = 'http://box.tail1234.ts.net:8799'
 const [GARAGE, STRANGER] = ['a', 'b'].map((sign) => `${sign.repeat(8)}-0000-4000-8000-000000000001`)
 
 test('what the app asks by itself goes only to the server that the person saw at an unencrypted address', async () => {
@@ -38,10 +39,11 @@ test('what the app asks by itself goes only to the server that the person saw at
     return sent.splice(0).length === 1
   }
 
-  assert.equal(await goes(start()), true, 'the person has just saved it')
+  for (const origin of [HOME, ON_TAILNET])
+    assert.equal(await goes(start(), origin), true, 'the person has just saved it')
   answers = STRANGER
   const servers = start()
-  assert.equal(await goes(servers), false, 'another network')
+  for (const origin of [HOME, ON_TAILNET]) assert.equal(await goes(servers, origin), false, 'another network')
   assert.equal(await goes(servers, 'https://garage.example'), true)
   answers = undefined
   assert.equal(await goes(servers), false)

@@ -93,5 +93,6 @@ export function createKnownServers({
   }
 }
 
-const isOpen = (origin: string) => origin.startsWith('http:') && serverTransport(origin) === 'private-http'
+/** A tailnet encrypts, but while it is off, the next network says where its names lead. */
+const isOpen = (origin: string) => origin.startsWith('http:') && serverTransport(origin) !== 'loopback'
 const nameOf = (origin: string) => hash('sha256', origin).slice(0, 32)
