@@ -33,12 +33,14 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   })
 
   const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
-  const way = (host: string) => (host === '127.0.0.1' ? undefined : corp)
+  const way = (host: string) => (['127.0.0.1', 'localhost'].includes(host) ? undefined : corp)
   const fetch = createNetworkFetch({ way: Promise.resolve(way), log: assert.fail })
   for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
     assert.equal(await (await fetch(address)).text(), 'hello')
   await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })
   assert.deepEqual(proxied, ['service.example:443', 'closed.example:80'])
+  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
+  await assert.rejects(fetch(`https://localhost:${port(server)}`), /fetch failed/, 'somebody else answers')
 })
 
 test('the app answers in between when it asks hundreds of places at once', async () => {

@@ -33,7 +33,8 @@ async function openAgent({ way: found, log }: Needs) {
     import('undici/lib/core/connect.js'),
     trusted,
   ])
-  const direct = connector({ allowH2: false, timeout: 0, lookup: lookUp })
+  // Where the person has their tools trust anybody, their sign-ins would go to whoever is in between.
+  const direct = connector({ allowH2: false, timeout: 0, lookup: lookUp, rejectUnauthorized: true })
   return new Agent({
     headersTimeout: 0,
     bodyTimeout: 0,
