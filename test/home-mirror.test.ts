@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { startScreen } from '../platform/linux/display/test-screen.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
@@ -33,9 +34,10 @@ test('bots that stay here work while the app is open, and My Cloud goes on with 
   first.app.kill('SIGTERM')
   await first.app.ended
   await runsAt(true)
+  const session = await startScreen({ manager: true })
   const second = await start()
   await runsAt(false)
-  second.app.kill('SIGTERM')
+  await session.stop() // as the person logs out
   await second.app.ended
   await runsAt(true)
 

@@ -82,8 +82,11 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     events.emit('helper-gone', { kind: 'engine', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 0 }),
   )
   display.onLost(() => {
+    // As the person logs out. The app still ends in order; what this layer would end after it needs the display.
     log('the display is gone')
-    life.exit(1)
+    const stopped = engine.stop()
+    events.on('last-stage', () => void stopped.then(() => life.exit(1)))
+    life.quit()
   })
 
   const windows = createWindows({
