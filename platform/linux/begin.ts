@@ -38,7 +38,7 @@ export function beginLinuxShell(options: LinuxShellOptions) {
   const engine = createEngine({ folder: engineFolder, switches, ...testPort(env), log })
   const profiles = createProfiles({ engine, folder: engineFolder, locale, log })
   const blanks = createBlankPages({ engine, flags: profiles.flags, log })
-  const { life, events, emptied, complete } = createLife({
+  const { life, events, emptied, complete, screenGone } = createLife({
     facts,
     folder,
     command,
@@ -63,7 +63,21 @@ export function beginLinuxShell(options: LinuxShellOptions) {
 
   const ahead = createChildAhead()
 
-  return { options, env, engine, profiles, blanks, life, events, emptied, complete, sayWhy, startEngine, ahead }
+  return {
+    options,
+    env,
+    engine,
+    profiles,
+    blanks,
+    life,
+    events,
+    emptied,
+    complete,
+    screenGone,
+    sayWhy,
+    startEngine,
+    ahead,
+  }
 
   /**
    * For a start that is sure to show a window. Wait for it: what follows keeps the process busy for a while. Fails where

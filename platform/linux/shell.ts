@@ -84,6 +84,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   display.onLost(() => {
     // As the person logs out. The app still ends in order; what this layer would end after it needs the display.
     log('the display is gone')
+    begun.screenGone()
     const stopped = engine.stop()
     events.on('last-stage', () => void stopped.then(() => life.exit(1)))
     life.quit()

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { constants } from 'node:os'
 import { test } from 'node:test'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
@@ -25,7 +26,7 @@ function boot({
     legacyDir: '/home/me/.former',
     acquire(dir, { legacyDataDir }) {
       if (broken.includes(`take ${dir}`)) throw new Error(`${dir} is in use`)
-      if (broken.includes('disk')) throw new Error('no lease', { cause: { code: 'ENOSPC' } })
+      if (broken.includes('disk')) throw new Error('no lease', { cause: { errno: -constants.errno.EDQUOT } })
       if (clock.now() < free) throw new ServerEndingError('a server still ends')
       did.push(`lease ${dir}${legacyDataDir ? ` or ${legacyDataDir}` : ''}`)
       return {

@@ -1,3 +1,4 @@
+import { constants } from 'node:os'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -8,6 +9,7 @@ import type { HeldLease } from './data-folders.ts'
 /** Longer than a server takes that ends in order. */
 const SERVER_ENDS_MS = 10_000
 const LOOK_AGAIN_MS = 100
+const { ENOSPC, EDQUOT } = constants.errno
 
 interface Needs {
   readonly places: BootPlaces
@@ -96,7 +98,8 @@ export function createBootFolder(needs: Needs) {
     } catch (error) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
-      const isFull = (cause as NodeJS.ErrnoException).code === 'ENOSPC'
+      // The second is the person's share of a disk with others. Node.js has no name for that one.
+      const isFull = [ENOSPC, EDQUOT].includes(-((cause as NodeJS.ErrnoException).errno ?? 0))
       const why = isFull ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
       const shown = errorBox(t('native.boot.unsafe.title'), why)
       if (dir !== defaultDir) {

@@ -90,6 +90,7 @@ export function createLife(needs: LifeNeeds) {
     life,
     events,
     complete: rest.set,
+    screenGone: oneStart.screenGone,
     /** The last window has closed. While the app quits, that is no news. */
     emptied() {
       if (ending) return

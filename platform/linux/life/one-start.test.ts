@@ -59,7 +59,7 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   const write = fs.writeFileSync
   t.mock.method(fs, 'writeFileSync', (path: string) => {
     write(path, '')
-    throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+    throw new Error('disk quota exceeded')
   })
   syncBuiltinESMExports()
   const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
@@ -107,6 +107,18 @@ test('a start made as the holder ends is found by one of the two', (t) => {
   late.giveBack()
   t.mock.restoreAll()
   syncBuiltinESMExports()
+})
+
+test('a start waits for the app of a session that is over, though its own screen has the same name', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const startOn = (screen: string) => createOneStart({ folder, screen, log: assert.fail })
+  const [old, next] = [startOn(':0'), startOn(':0.0')]
+  assert.ok(old.take() && !next.take() && !next.isElsewhere())
+  old.screenGone()
+  assert.ok(next.isElsewhere())
+  setTimeout(old.giveBack, 100)
+  assert.ok(await next.takeOver({ ask: false }))
+  next.giveBack()
 })
 
 test('no other user can hold the start', () => {

@@ -45,7 +45,7 @@ export function createOneStart({
 
   return {
     take,
-    /** Whether the app runs on another screen. */
+    /** Whether the app runs on another screen, or ends as its own is gone. */
     isElsewhere: () => ![undefined, ownScreen].includes(holdersScreen()),
     /** Takes the place once the app has ended on its screen: asked to, or by itself, as its session ends. */
     async takeOver({ ask }: { ask: boolean }): Promise<boolean> {
@@ -55,6 +55,8 @@ export function createOneStart({
       rmSync(giveWay, { force: true })
       return held !== undefined
     },
+    /** A later session's screen can have the same name. */
+    screenGone: () => noteScreen(''),
     giveBack(): boolean {
       if (!held) return false
       watcher?.close()
@@ -90,7 +92,7 @@ export function createOneStart({
     if (!held) return false
     // Left for a holder that ended before it could read them: nobody waits for those any more.
     for (const name of unread) rmSync(join(starts, name), { force: true })
-    noteScreen()
+    noteScreen(ownScreen)
     return true
   }
 
@@ -102,10 +104,10 @@ export function createOneStart({
     }
   }
 
-  function noteScreen() {
-    if (holdersScreen() === ownScreen) return
+  function noteScreen(name: string) {
+    if (holdersScreen() === name) return
     try {
-      writeFileSync(runningOn, ownScreen, { mode: 0o600 })
+      writeFileSync(runningOn, name, { mode: 0o600 })
     } catch {
       rmSync(runningOn, { force: true }) // On a full disk, the app stays where it is.
     }
@@ -136,9 +138,8 @@ export function createOneStart({
     const name = `${Date.now()}-${process.pid}`
     try {
       writeFileSync(join(starts, name), JSON.stringify(commandLine), { mode: 0o600 })
-    } catch (error) {
-      // On a full disk the empty file still says that somebody wants the app.
-      if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error
+    } catch {
+      // Where the disk or the person's share of it is full, the empty file still says that somebody wants the app.
     }
     renameSync(join(starts, name), join(starts, `${name}.json`))
     return `${name}.json`
