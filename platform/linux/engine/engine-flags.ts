@@ -15,6 +15,8 @@ const disabledFeatures = [
   'HardwareMediaKeyHandling',
   // It opens a sheet of the engine's own over the window.
   'WebPayments',
+  // In place of a server without encryption, whoever has one with it at that host would show in the window.
+  'HttpsUpgrades',
 ]
 const enabledFeatures = [
   // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.

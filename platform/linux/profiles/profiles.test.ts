@@ -40,7 +40,10 @@ const { port } = server.address() as AddressInfo
 const site = `http://localhost:${port}`
 
 const { profiles, pages, folder, stop } = await startProfiles({
-  switches: { 'use-fake-device-for-media-stream': '', 'host-resolver-rules': 'MAP *.leads-here.example 127.0.0.1' },
+  switches: {
+    'use-fake-device-for-media-stream': '',
+    'host-resolver-rules': `MAP *.leads-here.example 127.0.0.1, MAP box.tail1234.ts.net 127.0.0.1:${port}`,
+  },
 })
 const shared = mkdtempSync('/dev/shm/profiles-')
 after(async () => {
@@ -91,8 +94,13 @@ test('what a page stores is soon on the disk, however much it stored before', { 
   }
 })
 
-test('a server opens without encryption although another one on its host wants every request encrypted', async () => {
+test('a server opens without encryption although another one on its host has it, and wants every request so', async () => {
   const page = pages.open({})
+  const encrypted: Error[] = []
+  server.on('clientError', (error) => void encrypted.push(error))
+  await page.load('http://box.tail1234.ts.net/')
+  assert.deepEqual(encrypted, [])
+
   await page.load('chrome://net-internals/#hsts')
   await page.run(`void chrome.send('hstsAdd', ['leads-here.example', true])`)
   const address = `http://plain.leads-here.example:${port}/pair#code=1`
