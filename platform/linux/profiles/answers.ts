@@ -9,7 +9,16 @@ import { createRequestedDocuments } from './requested-documents.ts'
 type Heard = Parameters<Parameters<Profile['onAnswered']>[1]>[0]
 
 /** Listens to a partition's network, but only once somebody wants to know: each request costs some messages. */
-export function createAnswers({ pages, cookiesSet }: { pages: LivePages; cookiesSet(): void }) {
+export function createAnswers({
+  pages,
+  cookiesSet,
+  heard,
+}: {
+  pages: LivePages
+  cookiesSet(): void
+  /** Told of each answer that a page at this address got. */
+  heard(page: string, answer: { readonly url: string; readonly headers: object }): void
+}) {
   const listeners = new Set<{ path: string; run(answer: Heard): void }>()
   const listening = new WeakSet<Session>()
   const documents = createRequestedDocuments()
@@ -20,7 +29,10 @@ export function createAnswers({ pages, cookiesSet }: { pages: LivePages; cookies
     listening.add(session)
     // Nobody asks for bodies here, so none are kept.
     session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
-    session.on('Network.responseReceived', ({ response: { url, status } }) => tell(page, url, status))
+    session.on('Network.responseReceived', ({ response }) => {
+      tell(page, response.url, response.status)
+      if (page.alive()) heard(page.url(), response)
+    })
     session.on('Network.requestWillBeSent', ({ redirectResponse }) => {
       if (redirectResponse) tell(page, redirectResponse.url, redirectResponse.status)
     })

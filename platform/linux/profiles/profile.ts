@@ -16,6 +16,7 @@ import { createKeptCookies } from './kept-cookies.ts'
 import { createLivePages } from './live-pages.ts'
 import type { LocalAnswer } from './local-proxy.ts'
 import { createPermissions } from './permissions.ts'
+import { createPlainHosts } from './plain-hosts.ts'
 import { type ProxyServer, readProxyServer } from './proxy-server.ts'
 import type { Question } from './question.ts'
 import { createSessionFetch } from './session-fetch.ts'
@@ -80,7 +81,8 @@ export function createProfile({
   const extension = createExtension({ openPage })
   const inMemory = partition !== undefined && !partition.startsWith('persist:')
   const permissions = createPermissions({ extension, inMemory, log })
-  const answers = createAnswers({ pages, cookiesSet: () => maybeChanged() })
+  const plainHosts = createPlainHosts({ inEnginePage, log })
+  const answers = createAnswers({ pages, cookiesSet: () => maybeChanged(), heard: plainHosts.heard })
   const place = { folder: folder.path(partition), pages, log }
   const kept = part
     ? createApartCookies({ ...place, ...part, shown: () => ({ all, write }) })
@@ -234,12 +236,7 @@ export function createProfile({
     async visit(address: string) {
       if (pages.all().size) await extension(`fetch('${address}', { mode: 'no-cors' }).then(() => true)`)
     },
-    /** A name's word can be that of a name above it. */
-    async allowPlain(host: string) {
-      const names = host.split('.').map((_, at, all) => all.slice(at).join('.'))
-      const orders = names.map((name) => `chrome.send('domainSecurityPolicyDelete', [${JSON.stringify(name)}])`)
-      await inEnginePage('chrome://net-internals/#hsts', `void [${orders}]`)
-    },
+    allowPlain: plainHosts.allow,
     engineStarted() {
       permissions.engineEnded()
       kept?.engineStarted()
