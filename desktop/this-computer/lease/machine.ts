@@ -12,6 +12,7 @@ import {
   readlinkSync,
   realpathSync,
   renameSync,
+  statfsSync,
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -45,6 +46,8 @@ export interface MachineFiles {
   readonly list: (folder: string) => string[]
   readonly linkTarget: (path: string) => string
   readonly realPath: (path: string) => string
+  /** Which file system the folder lies on, by the system's own number. */
+  readonly diskKind: (folder: string) => number
   /** Writes a new file of its owner alone, and has it on the disk before it returns. */
   readonly create: (path: string, text: string) => void
   /** Gives a file a second name; fails when that name is taken. */
@@ -75,6 +78,7 @@ export const thisMachine: Machine = {
     list: (folder) => readdirSync(folder),
     linkTarget: (path) => readlinkSync(path),
     realPath: (path) => realpathSync(path),
+    diskKind: (folder) => statfsSync(folder).type,
     create: (path, text) => writeFileSync(path, text, { flag: 'wx', mode: 0o600, flush: true }),
     link: linkSync,
     remove: unlinkSync,

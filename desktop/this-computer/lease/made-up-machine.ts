@@ -10,7 +10,14 @@ export function madeUpMachine(
     texts = {},
     programs = {},
     uptime = 5_000,
-  }: { signal?: Signal; texts?: Record<string, string>; programs?: Record<string, string>; uptime?: number } = {},
+    diskKind = 0xef53,
+  }: {
+    signal?: Signal
+    texts?: Record<string, string>
+    programs?: Record<string, string>
+    uptime?: number
+    diskKind?: number
+  } = {},
 ) {
   const allTexts: Record<string, string> = {
     '/proc/sys/kernel/random/boot_id': 'this-boot\n',
@@ -44,6 +51,7 @@ export function madeUpMachine(
       exists: (path) => path in allTexts,
       linkTarget: (path) => answer(allTexts, path),
       realPath: (path) => path,
+      diskKind: () => diskKind,
     },
     run(program, args) {
       const [name = ''] = /[^\\/]+$/.exec(program.replace('.exe', '')) ?? []

@@ -54,7 +54,15 @@ const cases: [
   ],
   ['another machine with this name', otherId, {}, 'other-machine', 'other-machine', 'other-machine'],
   ['the host was renamed in this boot', elsewhere, {}, 'alive', 'alive', 'other-machine'],
-  ['the host was renamed before a reboot', { ...elsewhere, ...rebooted }, {}, 'other-machine', 'dead', 'other-machine'],
+  ['the host was renamed before a reboot', { ...elsewhere, ...rebooted }, {}, 'dead', 'dead', 'other-machine'],
+  [
+    'the same on a disk that others may use, too',
+    { ...elsewhere, ...rebooted },
+    { diskKind: 0x6969 },
+    'other-machine',
+    'dead',
+    'other-machine',
+  ],
   [
     'an old record from this boot',
     { ...elsewhere, ...oldRecord },

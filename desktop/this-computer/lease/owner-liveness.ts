@@ -1,4 +1,5 @@
 import { DataDirLeaseError, type DataDirLeaseRecord, isPid } from './lease-record.ts'
+import { onOwnLinuxDisk } from './linux-disk.ts'
 import { onLocalUnsyncedMacVolume } from './mac-volume.ts'
 import { errorCode, type Machine } from './machine.ts'
 import { bootSession, linuxProcess, machineId, pidNamespace, uptimeMs } from './machine-identity.ts'
@@ -24,19 +25,16 @@ export function sameMachine(machine: Machine, record: DataDirLeaseRecord, dir?: 
   const id = machineId(machine)
   if (id !== null && typeof record.machine === 'string') {
     if (record.machine !== id) return false
-    // A Mac changes its host name with the network. Elsewhere, copied virtual machines share an id.
+    // A Mac changes its host name with the network. Elsewhere, copied virtual machines share an id, and maybe a folder.
     if (machine.platform === 'darwin') return true
   }
   if (record.host === machine.hostName()) return true
   if (knowsBoots && !earlierBoot) return true
+  if (dir === undefined || !earlierBoot) return false
+  // Before it lost its power, this computer had another name: the person's choice, or another network's.
+  if (machine.platform === 'linux') return id !== null && record.machine === id && onOwnLinuxDisk(machine, dir)
   const wroteNoId = record.machine === undefined
-  return (
-    machine.platform === 'darwin' &&
-    dir !== undefined &&
-    wroteNoId &&
-    earlierBoot &&
-    onLocalUnsyncedMacVolume(machine, dir)
-  )
+  return machine.platform === 'darwin' && wroteNoId && onLocalUnsyncedMacVolume(machine, dir)
 }
 
 /** `parentPid` is given by a server that looks at the record of the process that started it. */
