@@ -17,6 +17,7 @@ test('a server has a neighbour where another place’s cookies are within its re
     ['https://example.com', 'https://example.org', false],
     ['http://[fd00::1]', 'http://[fd00::2]', false],
     ['http://127.0.0.1:9000', 'https://example.org', true],
+    ['http://localhost:9000', 'https://example.org', true],
     ['http://127.0.0.1:8000', 'http://127.0.0.1:9000', false],
   ]
   for (const [one, other, expected] of cases)

@@ -1,4 +1,5 @@
 import { type EnvironmentsState, isRemote, listedPlace } from '../../ground/saved-places/environments.ts'
+import { isLoopbackHost } from '../servers/server-address.ts'
 
 /**
  * Whether the person saved the server at this address themselves and has another place on its site. Pages could end or
@@ -14,9 +15,13 @@ export function hasNeighbour({ environments }: EnvironmentsState, origin: string
   return [localOrigin, ...servers.map((entry) => entry.origin)].some((one) => one !== origin && siteOf(one) === site)
 }
 
-/** At least as wide as a cookie can reach: it may be one that nobody owns, such as "co.uk". */
+/**
+ * At least as wide as a cookie can reach: it may be one that nobody owns, such as "co.uk". This computer is one site,
+ * whatever it is called: in the window's own session, nobody else has a port that its server may want.
+ */
 function siteOf(origin: string): string {
   const { hostname } = new URL(origin)
+  if (isLoopbackHost(hostname)) return 'localhost'
   const isAddress = /^\[|\.\d+$/.test(hostname)
   return isAddress ? hostname : hostname.split('.').slice(-2).join('.')
 }
