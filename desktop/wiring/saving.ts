@@ -19,6 +19,7 @@ export function wireSaving({
   shell,
   places,
   cookieRequests,
+  knownServers,
   defaultDir,
   mainWindow,
   senders,
@@ -29,7 +30,7 @@ export function wireSaving({
   toThisComputer,
   t,
   log,
-}: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'defaultDir' | 't' | 'log'> & {
+}: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'knownServers' | 'defaultDir' | 't' | 'log'> & {
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: ReturnType<typeof wireSenders>
   clicks: Pick<PlaceSwitch<unknown>, 'ask'>
@@ -57,7 +58,7 @@ export function wireSaving({
     connect: servers.connectAsking,
     t,
   })
-  const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, t })
+  const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, servers: knownServers, t })
   const forget = createForgetPlace({
     places,
     desk,

@@ -79,6 +79,7 @@ export function wireSenders({
         homeOrigin: () => home().pageOrigin(),
         activeRemoteOrigin: () => mainWindow.place.remote()?.origin,
         activeRemoteMicrophone: () => activeRemote(places.current())?.microphone === true,
+        activeRemoteInDoubt: microphone.inDoubt,
         askRemoteMicrophone: (origin) => (origin ? microphone.ask(origin) : undefined),
       })
       shell.profiles.get().setPermissions(permissions)

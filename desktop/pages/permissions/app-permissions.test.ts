@@ -110,12 +110,15 @@ test('the person is asked for the saved place on screen, and an answer for a pla
   const questions: unknown[] = []
   let active = saved
   let allowed = false
+  let inDoubt = false
   let answer = async () => {
     allowed = true
+    inDoubt = false
   }
   const { ask, check } = permissions({
     activeRemoteOrigin: () => active,
     activeRemoteMicrophone: () => allowed,
+    activeRemoteInDoubt: () => inDoubt,
     askRemoteMicrophone(origin) {
       questions.push(origin)
       return answer()
@@ -127,6 +130,10 @@ test('the person is asked for the saved place on screen, and an answer for a pla
   assert.equal(await ask(asked(saved, media('audio'))), true)
   assert.equal(await ask(asked(saved, media('audio'))), true)
   assert.deepEqual(questions, [saved])
+  inDoubt = true
+  assert.equal(check(asked(saved, media('audio'))), false)
+  assert.equal(await ask(asked(saved, media('audio'))), true)
+  assert.deepEqual(questions, [saved, saved])
   allowed = false
   answer = async () => {
     active = 'https://next.example/'

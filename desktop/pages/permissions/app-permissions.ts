@@ -17,6 +17,8 @@ export interface PermissionContext {
   /** The saved place on screen. */
   activeRemoteOrigin?(): Origin
   activeRemoteMicrophone?(): boolean
+  /** Whether another server may have come to answer for that place since the person allowed it. */
+  activeRemoteInDoubt?(): boolean
   /** Asks the person whether that place may hear them; nothing when there is nothing to ask. */
   askRemoteMicrophone?(origin: Origin): Promise<unknown> | undefined
   /** The place that the home window shows. */
@@ -82,23 +84,25 @@ export function appPermissionHandlers(context: PermissionContext) {
     )
   }
 
+  const decideNow = (request: Asked) => decide(request) && !(asksAsRemote(request) && context.activeRemoteInDoubt?.())
+
   return {
     /** May wait for the sign-in and for the person. After each wait everything is looked at anew. */
     async ask(request: Asked): Promise<boolean> {
-      if (decide(request)) return true
+      if (decideNow(request)) return true
       // Any page's own microphone request could turn out to be My Cloud's.
       const restoring =
         isMainPage(request) && mainFrameMicrophone(request, request.url) ? context.cloudHomeRestoring?.() : undefined
       if (restoring) {
         await restoring.catch(() => {})
-        if (decide(request)) return true
+        if (decideNow(request)) return true
       }
       const answered = asksAsRemote(request) ? context.askRemoteMicrophone?.(activeRemote()) : undefined
       if (!answered) return false
       await answered.catch(() => {})
-      return decide(request)
+      return decideNow(request)
     },
-    check: decide,
+    check: decideNow,
     /** Whether a page would be given the microphone without any question. */
     pageMicrophone({ page, frame }: Partial<Sender> = {}): 'allowed' | 'refused' {
       const request = {

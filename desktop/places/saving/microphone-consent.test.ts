@@ -17,12 +17,26 @@ function onScreen() {
       state = next
     },
   }
-  const consent = createMicrophoneConsent({ places, desk: shell.desk, mainWindow: () => undefined, t: englishText.t })
-  return { consent, places, person, seen, entry: () => state.environments[0] as RemoteEntry | undefined }
+  /** Who answers at the address, and whom the person lets hear them there. */
+  const servers = { there: 'office', allowed: '' }
+  const consent = createMicrophoneConsent({
+    places,
+    desk: shell.desk,
+    mainWindow: () => undefined,
+    servers: {
+      hears: () => servers.there === servers.allowed,
+      mayHear: async () => servers.there === servers.allowed,
+      async letHear() {
+        servers.allowed = servers.there
+      },
+    },
+    t: englishText.t,
+  })
+  return { consent, servers, places, person, seen, entry: () => state.environments[0] as RemoteEntry | undefined }
 }
 
 test('the server on screen is asked for once at a time, and a yes is saved with it', async () => {
-  const { consent, places, person, seen, entry } = onScreen()
+  const { consent, servers, places, person, seen, entry } = onScreen()
   assert.equal(consent.ask('https://other.example'), undefined)
   const first = consent.ask(office.origin)
   assert.equal(consent.ask(office.origin), first)
@@ -31,6 +45,14 @@ test('the server on screen is asked for once at a time, and a yes is saved with 
   await first
   assert.equal(entry()?.microphone, true)
   assert.equal(consent.ask(office.origin), undefined)
+  servers.there = 'somebody else'
+  assert.equal(consent.inDoubt(), true)
+  const again = consent.ask(office.origin)
+  await person.answer()
+  await again
+  assert.equal(consent.inDoubt(), true)
+  servers.there = 'office'
+  assert.equal(consent.inDoubt(), false)
   places.persistEnvironments(withActive(places.current(), 'local'))
   assert.equal(consent.ask(office.origin), undefined)
 })

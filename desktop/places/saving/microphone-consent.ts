@@ -4,25 +4,32 @@ import { activeRemote, isRemote, type RemoteEntry } from '../../ground/saved-pla
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { withMicrophone } from '../environments/edits.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
+import type { KnownServers } from '../servers/known-servers.ts'
 
 export type MicrophoneConsent = ReturnType<typeof createMicrophoneConsent>
 
-/** Asks whether a saved server's page may hear the person. A yes is saved with the place, a no holds until the app quits. */
+/**
+ * Asks whether a saved server's page may hear the person. A yes is saved with the place, a no holds until the app quits.
+ * Where another server has the address in the next network, that yes wasn't for it, and the person is asked anew.
+ */
 export function createMicrophoneConsent({
   places,
   desk,
   mainWindow,
+  servers,
   t,
 }: {
   places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
   desk: Pick<Desk, 'ask'>
   mainWindow: () => AppWindow | undefined
+  servers: Pick<KnownServers, 'hears' | 'mayHear' | 'letHear'>
   t: NativeText
 }) {
   const underWay = new Map<string, Promise<void>>()
   const refused = new Set<string>()
 
-  async function askFor({ id, name, origin }: RemoteEntry) {
+  async function askFor({ id, name, origin, microphone }: RemoteEntry) {
+    if (microphone && (await servers.mayHear(origin))) return
     const pressed = await desk.ask(
       {
         kind: 'question',
@@ -37,18 +44,25 @@ export function createMicrophoneConsent({
     const now = places.current()
     const isSaved = now.environments.some((entry) => isRemote(entry) && entry.id === id && entry.origin === origin)
     if (!isSaved) return
-    if (pressed === 0) places.persistEnvironments(withMicrophone(now, id))
-    else refused.add(origin)
+    if (pressed !== 0) return void refused.add(origin)
+    await servers.letHear(origin)
+    places.persistEnvironments(withMicrophone(places.current(), id))
   }
 
   return {
     /** Settles once the person has answered; nothing when there is nothing to ask. */
     ask(origin: string): Promise<void> | undefined {
       const entry = activeRemote(places.current())
-      if (entry?.origin !== origin || entry.microphone || refused.has(origin)) return undefined
+      if (entry?.origin !== origin || refused.has(origin)) return undefined
+      if (entry.microphone && servers.hears(origin)) return undefined
       const ask = underWay.get(origin) ?? askFor(entry).finally(() => underWay.delete(origin))
       underWay.set(origin, ask)
       return ask
+    },
+    /** Whether another server may have come to answer for the place on screen since the person's yes. */
+    inDoubt(): boolean {
+      const entry = activeRemote(places.current())
+      return entry !== undefined && !servers.hears(entry.origin)
     },
     forget: (origin: string) => void refused.delete(origin),
   }

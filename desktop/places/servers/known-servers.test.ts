@@ -50,5 +50,18 @@ test('what the app asks by itself goes only to the server that the person saw at
   answers = STRANGER
   await servers.arrived(`${HOME}/chat`)
   assert.equal(await goes(servers), true, 'the person set it up anew')
+
+  const hears = async (mayHear: boolean) => {
+    await clock.pass(60_000)
+    assert.equal(servers.hears(HOME), false, 'the computer may be anywhere by now')
+    assert.equal(await servers.mayHear(HOME), mayHear)
+    assert.equal(servers.hears(HOME), mayHear)
+  }
+  await servers.letHear(HOME)
+  await hears(true)
+  answers = GARAGE
+  await servers.arrived(HOME)
+  await hears(false)
+  assert.equal(servers.hears('https://garage.example'), true)
   assert.doesNotMatch(JSON.stringify(kept), /192/)
 })

@@ -47,9 +47,9 @@ export function createKnownServers({
     return held.servers
   }
 
-  function note(origin: string, who: string) {
+  function note(what: string, who: string) {
     const servers = known()
-    const name = nameOf(origin)
+    const name = nameOf(what)
     if (servers[name] === who) return
     held = { v: 1, servers: { ...servers, [name]: who } }
     try {
@@ -70,13 +70,32 @@ export function createKnownServers({
     return who
   }
 
-  async function isKnown(origin: string): Promise<boolean> {
+  /** Whether the one who answers there is noted under this. Whoever is the first to be asked for is. */
+  async function isKnown(origin: string, what = origin): Promise<boolean> {
     const who = await ask(origin)
-    if (who && !known()[nameOf(origin)]) note(origin, who)
-    return who !== undefined && known()[nameOf(origin)] === who
+    if (who && !known()[nameOf(what)]) note(what, who)
+    return who !== undefined && known()[nameOf(what)] === who
   }
 
+  /** When the one whom the person lets hear them was last there. */
+  const heard = new Map<string, number>()
+  const hearing = (origin: string) => `microphone ${origin}`
+
   return {
+    /** Whether it is surely the server that the person let hear them. */
+    hears: (origin: string) => !isOpen(origin) || clock.now() - (heard.get(origin) ?? -SURE_MS) < SURE_MS,
+    /** Looks who is there, and answers whether the person's yes was for them. */
+    async mayHear(origin: string): Promise<boolean> {
+      const may = !isOpen(origin) || (await isKnown(origin, hearing(origin)))
+      if (may) heard.set(origin, answers.get(origin)?.at ?? clock.now())
+      return may
+    },
+    /** The person lets the one who answers there now hear them. */
+    async letHear(origin: string) {
+      const who = isOpen(origin) && (await ask(origin))
+      if (who) note(hearing(origin), who)
+      heard.set(origin, clock.now())
+    },
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
       if (isOpen(origin) && !(await isKnown(origin))) throw new TypeError('Nobody whom the person met answers there.')
@@ -93,6 +112,8 @@ export function createKnownServers({
   }
 }
 
+export type KnownServers = ReturnType<typeof createKnownServers>
+
 /** A tailnet encrypts, but while it is off, the next network says where its names lead. */
 const isOpen = (origin: string) => origin.startsWith('http:') && serverTransport(origin) !== 'loopback'
-const nameOf = (origin: string) => hash('sha256', origin).slice(0, 32)
+const nameOf = (what: string) => hash('sha256', what).slice(0, 32)
