@@ -86,6 +86,12 @@ export async function openLife(seed: number) {
         return {}
       }
     },
+    /** Its bots are My Cloud's, too: each runs them while the other one rests. */
+    sharesBots(): boolean {
+      const file = life.laptop.file('home-mirror.json')
+      const { clouds } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+      return clouds?.[cloud.origin]?.on === true
+    },
     /** All its bots live elsewhere. */
     isAway: () => [life.journal(), life.journal(life.laptop, OWN_HOME)].some(({ phase }) => phase === 'done'),
     /** Everything that was said and taken. */

@@ -32,7 +32,10 @@ export function createEndedCloud({
     try {
       const mine = homecoming && (await holder())
       // Nothing of it comes here, and no bot waits for that.
-      if (mine && mine !== homecoming.installationId) return state.turnOff(origin)
+      if (mine && mine !== homecoming.installationId) {
+        if (await leaveOff(origin, homecoming.name)) state.turnOff(origin)
+        return
+      }
       const session = await ended(origin)
       if (session === 'starting') return
       nextAt = clock.now() + AGAIN_MS
@@ -41,6 +44,14 @@ export function createEndedCloud({
       nextAt = clock.now() + AGAIN_MS
       note(`what My Cloud did before it ended could not be brought yet (${words(error)})`)
     }
+  }
+
+  /** Automations of both sides go on at the computer that has that Cloud's things now. They would run twice. */
+  async function leaveOff(origin: string, name: string) {
+    const keys = await send.sharedWith(origin)
+    const { ok } = await local.call('POST', '/api/cloud-send/automations-off', { v: 1, keys })
+    if (ok && keys.length) note(`My Cloud has ended, and its automations go on at ${name}`)
+    return ok
   }
 
   /** What was made there may be another computer's, and live on there. */

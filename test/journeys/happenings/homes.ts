@@ -11,10 +11,11 @@ const hasCloud = (life: Life) => life.hasCloud()
 
 /** What the bots did there comes home, if that was their home and no other one is named for it. */
 function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) {
-  const { hosted, cloud, journal } = life
+  const { hosted, cloud, journal, sharesBots } = life
   const wasHome = ['switch', 'done', 'keeping'].includes(journal().phase ?? '')
+  const goOnElsewhere = wasHome || (!comesHome && sharesBots())
   hosted.clouds().end(cloud.identity())
-  if (!wasHome || !comesHome) loseHome(life, { automations: wasHome ? 'off' : 'on' })
+  if (!wasHome || !comesHome) loseHome(life, { automations: goOnElsewhere ? 'off' : 'on' })
 }
 
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */

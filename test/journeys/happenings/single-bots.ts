@@ -1,4 +1,4 @@
-import { existsSync, globSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { HOUR, type Life, MINUTE, OWN_HOME } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
 import { loseHome, standsAt } from '../promises.ts'
@@ -28,13 +28,11 @@ async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<stri
 }
 
 /** My Cloud may still list a bot that it shared with this computer, and that has its home here or elsewhere since. */
-function isCopy({ laptop, cloud }: Life, bot: string): boolean {
+function isCopy({ laptop, sharesBots }: Life, bot: string): boolean {
   const here = standsAt(laptop, bot)
   if (here === 'unknown' || here === 'stopped') return false
   if (here !== 'lives') return here.team.id !== 'my-cloud'
-  const file = laptop.file('home-mirror.json')
-  const { clouds } = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-  return clouds?.[cloud.origin]?.on !== true
+  return !sharesBots()
 }
 
 async function openMyCloud({ laptop }: Life) {
