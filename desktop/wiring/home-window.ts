@@ -44,6 +44,7 @@ export function wireHomeWindow({
   startupScreen,
   senders,
   cookieRequests,
+  knownServers,
   marker,
   workspaces,
   sessionAt,
@@ -54,7 +55,7 @@ export function wireHomeWindow({
   homeChanged,
   t,
   log,
-}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 't' | 'log'> & {
+}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 't' | 'log'> & {
   account: Account
   clouds: Clouds
   homePlaces: HomePlaces
@@ -134,7 +135,7 @@ export function wireHomeWindow({
         else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
       },
       toPlace,
-      toServer: createWayBack({ places, mainWindow, fetch: cookieRequests.fetch, remember: homePlaces.remember }),
+      toServer: createWayBack({ places, mainWindow, fetch: knownServers.fetch, remember: homePlaces.remember }),
     },
     workspaces,
     hosts: { resolves: shell.profiles.resolves, forget: shell.profiles.get().clearHostCache },

@@ -22,10 +22,7 @@ export function wireStart({
   personChose,
   ownEnvironmentId,
   ...ground
-}: Pick<
-  Ground,
-  'shell' | 'launch' | 'places' | 'cookieRequests' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'
-> & {
+}: Pick<Ground, 'shell' | 'launch' | 'places' | 'knownServers' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   homePlaces: HomePlaces
@@ -36,7 +33,7 @@ export function wireStart({
   /** This computer's, as its server tells it. */
   ownEnvironmentId: () => Promise<string | undefined>
 }) {
-  const { shell, launch, places, cookieRequests, log } = ground
+  const { shell, launch, places, knownServers, log } = ground
   const { life } = shell
   const bootFolder = createBootFolder({
     ...ground,
@@ -46,7 +43,12 @@ export function wireStart({
     isQuitting: () => launch.quitting,
     quit: life.quit,
   })
-  const doubted = createDoubtedPlace({ file: jsonFile(join(life.folder('data'), 'doubted-place.json')), places, log })
+  const doubted = createDoubtedPlace({
+    file: jsonFile(join(life.folder('data'), 'doubted-place.json')),
+    places,
+    isStranger: knownServers.isStranger,
+    log,
+  })
   life.on('quit', doubted.quit)
 
   return {
@@ -55,7 +57,7 @@ export function wireStart({
     /** The first window of a launch that the person sees. */
     async openFirst() {
       try {
-        const avoided = doubted.avoid()
+        const avoided = await doubted.avoid()
         if (avoided) homePlaces.remember(undefined)
         await openStartPlace({
           home: {
@@ -73,7 +75,7 @@ export function wireStart({
             places,
             mainWindow,
             personChose,
-            fetch: cookieRequests.fetch,
+            fetch: knownServers.fetch,
             ownEnvironmentId,
           }),
           personChose,

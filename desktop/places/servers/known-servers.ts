@@ -6,11 +6,14 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import { identity, whoAnswers } from '../places-together/who-answers.ts'
+import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
+import { type NoServer, readDescriptor } from './descriptor.ts'
 import { serverTransport } from './server-address.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
+
+const nobody: readonly NoServer[] = ['refused', 'noRoute', 'dns']
 
 const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
 
@@ -101,6 +104,16 @@ export function createKnownServers({
       if (isOpen(origin) && !(await isKnown(origin))) throw new TypeError('Nobody whom the person met answers there.')
       return cookieFetch(url, init)
     }) satisfies Fetch,
+    /**
+     * Whether somebody answers there, in whatever way, who isn't the one whom the person saw last. Where nobody is, a page
+     * can't come to harm either, and says why it doesn't show.
+     */
+    async isStranger(origin: string): Promise<boolean> {
+      const met = isOpen(origin) && known()[nameOf(origin)]
+      if (!met) return false
+      const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
+      return typeof found === 'string' ? !nobody.includes(found) : found.environmentId !== met
+    },
     /** The person sees a page of this address. */
     async arrived(url: string | undefined) {
       const origin = URL.parse(url ?? '')?.origin

@@ -20,17 +20,17 @@ async function opensAgain(happens: (run: Awaited<ReturnType<typeof open>>) => un
   for (const _ of ['first', 'second']) {
     await happens(await open(file))
     await settle()
-    answers.push(!createDoubtedPlace({ ...places(), file, log: () => {} }).avoid())
+    answers.push(!(await createDoubtedPlace({ ...places(), file, log: () => {} }).avoid()))
   }
   return answers
 }
 
-function places() {
+function places(isStranger = async () => false) {
   let activeId = 'office'
   const stayHere = () => {
     activeId = 'local'
   }
-  return { places: { current: () => ({ environments: [office], activeId }), stayHere } }
+  return { places: { current: () => ({ environments: [office], activeId }), stayHere }, isStranger }
 }
 
 async function open(file: JsonFile) {
@@ -40,7 +40,7 @@ async function open(file: JsonFile) {
   assert.ok(window)
   const clock = createMadeUpClock()
   const { avoid, watch, quit } = createDoubtedPlace({ ...places(), file, clock, log: () => {} })
-  avoid()
+  await avoid()
   watch(window)
   await page.load('https://office.example/')
   return { window, page: inside(page), quit, clock }
@@ -56,4 +56,11 @@ test('a start opens the server of the last one again, unless its page hung or ha
     ['it comes back', [true, true], ({ clock, page }) => clock.pass(3_000).then(page.hang).then(page.comeBack)],
   ]
   for (const [what, opens, happens] of cases) assert.deepEqual(await opensAgain(happens), opens, what)
+})
+
+test('a start doesn’t open the page of somebody else who has the server’s address by now', async () => {
+  const file = { read: () => undefined, write: assert.fail }
+  const given = places(async () => true)
+  assert.equal(await createDoubtedPlace({ ...given, file, log: () => {} }).avoid(), office)
+  assert.equal(given.places.current().activeId, 'local')
 })

@@ -17,16 +17,19 @@ const stored = v.fallback(v.object({ server: v.nullable(v.string()), surely: v.o
 /**
  * Notes the server whose page is being opened, or hangs, until it has proved that it stands. What is still noted at the
  * next start may be what ended the last one. A start doesn't open by itself what hung, or ended two in a row: a computer
- * that lost its power just then deserves no question.
+ * that lost its power just then deserves no question. Nor does it open the page of somebody else who has the address.
  */
 export function createDoubtedPlace({
   file,
   places,
+  isStranger,
   clock = realClock,
   log,
 }: {
   file: JsonFile
   places: Pick<SavedPlaces, 'current' | 'stayHere'>
+  /** Whether somebody answers at this address whom the person never met there. */
+  isStranger: (origin: string) => Promise<boolean>
   clock?: Clock
   log: Log
 }) {
@@ -37,14 +40,17 @@ export function createDoubtedPlace({
 
   return {
     /** Before a start opens a place. Answers that place when it is the one in doubt. */
-    avoid(): RemoteEntry | undefined {
+    async avoid(): Promise<RemoteEntry | undefined> {
       const place = activeRemote(places.current())
-      if (!place || place.id !== read().server) return undefined
-      if (!read().surely) {
-        triedAgain = place.id
-        return undefined
-      }
-      log(`start: the page of ${place.name} did not stand last time; it doesn't open by itself`)
+      if (!place) return undefined
+      const isDoubted = place.id === read().server
+      if (isDoubted && !read().surely) triedAgain = place.id
+      const isUnfit = isDoubted && read().surely
+      if (!isUnfit && !(await isStranger(place.origin))) return undefined
+      // The person can have chosen another place meanwhile.
+      if (places.current().activeId !== place.id) return undefined
+      const why = isUnfit ? 'did not stand last time' : "is somebody else's now"
+      log(`start: the page of ${place.name} ${why}; it doesn't open by itself`)
       places.stayHere()
       return place
     },
