@@ -25,6 +25,7 @@ export function createEndedCloud({
   readonly note: (line: string) => void
 }) {
   let nextAt = Number.NEGATIVE_INFINITY
+  const failedChats = new Map<string, number>()
 
   /** Once all of it is here, this computer shares nothing with that Cloud any more. */
   return async function bringRest({ origin, homecoming }: Pick<MirroredCloud, 'origin' | 'homecoming'>) {
@@ -67,7 +68,7 @@ export function createEndedCloud({
       const failed = (await isAlone(session)) ? await send.bringMade(session, sessionHere(local)) : []
       const homeless = new Map<string, string>()
       const pulled = state.pulled(session.origin)
-      const { messages, waiting } = await pullChats({ session, local, pulled, homeless })
+      const { messages, waiting } = await pullChats({ session, local, pulled, homeless, failed: failedChats })
       note(`brought ${messages} messages from My Cloud, which has ended`)
       return waiting <= homeless.size && failed.every(({ final }) => final)
     } finally {

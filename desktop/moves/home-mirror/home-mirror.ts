@@ -96,6 +96,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     turn,
     lease,
     homeless: new Map(),
+    failed: new Map(),
     isStill: false,
     over: isOver,
     computer: () => name,

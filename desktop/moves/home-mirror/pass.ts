@@ -28,6 +28,8 @@ export interface Mirror {
   readonly lease: Lease
   /** Conversations whose bots aren't here. */
   readonly homeless: Map<string, string>
+  /** Conversations that couldn't come, with how often in a row. */
+  readonly failed: Map<string, number>
   /** This computer's copy stands still, and nobody knows for what. */
   isStill: boolean
   /** The app is closing, or the computer falls asleep. */
@@ -148,14 +150,14 @@ async function notWaiting({ needs, turn, note, settleLeft }: Mirror, { cloud }: 
   return true
 }
 
-async function notPulled({ needs, turn, note, homeless }: Mirror, { cloud, records }: Look) {
+async function notPulled({ needs, turn, note, homeless, failed }: Mirror, { cloud, records }: Look) {
   // Their bots may have come since.
   if (records) homeless.clear()
   const wasRunning = turn.mode() === 'running'
   try {
     const pulled = needs.state.pulled(cloud.origin)
     const sides = { session: await needs.session(), local: needs.local }
-    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless })
+    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless, failed })
     if (messages || conversations) {
       needs.log(`home mirror: brought ${messages} messages and ${conversations} conversations from My Cloud`)
     }

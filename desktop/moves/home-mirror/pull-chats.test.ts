@@ -16,6 +16,7 @@ async function bothWithScout(t: TestContext) {
   for (const side of [here, there]) await side.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   const pulled = new Map()
   const homeless = new Map()
+  const failed = new Map()
   const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
   const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}, bot = 'scout') =>
     side.call('POST', CHATS, {
@@ -45,7 +46,7 @@ async function bothWithScout(t: TestContext) {
     pulled,
     add,
     asked,
-    pull: () => pullChats({ session: there, local, pulled, homeless }),
+    pull: () => pullChats({ session: there, local, pulled, homeless, failed }),
     async rows(threadId: string) {
       const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
       return (body as { rows: { id: string; text: string }[] }).rows
@@ -132,6 +133,18 @@ test('attachments come before the rows that name them, and one that is lost keep
     ].map((route) => `POST ${route}`),
   )
   assert.equal((await rows('walk')).length, 1)
+})
+
+test('a conversation that My Cloud can’t hand over keeps all others away for a while only', async (t) => {
+  const { there, to, add, pull, rows } = await bothWithScout(t)
+  await add(there, 'broken', ['a1'], { attachments: ['map.png'] })
+  await add(there, 'walk', ['a1'])
+  to.wish({ wishes: [{ at: `GET ${CHATS}/attachment/`, answer: { status: 500, body: {} } }] })
+  for (let tries = 0; tries < 20; tries += 1) await assert.rejects(pull(), { status: 500 })
+  assert.deepEqual(await pull(), { conversations: 1, messages: 1, waiting: 1 })
+  to.wish({})
+  await pull()
+  assert.equal((await rows('broken')).length, 1)
 })
 
 test('a pull that is cut off goes on from where it was, and its file names no Cloud that it can’t know', async (t) => {

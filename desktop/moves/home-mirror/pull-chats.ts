@@ -11,6 +11,8 @@ const ROUTE = '/api/cloud-send/chats'
 const IDS_PAGE = 5_000
 /** The most that one pull reads of one conversation. */
 const PAGES_MAX = 10_000
+/** The first tries for which all others wait: five minutes, while this computer would run the bots. */
+const TRIES = 20
 
 const listing = cleanerInTurns(v.objectAsync({ dataDir: v.string(), conversations: fittingInTurns(chatHead) }))
 const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
@@ -25,6 +27,7 @@ export async function pullChats({
   local,
   pulled,
   homeless = new Map(),
+  failed = new Map(),
 }: BothSides & {
   readonly pulled: Pulled
   /**
@@ -32,13 +35,28 @@ export async function pullChats({
    * again before something is new in them.
    */
   readonly homeless?: Map<string, string>
+  /** How often in a row a conversation couldn't come though both sides answered: a broken one must not keep the bots away. */
+  readonly failed?: Map<string, number>
 }) {
   const brought = { conversations: 0, messages: 0, waiting: 0 }
   const listed = await session.call('GET', ROUTE)
   const there = listed.ok ? await listing(listed.body) : undefined
   if (!there) throw failedBy(listed, 'My Cloud did not list its conversations.')
   const { dataDir } = there
-  for (const head of there.conversations) await bring(head)
+  for (const head of there.conversations) {
+    const { threadId } = head
+    try {
+      await bring(head)
+      failed.delete(threadId)
+    } catch (error) {
+      // Where a side doesn't answer, no other one would come either.
+      if (Object(error).status === undefined) throw error
+      const tries = (failed.get(threadId) ?? 0) + 1
+      failed.set(threadId, tries)
+      if (tries <= TRIES) throw error
+      brought.waiting += 1
+    }
+  }
   return brought
 
   async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
