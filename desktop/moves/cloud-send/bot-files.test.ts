@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { passBetween } from '../../../test/support/pass-between.ts'
+import { readFiles } from './bot-file.ts'
 import { sendFiles } from './bot-files.ts'
 import { arrivals, keptBoth } from './kept-both.ts'
 import { fitOn } from './room.ts'
@@ -159,4 +160,18 @@ test('a copy beside another file counts as arrived under every name that it may 
     assert.ok(!arrivals([{ path: `b/report (${label}).md`, sha256: 's' }])({ path: 'b/report.md', sha256: 's' }), label)
   assert.equal(keptBoth('workspaces/b1/archive.tar.gz', 'Mac'), 'workspaces/b1/archive.tar (Mac).gz')
   assert.equal(keptBoth('workspaces/b1/.env.local', ''), 'workspaces/b1/.env (this computer).local')
+})
+
+test('a listed file that would lie outside of its bot’s folder is left out', () => {
+  const paths = [
+    'workspaces/b1/../../x',
+    'task-workspaces/b1/t1/a/../..',
+    'workspaces/b1/..notes..',
+    'workspaces/b1/a..b/c',
+  ]
+  const listed = readFiles({ files: paths.map((path) => ({ path, size: 1, sha256: 'a'.repeat(64) })) }).files
+  assert.deepEqual(
+    listed.map(({ path }) => path),
+    paths.slice(2),
+  )
 })
