@@ -3,6 +3,7 @@ import { openAsBlob } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import * as v from 'valibot'
 import type { CloudExport } from '../../cloud/cloud-account/opening.ts'
+import { listOf } from '../../cloud/clouds/forms.ts'
 import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
@@ -25,7 +26,8 @@ const withState = cleaner(v.object({ state: v.string() }))
 const withRestore = cleaner(v.object({ restoreId: v.string() }))
 const withAutomations = cleaner(v.object({ automations: v.array(v.unknown()) }))
 const one = v.object({ id: v.string() })
-const withResidents = cleaner(v.object({ bots: fittingItems(one), groups: fittingItems(one) }))
+/** Without a list of bots, nobody knows that there are none. */
+const withResidents = cleaner(v.object({ bots: listOf(one, Number.POSITIVE_INFINITY), groups: fittingItems(one) }))
 const automation = cleaner(
   v.object({ key: v.string(), on: lenient(v.literal(true)), confined: lenient(v.literal(true)) }),
 )
@@ -136,9 +138,9 @@ function readAutomations({ body }: CloudAnswer): Pick<Staged, 'switches' | 'conf
 }
 
 function readResidents(answer: CloudAnswer): ReadonlySet<string> {
-  const { bots, groups } = (answer.ok && withResidents(answer.body)) || {}
-  if (!bots || !groups) throw refused(answer, 'My Cloud did not list its bots.')
-  return new Set([...bots, ...groups].map(({ id }) => id))
+  const listed = answer.ok && withResidents(answer.body)
+  if (!listed) throw refused(answer, 'My Cloud did not list its bots.')
+  return new Set([...listed.bots, ...listed.groups].map(({ id }) => id))
 }
 
 function idIn(answer: CloudAnswer, otherwise: string): string {
