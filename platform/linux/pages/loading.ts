@@ -35,6 +35,8 @@ export function createLoading({
   const busy = new Set<string>()
   let shown = { document: '', finished: false }
   let asked: Asked | undefined
+  /** What the app last wanted here: a page whose process ends before it shows anything has lost its load by then. */
+  let wanted = ''
   /** The engine's page behind this one has shown nothing yet. */
   let isNew = true
   let loading = false
@@ -80,8 +82,9 @@ export function createLoading({
     lost() {
       release()
       busy.clear()
+      const url = frames.main.url() || wanted
       if (asked) go(asked)
-      else if (frames.main.url()) load(frames.main.url())
+      else if (url) load(url)
     },
     /** The page is gone for good. */
     end: () => drop('net::ERR_ABORTED'),
@@ -93,6 +96,7 @@ export function createLoading({
     const load: Asked = { url, answered: false, attempts: 0, begun: false, ...Promise.withResolvers<void>() }
     load.promise.catch(() => {})
     asked = load
+    wanted = url
     loading = true
     go(load, free)
     return load.promise

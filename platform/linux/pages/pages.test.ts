@@ -10,6 +10,7 @@ import { after, before, test } from 'node:test'
 import type { Page, PageEvents } from '../../pages.ts'
 import { createSurfaces } from '../display/surfaces.ts'
 import { startScreen, until } from '../display/test-screen.ts'
+import { processesOf } from '../engine/held-pages.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from './blank-pages.ts'
 import type { EnginePage, EnginePages } from './engine-page.ts'
@@ -142,6 +143,28 @@ test('a page goes back through its own steps, never behind what the app loaded',
     [`${site}/one`, `${site}/linked`],
   )
   page.close()
+})
+
+test('a page whose process ends before it shows anything gets a new one, and is loaded again', async (t) => {
+  const page = pages.open({})
+  let asked = 0
+  const count = ({ url }: { url?: string }) => {
+    if (url === '/never') asked += 1
+  }
+  server.on('request', count)
+  t.after(() => {
+    server.off('request', count)
+    page.close()
+  })
+  page.load(`${site}/never`).catch(() => {})
+  await until(() => asked, Boolean)
+  const session = await page.session()
+  for (const pid of processesOf(engine.pid() ?? 0, 'renderer')) process.kill(pid, 'SIGKILL')
+  await until(
+    () => asked,
+    (times) => times > 1,
+  )
+  assert.notEqual(await page.session(), session)
 })
 
 test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {

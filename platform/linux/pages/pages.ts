@@ -86,11 +86,13 @@ export function createPages({
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const page = byTarget.get(targetId)
-      if (page?.hasBody()) return page.crashed(status, errorCode)
-      // It shows nothing yet, so another one does as well.
+      const isBlank = page?.page.alive() && !page.page.url()
+      if (page?.hasBody() && !isBlank) return page.crashed(status, errorCode)
+      // It shows nothing yet, so another one does as well. This one may have lost what it was to begin each document with.
       coming.delete(targetId)
       byTarget.delete(targetId)
       closeTarget(targetId)
+      page?.lost()
       if (page) embodyAgain(page)
     })
     const filter = [{ type: 'page' }]
