@@ -23,6 +23,8 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
             // A Cloud goes to sleep whoever only listens.
             ...(headers['x-kiv-background'] && BACKGROUND_HEADERS),
           },
+          // A place could name any program that this computer reaches, and have it asked.
+          redirect: 'error',
           body: body.length > 0 ? new Uint8Array(body) : undefined,
           signal: gone,
         }).catch(() => undefined)
