@@ -92,8 +92,17 @@ export function createSheetOpener({
       const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
       window.place(centred(wanted, around ?? workArea, free))
       window.show()
+      // Window managers know only windows that are there: one that comes up later would hide the box over it.
+      const off = around && !over?.state().visible ? over?.on('show', again) : undefined
       shown(window, over)
       page.send('shown')
+
+      function again() {
+        off?.()
+        if (!window.alive()) return
+        window.hide()
+        show(wanted).catch(close)
+      }
     }
   }
 }

@@ -282,6 +282,17 @@ test('whoever is pressing away as a box opens answers it only once they have pau
   assert.deepEqual(answers, [0])
 })
 
+test('a box that came before its window stands over that one', { timeout: 60_000 }, async () => {
+  app.hide()
+  const answer = sheets.ask({ kind: 'info', message: 'It can’t be reached', buttons: ['OK'] }, app)
+  const box = await shown(1)
+  app.show()
+  await until(() => app.state().visible && box.state().focused, Boolean)
+  await pause(box)
+  press('Return')
+  assert.equal(await answer, 0)
+})
+
 test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {
   const answer = sheets.ask({ kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancel: 1 }, app)
   const { page } = await shown(1)
