@@ -6,6 +6,7 @@ import { createDoubtedPlace } from '../places/start/doubted-place.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
+import { tellAvoided } from '../places/start/tell-avoided.ts'
 import type { Ground } from './ground.ts'
 import type { wireHomeWindow } from './home-window.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -20,6 +21,7 @@ export function wireStart({
   home,
   workspaces,
   personChose,
+  openPlace,
   ownEnvironmentId,
   ...ground
 }: Pick<Ground, 'shell' | 'launch' | 'places' | 'knownServers' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'> & {
@@ -30,10 +32,12 @@ export function wireStart({
   workspaces: ReturnType<typeof wireWorkspaces>
   /** Whether the person has clicked on a place since the launch. */
   personChose: () => boolean
+  /** As a click on its circle does. */
+  openPlace: (id: string) => unknown
   /** This computer's, as its server tells it. */
   ownEnvironmentId: () => Promise<string | undefined>
 }) {
-  const { shell, launch, places, knownServers, log } = ground
+  const { shell, launch, places, knownServers, t, log } = ground
   const { life } = shell
   const bootFolder = createBootFolder({
     ...ground,
@@ -46,7 +50,7 @@ export function wireStart({
   const doubted = createDoubtedPlace({
     file: jsonFile(join(life.folder('data'), 'doubted-place.json')),
     places,
-    isStranger: knownServers.isStranger,
+    stranger: knownServers.stranger,
     log,
   })
   life.on('quit', doubted.quit)
@@ -58,6 +62,7 @@ export function wireStart({
     async openFirst() {
       try {
         const avoided = await doubted.avoid()
+        const isMyCloud = avoided && avoided.place.origin === home.cloudOrigin()
         if (avoided) homePlaces.remember(undefined)
         await openStartPlace({
           home: {
@@ -65,7 +70,7 @@ export function wireStart({
             // Nothing else of the launch waits for a Cloud.
             async show() {
               mainWindow.ensure()
-              void (avoided && avoided.origin === home.cloudOrigin() ? home.holdBack() : home.show())
+              void (isMyCloud ? home.holdBack() : home.show())
             },
             opensNow: home.opensNow,
           },
@@ -81,6 +86,10 @@ export function wireStart({
           personChose,
           log,
         })
+        // The screen that stands in for home says it by itself.
+        const isHome = isMyCloud || avoided?.place.origin === home.current().server?.origin
+        if (avoided && !isHome && !personChose())
+          void tellAvoided(avoided, { desk: shell.desk, window: mainWindow.current(), open: openPlace, t })
       } catch (error) {
         log(`start: ${reasonOf(error)}`)
       }

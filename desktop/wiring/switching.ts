@@ -191,6 +191,7 @@ export function wireSwitching(needs: Needs) {
     home,
     workspaces,
     personChose: () => clicks.turn() > 0,
+    openPlace: (id) => clicks.ask(id, (stale) => ways.place(id, stale)),
     ownEnvironmentId,
   })
 

@@ -45,10 +45,10 @@ test('what the app asks by itself goes only to the server that the person saw at
   const servers = start()
   for (const origin of [HOME, ON_TAILNET]) assert.equal(await goes(servers, origin), false, 'another network')
   assert.equal(await goes(servers, 'https://garage.example'), true)
-  assert.equal(await servers.isStranger(HOME), true)
+  assert.equal(await servers.stranger(HOME), 'changed')
   answers = undefined
   assert.equal(await goes(servers), false)
-  assert.equal(await servers.isStranger(HOME), true, 'somebody who says nothing')
+  assert.equal(await servers.stranger(HOME), 'silent')
   answers = STRANGER
   await servers.arrived(`${HOME}/chat`)
   assert.equal(await goes(servers), true, 'the person set it up anew')

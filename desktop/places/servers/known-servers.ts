@@ -105,14 +105,17 @@ export function createKnownServers({
       return cookieFetch(url, init)
     }) satisfies Fetch,
     /**
-     * Whether somebody answers there, in whatever way, who isn't the one whom the person saw last. Where nobody is, a page
-     * can't come to harm either, and says why it doesn't show.
+     * Why the one who answers there may not be whom the person saw last: it is another server, or doesn't say who it is, as
+     * a home server's proxy while that one starts. Where nobody is, a page can't come to harm, and says why it doesn't show.
      */
-    async isStranger(origin: string): Promise<boolean> {
+    async stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
       const met = isOpen(origin) && known()[nameOf(origin)]
-      if (!met) return false
+      if (!met) return undefined
       const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
-      return typeof found === 'string' ? !nobody.includes(found) : found.environmentId !== met
+      if (typeof found === 'string') return nobody.includes(found) ? undefined : 'silent'
+      if (found.environmentId !== met) return 'changed'
+      answers.set(origin, { at: clock.now(), who: Promise.resolve(met) })
+      return undefined
     },
     /** The person sees a page of this address. */
     async arrived(url: string | undefined) {

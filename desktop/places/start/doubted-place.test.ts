@@ -25,12 +25,12 @@ async function opensAgain(happens: (run: Awaited<ReturnType<typeof open>>) => un
   return answers
 }
 
-function places(isStranger = async () => false) {
+function places(why?: 'changed') {
   let activeId = 'office'
   const stayHere = () => {
     activeId = 'local'
   }
-  return { places: { current: () => ({ environments: [office], activeId }), stayHere }, isStranger }
+  return { places: { current: () => ({ environments: [office], activeId }), stayHere }, stranger: async () => why }
 }
 
 async function open(file: JsonFile) {
@@ -60,7 +60,8 @@ test('a start opens the server of the last one again, unless its page hung or ha
 
 test('a start doesn’t open the page of somebody else who has the server’s address by now', async () => {
   const file = { read: () => undefined, write: assert.fail }
-  const given = places(async () => true)
-  assert.equal(await createDoubtedPlace({ ...given, file, log: () => {} }).avoid(), office)
+  const given = places('changed')
+  const avoided = await createDoubtedPlace({ ...given, file, log: () => {} }).avoid()
+  assert.deepEqual(avoided, { place: office, why: 'changed' })
   assert.equal(given.places.current().activeId, 'local')
 })

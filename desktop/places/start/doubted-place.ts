@@ -8,8 +8,20 @@ import { activeRemote, type RemoteEntry } from '../../ground/saved-places/enviro
 import { reasonOf } from '../../ground/steps.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
+/** A place that a start didn't open by itself. */
+export interface Avoided {
+  readonly place: RemoteEntry
+  readonly why: 'hung' | 'changed' | 'silent'
+}
+
 /** A page that is still there and answers after so long is fit to start with. */
 const PROOF_MS = 3_000
+
+const logged: Readonly<Record<Avoided['why'], string>> = {
+  hung: 'did not stand last time',
+  changed: "is another server's now",
+  silent: "isn't surely its server's",
+}
 
 const nobody = { server: null, surely: false }
 const stored = v.fallback(v.object({ server: v.nullable(v.string()), surely: v.optional(v.boolean(), false) }), nobody)
@@ -22,14 +34,14 @@ const stored = v.fallback(v.object({ server: v.nullable(v.string()), surely: v.o
 export function createDoubtedPlace({
   file,
   places,
-  isStranger,
+  stranger,
   clock = realClock,
   log,
 }: {
   file: JsonFile
   places: Pick<SavedPlaces, 'current' | 'stayHere'>
-  /** Whether somebody answers at this address whom the person never met there. */
-  isStranger: (origin: string) => Promise<boolean>
+  /** Why whoever answers at this address may be somebody whom the person never met there. */
+  stranger: (origin: string) => Promise<'changed' | 'silent' | undefined>
   clock?: Clock
   log: Log
 }) {
@@ -40,19 +52,17 @@ export function createDoubtedPlace({
 
   return {
     /** Before a start opens a place. Answers that place when it is the one in doubt. */
-    async avoid(): Promise<RemoteEntry | undefined> {
+    async avoid(): Promise<Avoided | undefined> {
       const place = activeRemote(places.current())
       if (!place) return undefined
       const isDoubted = place.id === read().server
       if (isDoubted && !read().surely) triedAgain = place.id
-      const isUnfit = isDoubted && read().surely
-      if (!isUnfit && !(await isStranger(place.origin))) return undefined
+      const why = isDoubted && read().surely ? 'hung' : await stranger(place.origin)
       // The person can have chosen another place meanwhile.
-      if (places.current().activeId !== place.id) return undefined
-      const why = isUnfit ? 'did not stand last time' : "is somebody else's now"
-      log(`start: the page of ${place.name} ${why}; it doesn't open by itself`)
+      if (!why || places.current().activeId !== place.id) return undefined
+      log(`start: the page of ${place.name} ${logged[why]}; it doesn't open by itself`)
       places.stayHere()
-      return place
+      return { place, why }
     },
     watch({ page }: AppWindow) {
       let callOff = () => {}
