@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { spawnSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { serverKey } from '../desktop/places/places-together/listed-bots.ts'
 import { until } from './support/app.ts'
@@ -77,12 +77,7 @@ test('a bot at a server of the person’s own answers on this computer’s page,
   )
   assert.notDeepEqual(sessions[0], sessions[1])
 
-  const files = readdirSync(home.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  // The engine may still be tidying up its own.
-  const textOf = (path: string) => (existsSync(path) ? readFileSync(path, 'latin1') : '')
-  const holding = files.filter((entry) => /kiv_session_[\w-]{43}/.test(textOf(join(entry.parentPath, entry.name))))
-  assert.deepEqual(
-    holding.map(({ name }) => name),
-    [],
-  )
+  // Not along the links that the engine's folder has into the home.
+  const holding = spawnSync('grep', ['-rlE', 'kiv_session_[[:alnum:]_-]{43}', home.folder], { encoding: 'utf8' })
+  assert.equal(holding.stdout, '')
 })
