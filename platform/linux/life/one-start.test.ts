@@ -117,8 +117,10 @@ test('a start waits for the app of a session that is over, though its own screen
   old.screenGone()
   assert.ok(next.isElsewhere())
   setTimeout(old.giveBack, 100)
-  assert.ok(await next.takeOver({ ask: false }))
-  next.giveBack()
+  const byHand = startOn(':0')
+  const both = await Promise.all([next.takeOver({ ask: false }), byHand.takeOver({ ask: true })])
+  assert.deepEqual(both.sort(), [false, true], 'one of two that wait for it; the other doesn’t go on waiting')
+  for (const start of [next, byHand]) start.giveBack()
 })
 
 test('no other user can hold the start', () => {

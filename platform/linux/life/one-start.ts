@@ -43,15 +43,20 @@ export function createOneStart({
   let held: DatabaseSync | undefined
   let watcher: { close(): void } | undefined
 
+  /** Whether the app runs on another screen, or ends as its own is gone. */
+  const isElsewhere = () => ![undefined, ownScreen].includes(holdersScreen())
+
   return {
     take,
-    /** Whether the app runs on another screen, or ends as its own is gone. */
-    isElsewhere: () => ![undefined, ownScreen].includes(holdersScreen()),
-    /** Takes the place once the app has ended on its screen: asked to, or by itself, as its session ends. */
+    isElsewhere,
+    /**
+     * Takes the place once the app has ended on its screen: asked to, or by itself, as its session ends. Another start on
+     * this screen can be the one that gets it.
+     */
     async takeOver({ ask }: { ask: boolean }): Promise<boolean> {
       if (ask) writeFileSync(giveWay, '', { mode: 0o600 })
       const end = performance.now() + longestEnd
-      while (!take() && performance.now() < end) await sleep(50)
+      while (!take() && isElsewhere() && performance.now() < end) await sleep(50)
       rmSync(giveWay, { force: true })
       return held !== undefined
     },
