@@ -49,6 +49,20 @@ test('a page can’t use, end or choose the person’s session at another server
   assert.equal(await asked(good), 'sid=ana')
 })
 
+test('what a page had stored goes along as another server on its host is saved', async () => {
+  const third = await startServer()
+  const has = `localStorage.getItem('draft')`
+  await opened(third)
+  await page.run(`localStorage.setItem('draft', 'Dear Cem')`)
+  profiles.keepApart((origin) => [good, bad, third].includes(origin))
+  await opened(third)
+  assert.equal(await page.run(has), 'Dear Cem')
+  await opened(good)
+  profiles.keepApart((origin) => [good, bad].includes(origin))
+  await opened(third)
+  assert.equal(await page.run(has), null, 'no letter is there twice')
+})
+
 test('no server sets so many cookies that the engine drops the person’s session at another one', async () => {
   await opened(bad)
   await page.run(`fetch('/many').then(() => 0)`)

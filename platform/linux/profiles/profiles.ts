@@ -21,6 +21,7 @@ import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isLoopback } from './loopback.ts'
+import { createMovedStorage } from './moved-storage.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 import { createOwnPorts } from './own-ports.ts'
 import { createProfile } from './profile.ts'
@@ -40,6 +41,8 @@ const patience = 2000
 type Made = ReturnType<typeof createProfile> & {
   /** What the engine signs in as on the road to this computer, which tells whose rules count. */
   readonly user: string
+  /** What a page's first document there must wait for. */
+  readonly stored: (() => Promise<unknown> | undefined) | undefined
 }
 
 /** What sessions need of the parts that load after them. */
@@ -163,7 +166,17 @@ export function createProfiles({
       log,
     })
     if (origin !== undefined) apart.add(origin, parts)
-    const fresh = { ...parts, user, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
+    const stored =
+      origin === undefined
+        ? undefined
+        : createMovedStorage({
+            origin,
+            folder: engineFolder.path(partition),
+            before: inPartition(undefined),
+            now: inPartition(partition),
+            log,
+          })
+    const fresh = { ...parts, user, stored, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
     made.set(partition, fresh)
     byUser.set(user, fresh)
     if (partition !== screenPartition) events.emit('made', fresh.profile)
@@ -287,12 +300,14 @@ export function createProfiles({
       }
     },
     /**
-     * What a page's request for a document must wait for: cookies that are still being read. Where the person takes their
-     * time to unlock the keyring, the page shows without them for now.
+     * What a page's request for a document must wait for: what is still being read of its storage. Where the person takes
+     * their time to unlock the keyring, the page shows without cookies for now.
      */
-    awaited(page: EnginePage, url: string): Promise<void> | undefined {
-      const cookies = homeOf(page).cookies?.awaited(url)
-      if (!cookies) return
+    awaited(page: EnginePage, url: string): Promise<unknown> | undefined {
+      const home = homeOf(page)
+      const stored = home.stored?.()
+      const cookies = home.cookies?.awaited(url)
+      if (!cookies) return stored
       const { promise, resolve } = Promise.withResolvers<void>()
       const limit = setTimeout(() => {
         resolve()
@@ -302,7 +317,7 @@ export function createProfiles({
         clearTimeout(limit)
         resolve()
       })
-      return promise
+      return Promise.all([promise, stored])
     },
     allowPlain: (page: EnginePage, host: string) => homeOf(page).allowPlain(host),
     /** Settles when all cookies are on the disk, at the latest after a moment: an engine may hang. */

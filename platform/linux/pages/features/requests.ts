@@ -34,7 +34,7 @@ export function requests({
   engine: Engine
   proxy?: OwnProxy
   /** What a request that may go must still wait for. */
-  awaited?: (page: EnginePage, url: string) => Promise<void> | undefined
+  awaited?: (page: EnginePage, url: string) => Promise<unknown> | undefined
   /** Has the engine ask a host without encryption again, whatever a server there said. */
   allowPlain?: (page: EnginePage, host: string) => Promise<void>
 }) {
