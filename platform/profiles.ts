@@ -28,6 +28,11 @@ export interface Profile {
   readonly cookies: Cookies
   /** One origin's data: all of it without kinds. */
   clear(what: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
+  /**
+   * Adds what pages at one address of this computer keep in their local storage to what is there at another one, in place
+   * of what has the same name. Nobody is asked at either.
+   */
+  copyStorage(from: string, to: string): Promise<void>
   clearCache(): Promise<void>
   /** Forgets the addresses of host names, so that the next request looks them up again. */
   clearHostCache(): Promise<void>

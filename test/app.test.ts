@@ -235,7 +235,7 @@ test('where the engine’s folder can’t be written, the start ends and says wh
   assert.match(home.log(), /engine\/Default/)
 })
 
-test('where no temporary folder and no port of the app’s own is to be had, it opens all the same, and on its own port next time', async (t) => {
+test('where no temporary folder and no port of the app’s own is to be had, it opens all the same, and on its own port next time, with what its pages kept', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const strangers = await Promise.all(DESKTOP_PORTS.map(strangerOn))
@@ -251,12 +251,14 @@ test('where no temporary folder and no port of the app’s own is to be had, it 
     await page.run('fwb.environments.state().then(({ localOrigin }) => localOrigin)'),
     `http://127.0.0.1:${at}`,
   )
+  await page.run(`localStorage.setItem('letter', 'Dear Ana')`)
   app.kill('SIGTERM')
   await app.ended
   letGo()
 
   const next = open()
-  await pagesAt(port).at(`http://127.0.0.1:${DESKTOP_PORTS[0]}`)
+  const own = await pagesAt(port).showing('Your team is at home')
+  assert.equal(await own.run(`location.port + localStorage.getItem('letter')`), `${DESKTOP_PORTS[0]}Dear Ana`)
   next.kill('SIGTERM')
   await next.ended
 })

@@ -63,6 +63,7 @@ export async function wireLaunch(needs: Needs) {
     },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
+    { name: 'what pages keep', run: localServer.bringPageStorage },
     { name: 'permissions', run: () => senders.installPermissions(switching.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => app.native.capture.watch(profiles.get()) },

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Child } from '../../platform/children.ts'
 import type { Shell } from '../../platform/shell.ts'
@@ -6,6 +7,7 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSystemProxy } from '../app/native/system-proxy.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { type Sending, send } from '../ground/requests.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
@@ -21,6 +23,7 @@ import { createLinkCommandsFact } from '../this-computer/server-child/link-comma
 import { createLocalComputerGrant } from '../this-computer/server-child/local-computer-grant.ts'
 import { isServing, type LocalServer } from '../this-computer/server-child/local-server.ts'
 import { reportOwnListeners } from '../this-computer/server-child/own-listeners.ts'
+import { createPageStorage } from '../this-computer/server-child/page-storage.ts'
 import { createPrivatePort, type PrivateReceiver } from '../this-computer/server-child/private-port.ts'
 import { createQuietRestart } from '../this-computer/server-child/quiet-restart.ts'
 import { serverChildLaunch } from '../this-computer/server-child/server-child-entry.ts'
@@ -181,6 +184,12 @@ export function wireLocalServer(needs: Needs) {
     return typeof busy === 'string' ? { name: busy } : null
   }
 
+  const pageStorage = createPageStorage({
+    file: jsonFile(join(userData, 'page-storage.json')),
+    profile: () => shell.profiles.get(),
+    log,
+  })
+
   return {
     server,
     supervisor,
@@ -208,6 +217,10 @@ export function wireLocalServer(needs: Needs) {
         isServing: () => isServing(server),
         ownerToken: () => server.proc && ownerToken(server.proc),
       }),
+    /** What its pages kept at an earlier port comes along. */
+    async bringPageStorage() {
+      if (packaged && server.ready) await pageStorage.moveTo(`http://127.0.0.1:${server.port}`)
+    },
     /** Asks the server for a secret that only it holds. Nothing of the answer may be kept or logged. */
     secret: (what: Parameters<typeof secrets.request>[1]) => secrets.request(readyChild(), what),
   }

@@ -74,6 +74,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
       record.cleared.push(what)
       if (what.kinds?.includes('cookies') ?? true) jar.clear(new URL(what.origin).hostname)
     },
+    copyStorage: async () => {},
     clearCache: async () => void record.cleared.push('cache'),
     clearHostCache: async () => void record.cleared.push('host-cache'),
     async setProxy(server, bypass = '') {

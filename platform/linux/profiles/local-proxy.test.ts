@@ -25,6 +25,7 @@ const proxy = await openLocalProxy({
   },
   pages: () => [],
   ownPorts: { signedIn() {}, isTaken: () => false },
+  emptyPage: '/empty',
   through: () => server5,
   refused: () => {},
 })

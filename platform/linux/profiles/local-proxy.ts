@@ -25,6 +25,8 @@ type Onward = RequestOptions & { readonly headers: RawHeaders } & Checked
 type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
 
 const tlsHello = 0x16
+/** The engine would ask the server for one. */
+const withoutIcon = '<link rel="icon" href="data:,">'
 const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines([
   ...['Proxy-Authenticate', 'Basic realm="local"'],
   ...['Content-Length', '0', 'Connection', 'close'],
@@ -38,6 +40,7 @@ export async function openLocalProxy({
   rule,
   pages,
   ownPorts,
+  emptyPage,
   through,
   refused,
 }: {
@@ -46,6 +49,8 @@ export async function openLocalProxy({
   /** The addresses of the pages in this partition. */
   pages(user: string): readonly string[]
   ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
+  /** A path at which nobody is asked: every address has an empty document there. */
+  emptyPage: string
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
@@ -137,6 +142,8 @@ export async function openLocalProxy({
     const caller = callerOf(incoming)
     if (!caller) return void incoming.socket.destroy()
     if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
+    if (incoming.url?.endsWith(emptyPage))
+      return void response.writeHead(200, { 'Content-Type': 'text/html' }).end(withoutIcon)
     const way = wayOf(incoming, caller)
     if (!way) return void incoming.socket.destroy()
 

@@ -50,6 +50,7 @@ export function createProfile({
   engineAgent,
   fetch,
   cleared,
+  emptyPage,
   screen,
   pickSavePath,
   secrets,
@@ -66,6 +67,8 @@ export function createProfile({
   fetch: typeof globalThis.fetch
   /** Told of an origin whose data was cleared. */
   cleared(origin: string): void
+  /** Where each address of this computer has a document with nothing in it. */
+  emptyPage: string
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   secrets: () => OwnSecrets
@@ -154,6 +157,19 @@ export function createProfile({
       cleared(what.origin)
       maybeChanged()
       if (part) pages.rest()
+    },
+    async copyStorage(from, to) {
+      const page = openPage()
+      const runAt = async (origin: string, script: string) => {
+        await page.load(origin + emptyPage)
+        return page.run(script)
+      }
+      try {
+        const kept = await runAt(from, 'JSON.stringify(Object.entries(localStorage))')
+        await runAt(to, `for (const [name, value] of ${kept}) localStorage.setItem(name, value)`)
+      } finally {
+        page.close()
+      }
     },
     async clearCache() {
       if (!started) return folder.dropCache(partition)

@@ -94,6 +94,17 @@ test('what a page stores is soon on the disk, however much it stored before', { 
   }
 })
 
+test('what a page stored can be copied to another address of this computer and on, also where nobody answers', async () => {
+  const page = pages.open({})
+  await page.load(site)
+  await page.run(`localStorage.setItem('letter', 'Dear "Ben"')`)
+  const [silent, other] = ['http://127.0.0.1:28798', `http://127.0.0.1:${port}`]
+  await profiles.get().copyStorage(site, silent)
+  await profiles.get().copyStorage(silent, other)
+  await page.load(other)
+  assert.equal(await page.run(`localStorage.getItem('letter')`), 'Dear "Ben"')
+})
+
 test('a server opens without encryption although another one on its host has it, and wants every request so', async () => {
   const page = pages.open({})
   const encrypted: Error[] = []

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
@@ -97,10 +98,12 @@ export function createProfiles({
     ofSystem = read
   })
   const ownPorts = createOwnPorts({ file: join(folder, 'Own Ports'), log })
+  const emptyPage = `/${randomUUID()}`
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
     pages: (user) => byUser.get(user)?.shown() ?? [],
     ownPorts,
+    emptyPage,
     through,
     refused: signInAgain,
   })
@@ -157,6 +160,7 @@ export function createProfiles({
         return fetch(url, init)
       },
       cleared: ownPorts.forget,
+      emptyPage,
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
       secrets: () => later().secrets,
