@@ -10,9 +10,11 @@ import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { type Sending, send } from '../ground/requests.ts'
+import { allowedOrigins } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { createPrivateAsk } from '../moves/cloud-send/private-ask.ts'
+import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
 import { createTrustedApprovalModeCoordinator } from '../this-computer/approval-trusted-mode/coordinator.ts'
 import { ownerToken, postDesktopMutationToken } from '../this-computer/server-child/desktop-mutation-token.ts'
@@ -41,6 +43,7 @@ interface Needs {
   readonly launch: LaunchState
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
+  readonly places: Pick<SavedPlaces, 'current'>
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
@@ -53,8 +56,8 @@ interface Needs {
 
 /** The local server's parts, tied to each other and to the launch. */
 export function wireLocalServer(needs: Needs) {
-  const { shell, server, credentials, launch, lease, preferences, account, errorBox, whenReady, t, log, logPath } =
-    needs
+  const { shell, server, credentials, launch, lease, preferences, places } = needs
+  const { account, errorBox, whenReady, t, log, logPath } = needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
@@ -187,6 +190,7 @@ export function wireLocalServer(needs: Needs) {
   const pageStorage = createPageStorage({
     file: jsonFile(join(userData, 'page-storage.json')),
     profile: () => shell.profiles.get(),
+    isPlace: (origin) => allowedOrigins(places.current(), '').has(origin),
     log,
   })
 

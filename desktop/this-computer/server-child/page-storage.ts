@@ -17,12 +17,15 @@ const stored = v.object({ origin: v.string() })
 export function createPageStorage({
   file,
   profile,
+  isPlace,
   clock = realClock,
   log,
 }: {
   file: JsonFile
   /** The pages' own session. */
   profile: () => Pick<Profile, 'copyStorage' | 'clear'>
+  /** Whether a saved server is reached there, by a tunnel. What its pages keep never becomes this computer's. */
+  isPlace: (origin: string) => boolean
   clock?: Clock
   log: Log
 }) {
@@ -37,9 +40,10 @@ export function createPageStorage({
   async function move(origin: string) {
     const before = lastOrigin()
     if (before === origin) return
-    if (before) await profile().copyStorage(before, origin)
+    const isOwn = before !== undefined && !isPlace(before)
+    if (isOwn) await profile().copyStorage(before, origin)
     file.write({ origin })
-    if (before) await profile().clear({ origin: before, kinds: ['local-storage'] })
+    if (isOwn) await profile().clear({ origin: before, kinds: ['local-storage'] })
   }
 
   return {
