@@ -52,6 +52,7 @@ export async function wireLaunch(needs: Needs) {
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => facts.packaged && void life.claimScheme('marlzelk') },
     { name: 'saved keys', run: credentials.open },
+    { name: 'last place', run: () => void (launch.hiddenStart || switching.lookAhead()) },
     {
       name: 'local server',
       async run() {

@@ -58,6 +58,7 @@ export function wireStart({
   return {
     bootFolder,
     watch: doubted.watch,
+    look: doubted.look,
     /** The first window of a launch that the person sees. */
     async openFirst() {
       try {

@@ -220,6 +220,7 @@ export function wireSwitching(needs: Needs) {
   return {
     ...saving,
     openFirst: start.openFirst,
+    lookAhead: start.look,
     bootFolder: start.bootFolder,
     home,
     watch(window: AppWindow) {

@@ -49,15 +49,21 @@ export function createDoubtedPlace({
   /** Opens although the last start ended with it. */
   let triedAgain: string | undefined
   let proveNow = () => {}
+  let looked: { readonly origin: string; readonly why: ReturnType<typeof stranger> } | undefined
 
   return {
+    /** Asks ahead who answers at the place of the last start, while that has other things to wait for. */
+    look() {
+      const { origin } = activeRemote(places.current()) ?? {}
+      if (origin) looked = { origin, why: stranger(origin) }
+    },
     /** Before a start opens a place. Answers that place when it is the one in doubt. */
     async avoid(): Promise<Avoided | undefined> {
       const place = activeRemote(places.current())
       if (!place) return undefined
       const isDoubted = place.id === read().server
       if (isDoubted && !read().surely) triedAgain = place.id
-      const why = isDoubted && read().surely ? 'hung' : await stranger(place.origin)
+      const why = isDoubted && read().surely ? 'hung' : await whoIsThere(place)
       // The person can have chosen another place meanwhile.
       if (!why || places.current().activeId !== place.id) return undefined
       log(`start: the page of ${place.name} ${logged[why]}; it doesn't open by itself`)
@@ -88,6 +94,10 @@ export function createDoubtedPlace({
     },
     /** The person ends the app: a page that answers had no part in it. */
     quit: () => proveNow(),
+  }
+
+  function whoIsThere({ origin }: RemoteEntry) {
+    return looked?.origin === origin ? looked.why : stranger(origin)
   }
 
   function read() {

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { EnginePage } from '../pages/engine-page.ts'
 
 /** Milliseconds that a server's page waits at most for what its pages had stored. */
-const patience = 5000
+const patience = 10_000
 
 /**
  * What an origin's pages stored in the app's own session before they had a partition of their own, such as a letter that
