@@ -49,7 +49,7 @@ test('a page can’t use, end or choose the person’s session at another server
   assert.equal(await asked(good), 'sid=ana')
 })
 
-test('what a page had stored goes along as another server on its host is saved', async () => {
+test('what a page had stored goes along as another server on its host is saved, and back as that is forgotten', async () => {
   const third = await startServer()
   const has = `localStorage.getItem('draft')`
   await opened(third)
@@ -57,10 +57,11 @@ test('what a page had stored goes along as another server on its host is saved',
   profiles.keepApart((origin) => [good, bad, third].includes(origin))
   await opened(third)
   assert.equal(await page.run(has), 'Dear Cem')
+  await page.run(`localStorage.setItem('draft', 'Dear Cem, dear Ben')`)
   await opened(good)
   profiles.keepApart((origin) => [good, bad].includes(origin))
   await opened(third)
-  assert.equal(await page.run(has), null, 'no letter is there twice')
+  assert.equal(await page.run(has), 'Dear Cem, dear Ben')
 })
 
 test('no server sets so many cookies that the engine drops the person’s session at another one', async () => {

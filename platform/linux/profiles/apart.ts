@@ -53,6 +53,7 @@ export function createApart({ folder }: { folder: Pick<ReturnType<typeof createE
     partitionFor,
     /** The origin whose partition this is, if it is one of them. */
     originOf: (partition = '') => (partition.startsWith(prefix) ? partition.slice(prefix.length) : undefined),
+    partitionOf: (origin: string) => prefix + origin,
     has: (url: string) => partitionFor(undefined, url) !== undefined,
     keep(rule: typeof isApart) {
       isApart = rule

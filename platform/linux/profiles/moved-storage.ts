@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { EnginePage } from '../pages/engine-page.ts'
@@ -7,33 +7,34 @@ import type { EnginePage } from '../pages/engine-page.ts'
 const patience = 10_000
 
 /**
- * What an origin's pages stored in the app's own session before they had a partition of their own, such as a letter that
- * isn't sent yet. It goes along with them, once.
+ * What an origin's pages store, such as a letter that isn't sent yet, goes along as they get a partition of their own, and
+ * back as they lose it.
  */
 export function createMovedStorage({
   origin,
   folder,
-  before,
-  now,
+  shared,
+  apart,
   log,
 }: {
   origin: string
   /** The partition's. */
   folder: string
   /** Opens a page in the app's own session, and one in the partition. */
-  before(): EnginePage
-  now(): EnginePage
+  shared(): EnginePage
+  apart(): EnginePage
   log: (line: string) => void
 }) {
-  const done = join(folder, 'Storage Moved')
-  // This computer's own page may have been at that address, and its letters are for nobody else.
-  let isDue = new URL(origin).hostname !== '127.0.0.1' && !existsSync(done)
+  /** A file that says that it lies in the partition. */
+  const note = join(folder, 'Storage Moved')
+  // This computer's own page can have had that address, and its letters are for nobody else, nor others' for it.
+  let isSettled = new URL(origin).hostname === '127.0.0.1'
 
-  /** Whatever answers there is a document of that origin. The usual way to load leads to the partition, and runs scripts. */
+  /** The usual way to load leads to where the storage is to be, and runs the document's own scripts. */
   async function runAtOrigin(page: EnginePage, script: string) {
     const session = await page.session()
     await session.send('Emulation.setScriptExecutionDisabled', { value: true })
-    const there = session.send('Page.navigate', { url: `${origin}/favicon.ico` })
+    const there = session.send('Page.navigate', { url: `${origin}/` })
     // A new page stands still until it knows where to.
     session.send('Runtime.runIfWaitingForDebugger')
     await there
@@ -41,32 +42,34 @@ export function createMovedStorage({
     return page.run(script)
   }
 
-  async function move() {
-    const old = before()
+  async function move(from: () => EnginePage, to: () => EnginePage) {
+    const old = from()
     const pages = [old]
     try {
       const stored = await runAtOrigin(old, 'JSON.stringify(Object.entries(localStorage))')
-      if (stored !== '[]') {
-        const next = now()
-        pages.push(next)
-        const isNew = 'localStorage.getItem(name) === null'
-        await runAtOrigin(
-          next,
-          `for (const [name, value] of ${stored}) if (${isNew}) localStorage.setItem(name, value)`,
-        )
-        await old.run('localStorage.clear()')
-      }
-      writeFileSync(done, '')
+      if (stored === '[]') return
+      const next = to()
+      pages.push(next)
+      const isNew = 'localStorage.getItem(name) === null'
+      await runAtOrigin(next, `for (const [name, value] of ${stored}) if (${isNew}) localStorage.setItem(name, value)`)
+      await old.run('localStorage.clear()')
     } finally {
       for (const page of pages) if (page.alive()) page.close()
     }
   }
 
-  /** Before a page of that origin loads a document there. */
-  return (): Promise<unknown> | undefined => {
-    if (!isDue) return undefined
-    isDue = false
-    const moved = move().catch((error) => log(`what pages of ${origin} had stored isn't there yet: ${error.message}`))
+  /** Before a page of that origin loads a document, in the partition or not. */
+  return (isApart: boolean): Promise<unknown> | undefined => {
+    if (isSettled || isApart === existsSync(note)) return undefined
+    isSettled = true // Its own pages don't wait for it.
+    const moved = (isApart ? move(shared, apart) : move(apart, shared))
+      .then(() => (isApart ? writeFileSync(note, '') : rmSync(note)))
+      .then(
+        () => {
+          isSettled = false
+        },
+        (error) => log(`what pages of ${origin} had stored isn't there yet: ${error.message}`),
+      )
     return Promise.race([moved, sleep(patience, undefined, { ref: false })])
   }
 }

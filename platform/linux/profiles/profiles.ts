@@ -42,8 +42,6 @@ const patience = 2000
 type Made = ReturnType<typeof createProfile> & {
   /** What the engine signs in as on the road to this computer, which tells whose rules count. */
   readonly user: string
-  /** What a page's first document there must wait for. */
-  readonly stored: (() => Promise<unknown> | undefined) | undefined
 }
 
 /** What sessions need of the parts that load after them. */
@@ -77,6 +75,7 @@ export function createProfiles({
   const byContext = new Map<string, Made>()
   /** The engine's context of each page session. */
   const contexts = new Map<string, string>()
+  const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
   const apart = createApart({ folder: engineFolder })
@@ -170,17 +169,7 @@ export function createProfiles({
       log,
     })
     if (origin !== undefined) apart.add(origin, parts)
-    const stored =
-      origin === undefined
-        ? undefined
-        : createMovedStorage({
-            origin,
-            folder: engineFolder.path(partition),
-            before: inPartition(undefined),
-            now: inPartition(partition),
-            log,
-          })
-    const fresh = { ...parts, user, stored, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
+    const fresh = { ...parts, user, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
     made.set(partition, fresh)
     byUser.set(user, fresh)
     if (partition !== screenPartition) events.emit('made', fresh.profile)
@@ -240,6 +229,22 @@ export function createProfiles({
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
     })
     return [...engineFolder.flags(partition), ...engineFlags]
+  }
+
+  /** What a document must wait for that is still to follow its pages from one partition to another. */
+  function stored(page: EnginePage, url: string): Promise<unknown> | undefined {
+    const { origin, protocol } = new URL(url)
+    // A frame in another one's page has nothing to do with it.
+    if (!protocol.startsWith('http') || page.partition() !== apart.partitionFor(undefined, url)) return undefined
+    const partition = apart.partitionOf(origin)
+    const follow =
+      storages.get(origin) ??
+      createMovedStorage({
+        ...{ origin, folder: engineFolder.path(partition), log },
+        ...{ shared: inPartition(undefined), apart: inPartition(partition) },
+      })
+    storages.set(origin, follow)
+    return follow(apart.has(url))
   }
 
   const asks = createAsks({ answer: (question, asker) => homeOf(asker.page).answer(question, asker), log })
@@ -309,9 +314,9 @@ export function createProfiles({
      */
     awaited(page: EnginePage, url: string): Promise<unknown> | undefined {
       const home = homeOf(page)
-      const stored = home.stored?.()
+      const storage = stored(page, url)
       const cookies = home.cookies?.awaited(url)
-      if (!cookies) return stored
+      if (!cookies) return storage
       const { promise, resolve } = Promise.withResolvers<void>()
       const limit = setTimeout(() => {
         resolve()
@@ -321,7 +326,7 @@ export function createProfiles({
         clearTimeout(limit)
         resolve()
       })
-      return Promise.all([promise, stored])
+      return Promise.all([promise, storage])
     },
     allowPlain: (page: EnginePage, host: string) => homeOf(page).allowPlain(host),
     /** Settles when all cookies are on the disk, at the latest after a moment: an engine may hang. */
