@@ -14,7 +14,8 @@ export const cameFromServer =
     // Kept first: after a restart nobody knows any more what the server said last.
     journal.change({ offHere })
     try {
-      await needs.local.unfreeze(offHere ? { automations: 'off' } : { moved: true })
+      // It may be open already, though a full disk kept that out of the journal: what the person switched on since stays on.
+      if (await needs.local.frozen()) await needs.local.unfreeze(offHere ? { automations: 'off' } : { moved: true })
     } catch (error) {
       log(`own home: this computer could not go on yet (${reasonOf(error)})`)
       return later(RETRY_MS)

@@ -118,7 +118,8 @@ async function homeElsewhere(move: Move, name: string) {
 /** Somebody may have built the same anew elsewhere: nothing runs here that the person hasn't switched on. */
 export async function openWithoutAutomations({ needs, log, later }: Move): Promise<boolean> {
   try {
-    await needs.local.unfreeze({ automations: 'off' })
+    // On a full disk the journal can't say that it is open, and the person may have made new ones since.
+    if (await needs.local.frozen()) await needs.local.unfreeze({ automations: 'off' })
     return true
   } catch (error) {
     log(`one home: could not open this computer's copy yet (${reasonOf(error)})`)
