@@ -65,7 +65,7 @@ export function wireHomeMirror({
   readonly installation: () => Promise<string | null>
   readonly me: () => Promise<ThisComputer | null>
   readonly file: (name: string) => JsonFile
-  /** On this computer's disk. */
+  /** On the disk that this computer's server writes to. */
   readonly freeBytes: () => Promise<number>
   readonly showingCloud: () => boolean
   readonly openLocal: () => void

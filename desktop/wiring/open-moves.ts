@@ -244,7 +244,7 @@ export function openMoves(given: MovesNeeds) {
     ...thisComputer,
     file,
     async freeBytes() {
-      const { bavail, bsize } = await statfs(path('.'))
+      const { bavail, bsize } = await statfs(given.lease.dir())
       return bavail * bsize
     },
     showingCloud: () => shown() === 'cloud',
