@@ -7,6 +7,8 @@ import { reasonOf } from '../../ground/steps.ts'
 
 /** The longest that the first page waits for it. */
 const MOVE_MS = 10_000
+/** The engine has written it down by then. */
+const WRITTEN_MS = 3_000
 
 const stored = v.object({ origin: v.string() })
 
@@ -29,6 +31,8 @@ export function createPageStorage({
   clock?: Clock
   log: Log
 }) {
+  const failed = (error: unknown) => log(`what pages keep stays at the port before: ${reasonOf(error)}`)
+
   function lastOrigin(): string | undefined {
     try {
       return v.parse(stored, file.read()).origin
@@ -40,17 +44,21 @@ export function createPageStorage({
   async function move(origin: string) {
     const before = lastOrigin()
     if (before === origin) return
-    const isOwn = before !== undefined && !isPlace(before)
-    if (isOwn) await profile().copyStorage(before, origin)
+    if (before === undefined || isPlace(before)) return file.write({ origin })
+    await profile().copyStorage(before, origin)
+    // Where the power fails until then, the next start takes it from the old port again.
+    clock.after(WRITTEN_MS, () => void leave(before, origin).catch(failed))
+  }
+
+  async function leave(before: string, origin: string) {
     file.write({ origin })
-    if (isOwn) await profile().clear({ origin: before, kinds: ['local-storage'] })
+    await profile().clear({ origin: before, kinds: ['local-storage'] })
   }
 
   return {
     /** Before the first page shows: its server answers there in this launch. */
     async moveTo(origin: string) {
-      const moved = move(origin).catch((error) => log(`what pages keep stays at the port before: ${reasonOf(error)}`))
-      await Promise.race([moved, wait(clock, MOVE_MS)])
+      await Promise.race([move(origin).catch(failed), wait(clock, MOVE_MS)])
     },
   }
 }
