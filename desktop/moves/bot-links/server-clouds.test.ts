@@ -89,6 +89,8 @@ test('a link ends when the person says so, at the server and at My Cloud', async
 
 test('an end that somebody can’t hear yet is told later, through restarts too', async (t) => {
   const { places, facts, links, launch, clock, turn, guests, kept, id, seen } = await createOffice(t)
+  clock.sleep(60 * DAY)
+  await links.lookAnew()
   await places.office.stop()
   Object.assign(facts, { asleep: true, since: 2 })
   turn(false)

@@ -11,6 +11,7 @@ const link = v.pipe(
     cloud: v.string(),
     /** Whose it was, if that was known. */
     account: lenient(v.string()),
+    /** When it was made, or when its end was wanted. */
     at: v.fallback(v.optional(v.number(), 0), 0),
     /** It is over, and somebody has yet to hear of it. */
     ending: yes,

@@ -159,9 +159,11 @@ export function createServerCloudLinks({
     }
     const link = brokered.get(id)
     if (!link) return
+    // However long it was in use before: until My Cloud hears of its end, that server is let in.
+    const endedAt = link.ending ? link.at : clock.now()
     if (!link.ending) {
       log(`bot link: a server's link to My Cloud ends (${why})`)
-      change({ ending: true })
+      change({ ending: true, at: endedAt })
     }
     if (server && !link.serverTold && !(await unproven(server))) {
       const { status } = await dial(server, { on: false })
@@ -169,7 +171,7 @@ export function createServerCloudLinks({
     }
     const mine = cloud()
     const canHear = isFor(link, mine) && !mine.signedOut && !mine.asleep && (await awake()) !== undefined
-    const isOver = (canHear && (await forgetAtCloud(link.cloud, id))) || clock.now() - link.at > FORGET_MS
+    const isOver = (canHear && (await forgetAtCloud(link.cloud, id))) || clock.now() - endedAt > FORGET_MS
     if (isOver) brokered.remove(id)
   }
 
