@@ -71,6 +71,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     home: () => switching.home,
     openThisComputer: () => void switching.comeBack(),
     openHome: () => void succeeds(switching.openHome()),
+    openFirst: () => switching.openFirst(),
     pageStopped() {
       app.menu.pageChanged()
       void ground.knownServers.arrived(mainWindow.current()?.page.url())

@@ -19,6 +19,7 @@ export function wireLinks({
   launching,
   mainWindow,
   home,
+  openFirst,
   appWindows,
   openCloudLink,
   joinTeam,
@@ -26,8 +27,10 @@ export function wireLinks({
   shell: Shell
   launch: LaunchState
   launching: Launching
-  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'ensure' | 'sendToPage'>
+  mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'hadOne' | 'ensure' | 'sendToPage'>
   home: () => Pick<HomeWindow, 'show'>
+  /** Takes the launch's first window to the place that was on screen last. */
+  openFirst: () => Promise<unknown>
   appWindows: AppWindows
   openCloudLink: () => Promise<boolean>
   /** A team's link was followed. */
@@ -40,8 +43,9 @@ export function wireLinks({
   const open = () => {
     wanted = !mayOpen
     if (!mayOpen) return undefined
+    const isFirst = launching.hidden && !mainWindow.hadOne()
     const window = mainWindow.ensure()
-    void home().show()
+    void (isFirst ? openFirst() : home().show())
     return window
   }
   /** Brings the app forward. */

@@ -13,6 +13,7 @@ export function wireWindow({
   home,
   openThisComputer,
   openHome,
+  openFirst,
   pageStopped,
   unreachableCause,
   openCloudLink,
@@ -27,6 +28,8 @@ export function wireWindow({
   openThisComputer: () => void
   /** Takes it to the bots' home, as a click does. */
   openHome: () => void
+  /** Takes the launch's first window to the place that was on screen last. */
+  openFirst: () => Promise<unknown>
   /** A page came to rest in the window. */
   pageStopped: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
@@ -55,6 +58,6 @@ export function wireWindow({
     watch,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow, home, openCloudLink, joinTeam })
+  const links = wireLinks({ ...ground, launching, mainWindow, home, openFirst, openCloudLink, joinTeam })
   return { startupScreen, mainWindow, links }
 }
