@@ -129,16 +129,29 @@ test('the card stays open under the pointer, and folds at a click', async () => 
   assert.equal(width(), 300)
 })
 
-test('only an answer to what is shown gets through', async () => {
+test('only an answer to what the person can have read gets through', async () => {
   const { pill, clock, acted, opened } = start()
   pill.setAppFocused(false)
   pill.show(view('a'))
   const { page } = await opened()
-  page.tell('needs-you-pill:act', 'b', 'allow')
-  page.tell('needs-you-pill:act', 'a', 'launch')
-  page.tell('needs-you-pill:act', 'a', 'allow')
-  await clock.pass(0)
-  assert.deepEqual(acted, [['a', 'allow']])
+  const press = (id: string, action = 'allow') => page.tell('needs-you-pill:act', id, action)
+  press('a')
+  await clock.pass(500)
+  press('b')
+  press('a', 'launch')
+  assert.deepEqual(acted.splice(0), [])
+  press('a')
+  assert.deepEqual(acted.splice(0), [['a', 'allow']])
+
+  pill.show(view('b'))
+  await clock.pass(200)
+  press('b')
+  await clock.pass(400)
+  press('b')
+  assert.deepEqual(acted, [])
+  await clock.pass(500)
+  press('b')
+  assert.deepEqual(acted, [['b', 'allow']])
 })
 
 test('a drawing that comes back late doesn’t show the pill over the app', async () => {

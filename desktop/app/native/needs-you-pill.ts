@@ -13,6 +13,8 @@ const HEIGHT = { least: 36, most: 220 }
 const DROP_MS = 6_000
 /** The page's fade, and a moment. */
 const FADE_MS = 180
+/** Without a press for so long, the person can have seen what is asked. */
+const SEEN_MS = 500
 
 /**
  * A small window at the top of the screen that says what waits on the person while they are in another app. The app's
@@ -38,6 +40,8 @@ export function createNeedsYouPill({
   let hovered = false
   /** The last thing that opened the card by itself. */
   let dropped: string | undefined
+  /** What the person sees, and when it came or they last pressed an answer. */
+  let seen = { id: '', since: 0 }
   let paints = 0
   let callOffFold: (() => void) | undefined
 
@@ -109,6 +113,10 @@ export function createNeedsYouPill({
     })
     page.hear('needs-you-pill:act', (id, action) => {
       if (!view || id !== view.id || !isAnswer(action)) return
+      // The next question stands where the last one was answered, and many people click twice.
+      const isRead = id === seen.id && clock.now() - seen.since >= SEEN_MS
+      seen.since = clock.now()
+      if (!isRead) return
       // Not drawn again: the page's next view, or the app coming forward, says how it went on.
       fold()
       onAction(view.id, action)
@@ -137,17 +145,20 @@ export function createNeedsYouPill({
     if (!isWanted() || typeof height !== 'number') return
     const bounds = needsYouPillBounds(workArea(), cardOpen, height)
     window.place(bounds)
-    if (pill.shown) return
-    await sized(window, bounds).catch(() => {})
-    if (!isWanted()) return
-    pill.shown = true
-    window.show('quiet')
+    if (!pill.shown) {
+      await sized(window, bounds).catch(() => {})
+      if (!isWanted()) return
+      pill.shown = true
+      window.show('quiet')
+    }
+    if (view.id !== seen.id) seen = { id: view.id, since: clock.now() }
   }
 
   function hide() {
     if (!pill?.shown) return
     const hiding = pill
     hiding.shown = false
+    seen.id = ''
     // A hidden window isn't told when the pointer leaves it.
     hovered = false
     hiding.window.page.run('fade()').catch(() => {})

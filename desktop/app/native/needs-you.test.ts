@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { until } from '../../../platform/memory/turns.ts'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { installNeedsYou } from './needs-you.ts'
 
 test('the main window’s page alone fills the pill, and gets its answers', async () => {
@@ -16,7 +17,8 @@ test('the main window’s page alone fills the pill, and gets its answers', asyn
   const bringForward = () => {
     brought += 1
   }
-  const needsYou = installNeedsYou({ hub, windows, setAside() {}, mainWindow: () => window, bringForward })
+  const clock = createMadeUpClock()
+  const needsYou = installNeedsYou({ hub, windows, setAside() {}, mainWindow: () => window, bringForward, clock })
   needsYou.watch(window)
 
   other.tell('desktop:needs-you', { id: 'theirs', count: 1 })
@@ -27,11 +29,15 @@ test('the main window’s page alone fills the pill, and gets its answers', asyn
   elsewhere.focus()
   await until('the pill to show', () => pill.state().visible)
 
-  for (const action of ['allow', 'open', 'reply']) page.tell('needs-you-pill:act', 'ours', action)
+  for (const action of ['allow', 'open', 'reply']) {
+    await clock.pass(500)
+    page.tell('needs-you-pill:act', 'ours', action)
+  }
   await until('the answers', () => main.received.length === 3)
   assert.deepEqual(main.received[0], ['needs-you:action', { id: 'ours', action: 'allow' }])
   assert.equal(brought, 2)
   window.focus()
+  await clock.pass(180)
   await until('the pill to hide', () => !pill.state().visible)
   needsYou.close()
   assert.equal(pill.alive(), false)

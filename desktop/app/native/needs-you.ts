@@ -1,5 +1,6 @@
 import type { Hub } from '../../../platform/hub.ts'
 import type { AppWindow, Windows } from '../../../platform/windows.ts'
+import type { Clock } from '../../ground/clock.ts'
 import { createNeedsYouPill } from './needs-you-pill.ts'
 
 /** Joins the pill to the main window, whose page owns the list of what waits and carries out the answers. */
@@ -16,6 +17,7 @@ export function installNeedsYou({
   /** The living main window. */
   mainWindow: () => AppWindow | undefined
   bringForward: () => void
+  clock?: Clock
 }) {
   const pill = createNeedsYouPill({
     ...needs,
