@@ -5,9 +5,10 @@ import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { startProfiles } from './test-pages.ts'
 
-/** Says whom it takes the asker for. */
-async function startServer() {
+/** Says whom it takes the asker for, and may lead pages elsewhere a moment later. */
+async function startServer({ leadsTo = (): string => '' } = {}) {
   const server = createServer(({ url = '', headers }, response) => {
+    if (leadsTo()) response.setHeader('Refresh', `0;url=${leadsTo()}`)
     if (url === '/in') response.setHeader('Set-Cookie', 'sid=ana; Path=/; HttpOnly; Max-Age=9999')
     if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Path=/; Max-Age=0')
     if (url === '/many')
@@ -62,6 +63,21 @@ test('what a page had stored goes along as another server on its host is saved, 
   profiles.keepApart((origin) => [good, bad].includes(origin))
   await opened(third)
   assert.equal(await page.run(has), 'Dear Cem, dear Ben')
+})
+
+test('a server that leads elsewhere as its pages’ storage goes along has nobody else’s cleared', async () => {
+  const [own, other] = [await startServer(), await startServer({ leadsTo: () => to })]
+  let to = ''
+  for (const server of [own, other]) {
+    await opened(server)
+    await page.run(`localStorage.setItem('draft', 'Dear Dora')`)
+  }
+  to = own
+  profiles.keepApart((origin) => [good, bad, other].includes(origin))
+  await opened(other)
+  to = ''
+  await opened(own)
+  assert.equal(await page.run(`localStorage.getItem('draft')`), 'Dear Dora')
 })
 
 test('no server sets so many cookies that the engine drops the person’s session at another one', async () => {

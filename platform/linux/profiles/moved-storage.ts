@@ -32,6 +32,8 @@ export function createMovedStorage({
 
   /** The usual way to load leads to where the storage is to be, and runs the document's own scripts. */
   async function runAtOrigin(page: EnginePage, script: string) {
+    // Its server could lead it to another one's storage, also without scripts.
+    page.guard(({ url }) => URL.parse(url)?.origin === origin)
     const session = await page.session()
     await session.send('Emulation.setScriptExecutionDisabled', { value: true })
     const there = session.send('Page.navigate', { url: `${origin}/` })
