@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { until } from '../../../platform/memory/turns.ts'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { createServerCheck } from './silent-server.ts'
 
@@ -41,4 +42,25 @@ test('a server that doesn’t answer leaves the window where it is until it does
     await person.answer(button)
     assert.deepEqual([await opening, forgotten], [false, gone])
   }
+})
+
+test('a server that takes its time opens to whoever tries again', async () => {
+  const { shell, person } = createMemoryShell()
+  const clock = createMadeUpClock()
+  const opens = createServerCheck({
+    fetch: (_, { signal }) =>
+      new Promise((answer, fail) => {
+        signal?.addEventListener('abort', () => fail(signal.reason))
+        clock.after(5_000, () => answer(new Response()))
+      }),
+    desk: shell.desk,
+    forget: assert.fail,
+    clock,
+    t: englishText.t,
+  })
+  const opening = opens(studio, () => false)
+  await clock.pass(3_000)
+  await person.answer('Try again')
+  await clock.pass(5_000)
+  assert.equal(await opening, true)
 })
