@@ -7,13 +7,11 @@ import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
-import { type NoServer, readDescriptor } from './descriptor.ts'
+import { readDescriptor } from './descriptor.ts'
 import { serverTransport } from './server-address.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
-
-const nobody: readonly NoServer[] = ['refused', 'noRoute', 'dns']
 
 const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
 
@@ -105,14 +103,14 @@ export function createKnownServers({
       return cookieFetch(url, init)
     }) satisfies Fetch,
     /**
-     * Why the one who answers there may not be whom the person saw last: it is another server, or doesn't say who it is, as
-     * a home server's proxy while that one starts. Where nobody is, a page can't come to harm, and says why it doesn't show.
+     * Why the one who answers there may not be whom the person saw last: it is another server, or nobody says who it is, as
+     * while a home server starts. A stranger can also be silent at first.
      */
     async stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
       const met = isOpen(origin) && known()[nameOf(origin)]
       if (!met) return undefined
       const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
-      if (typeof found === 'string') return nobody.includes(found) ? undefined : 'silent'
+      if (typeof found === 'string') return 'silent'
       if (found.environmentId !== met) return 'changed'
       answers.set(origin, { at: clock.now(), who: Promise.resolve(met) })
       return undefined
