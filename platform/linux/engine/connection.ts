@@ -17,6 +17,9 @@ interface Message {
   sessionId?: string
 }
 
+/** Bytes of a message, more than pictures take. A page could say so much that no text holds it, and end the app. */
+const longest = 2 ** 28
+
 /** Speaks the engine's protocol over a pipe: JSON messages, each ended by a zero byte. */
 export function connectEngine({
   input,
@@ -40,10 +43,10 @@ export function connectEngine({
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
       pieces.push(chunk.subarray(from, end))
-      const text = Buffer.concat(pieces).toString()
+      const whole = Buffer.concat(pieces)
       pieces = []
       from = end + 1
-      receive(JSON.parse(text))
+      receive(whole.length > longest ? tooLong(whole) : JSON.parse(whole.toString()))
     }
     if (from < chunk.length) pieces.push(chunk.subarray(from))
   })
@@ -121,6 +124,12 @@ export function connectEngine({
     sessions.set(id, opened)
     return opened
   }
+}
+
+/** Whoever waits for it hears that it failed; an event is let go of. */
+function tooLong(whole: Buffer): Message {
+  const [, id] = /^{"id":(\d+)/.exec(whole.toString('latin1', 0, 30)) ?? []
+  return id ? { id: Number(id), error: { message: 'the answer is too long', code: 0 } } : {}
 }
 
 interface Ears extends ReturnType<typeof createEars> {
