@@ -5,10 +5,10 @@ import { connectEngine } from './connection.ts'
 
 test('what is too long to be read fails for whoever waits for it, and what follows is heard', async () => {
   const output = new PassThrough()
-  const { root } = connectEngine({ input: new PassThrough(), output, log: console.error })
+  const { root } = connectEngine({ input: new PassThrough(), output, longest: 100, log: console.error })
   const answer = root.send('Browser.getVersion')
   const heard = new Promise((done) => root.on('Target.targetCreated', done))
-  const long = Buffer.alloc(2 ** 28, ' ')
+  const long = Buffer.alloc(100, ' ')
   output.write('{"id":1,"result":')
   output.write(long)
   output.write('{}}\0{"method":"Runtime.bindingCalled","params":')

@@ -17,17 +17,17 @@ interface Message {
   sessionId?: string
 }
 
-/** Bytes of a message, more than pictures take. A page could say so much that no text holds it, and end the app. */
-const longest = 2 ** 28
-
 /** Speaks the engine's protocol over a pipe: JSON messages, each ended by a zero byte. */
 export function connectEngine({
   input,
   output,
+  longest = 2 ** 28,
   log,
 }: {
   input: Writable
   output: Readable
+  /** Bytes of a message, more than pictures take. A page could say so much that no text holds it, and end the app. */
+  longest?: number
   log: (line: string) => void
 }): { readonly root: Session; end(): void } {
   const waiting = new Map<number, Waiting>()
@@ -35,6 +35,7 @@ export function connectEngine({
   const root = open('')
   let lastId = 0
   let pieces: Buffer[] = []
+  let size = 0
 
   input.on('error', () => endAll())
   output.on('error', () => endAll())
@@ -42,16 +43,23 @@ export function connectEngine({
   output.on('data', (chunk: Buffer) => {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      pieces.push(chunk.subarray(from, end))
-      const whole = Buffer.concat(pieces)
+      add(chunk.subarray(from, end))
+      const message = size > longest ? tooLong(pieces) : JSON.parse(Buffer.concat(pieces).toString())
       pieces = []
+      size = 0
       from = end + 1
-      receive(whole.length > longest ? tooLong(whole) : JSON.parse(whole.toString()))
+      receive(message)
     }
-    if (from < chunk.length) pieces.push(chunk.subarray(from))
+    if (from < chunk.length) add(chunk.subarray(from))
   })
 
   return { root: root.session, end: endAll }
+
+  /** Of one that is too long, the beginning is enough. */
+  function add(piece: Buffer) {
+    size += piece.length
+    if (size <= longest || !pieces.length) pieces.push(piece)
+  }
 
   function receive(message: Message) {
     if (message.id !== undefined) return answer(message.id, message)
@@ -127,8 +135,8 @@ export function connectEngine({
 }
 
 /** Whoever waits for it hears that it failed; an event is let go of. */
-function tooLong(whole: Buffer): Message {
-  const [, id] = /^{"id":(\d+)/.exec(whole.toString('latin1', 0, 30)) ?? []
+function tooLong(pieces: readonly Buffer[]): Message {
+  const [, id] = /^{"id":(\d+)/.exec(Buffer.concat(pieces, 30).toString()) ?? []
   return id ? { id: Number(id), error: { message: 'the answer is too long', code: 0 } } : {}
 }
 
