@@ -13,6 +13,9 @@ export interface Asker {
   gesture(): Promise<boolean>
 }
 
+/** So many questions of a page are heard at once. One that asks without end would fill this process's memory. */
+const most = 100
+
 /** Hears what pages want to be allowed, which the engine's protocol has no event for. */
 export function createAsks({
   answer,
@@ -45,8 +48,12 @@ export function createAsks({
 
   return (page: EnginePage, session: Session) => {
     script ??= readScript(binding)
-    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === binding) void hear(page, session, executionContextId, payload)
+    let open = 0
+    session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
+      if (name !== binding || open === most) return
+      open += 1
+      await hear(page, session, executionContextId, payload)
+      open -= 1
     })
     session.send('Runtime.addBinding', { name: binding })
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: script, runImmediately: true })
