@@ -5,12 +5,12 @@ const RETRY_MS = 60_000
 
 /**
  * The person took the server that is their bots' home off the list: this computer's copy works again as it was left.
- * Nothing is asked of the server, which may go on, so that its automations must not run here as well.
+ * The server isn't told, and may go on, so that its automations must not run here as well.
  */
 export const cameFromServer =
-  ({ goesOn }: { readonly goesOn: () => boolean }): WaysHome['ended'] =>
+  ({ goesOn }: { readonly goesOn: () => Promise<boolean> }): WaysHome['ended'] =>
   async ({ journal, needs, clock, later, log }) => {
-    const { offHere = goesOn(), phone, cloud } = journal.read() ?? {}
+    const { offHere = await goesOn(), phone, cloud } = journal.read() ?? {}
     // Kept first: after a restart nobody knows any more what the server said last.
     journal.change({ offHere })
     try {

@@ -161,8 +161,8 @@ export function createOwnHome({
       words.owns(place) && !chosen() && ifPossible(() => !isUnderWay() && !movingToCloud()) === true,
     refresh: words.refresh,
     arrived: words.arrived,
-    /** Whether the server that was home may still run, by what it said last. */
-    goesOn() {
+    /** Whether the server that was home may still run. */
+    async goesOn() {
       const kept = chosen()
       return kept !== null && words.mayGoOn(kept)
     },

@@ -108,12 +108,15 @@ export function createOwnerWords({
       const there = await Promise.all(asked)
       return servers().find(({ id }) => there.includes(id))
     },
-    /**
-     * Whether a server may still run: all but one that was silent when it was last asked, however long ago. Its place may
-     * be gone by now, and with it whoever could be asked.
-     */
-    mayGoOn: ({ id, environmentId }: { readonly id: string; readonly environmentId: string }) =>
-      !words.get(id)?.silent ||
-      [...words].some(([at, word]) => isStill(at, word.environmentId, environmentId) && !word.silent),
+    /** Whether a server may still run, also once its place is gone: all but one that was silent last, and still is. */
+    async mayGoOn({
+      id,
+      origin,
+      environmentId,
+    }: Pick<RemoteEntry, 'id' | 'origin'> & { readonly environmentId: string }) {
+      if (!words.get(id)?.silent) return true
+      if ([...words].some(([at, word]) => isStill(at, word.environmentId, environmentId) && !word.silent)) return true
+      return (await whoAnswers(origin, needs))?.environmentId === environmentId
+    },
   }
 }
