@@ -156,6 +156,18 @@ test('a sandboxed frame can’t slip out before anybody listens to it', async ()
   assert.equal(hits('/out'), 0)
 })
 
+test('a page gains no click by leading its frame to a page without a server', async () => {
+  const page = open()
+  page.guard(() => true)
+  await page.load(`${site}/frames`)
+  await page.run(`frames.near.eval("location.href = 'about:blank#there'")`)
+  await until(
+    () => page.run('frames.near.location.hash'),
+    (hash) => hash === '#there',
+  )
+  assert.equal(await page.run('navigator.userActivation.hasBeenActive'), false)
+})
+
 test('a link to another app is the guards’ and the app’s to open, never the engine’s', async () => {
   const page = open()
   await page.load(`${site}/mail`)

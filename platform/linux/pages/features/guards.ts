@@ -114,7 +114,7 @@ export function createGuards(page: EnginePage) {
         if (refuses(frame, url, false, frame)) return
         cleared.add(url)
         const expression = `leaveFor(${JSON.stringify(url)})`
-        session.send('Runtime.evaluate', { contextId: from.context, expression, userGesture: true })
+        session.send('Runtime.evaluate', { contextId: from.context, expression })
       })
     },
   }
