@@ -51,6 +51,14 @@ for (const manager of [true, false]) {
       window.destroy()
     })
 
+    test('a title can be of any length', async () => {
+      const window = make()
+      window.setTitle(`A page ${'a'.repeat(300_000)}`)
+      const title = await screen.display.property(window.id, screen.display.atoms._NET_WM_NAME)
+      assert.match(String(title), /^A page a+$/)
+      window.destroy()
+    })
+
     test('the normal box survives every state, also those given while hidden', async () => {
       const window = make()
       const normal = { x: 200, y: 150, width: 500, height: 300 }

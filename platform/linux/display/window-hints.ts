@@ -5,6 +5,8 @@ import type { Display } from './display.ts'
 
 /** The name of the app's desktop file, by which docks and taskbars find its icon and group its windows. */
 const desktopFile = 'com.marlzelk.app'
+/** More than any window manager shows. A page can give itself megabytes, which no request to the screen holds. */
+const longestTitle = 1000
 
 export interface Looks {
   readonly title: string
@@ -60,8 +62,9 @@ export function introduce(display: Display, window: number, looks: Looks) {
 }
 
 export function setTitle({ X, atoms }: Display, window: number, title: string) {
-  X.ChangeProperty(0, window, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title))
-  X.ChangeProperty(0, window, X.atoms.WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title))
+  const text = Buffer.from(title.slice(0, longestTitle))
+  X.ChangeProperty(0, window, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, text)
+  X.ChangeProperty(0, window, X.atoms.WM_NAME, atoms.UTF8_STRING, 8, text)
 }
 
 /** Sizes in pixels. Without a place the window manager finds one. */
