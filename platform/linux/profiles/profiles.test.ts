@@ -84,6 +84,12 @@ test('the engine itself sees where a name leads, whatever that begins with, and 
     await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows
 })
 
+test('a frame at an address that only the engine can read ends neither the app nor its page', {
+  timeout: 20_000,
+}, async () => {
+  await pages.open({}).load('data:text/html,<iframe src="http://a%20b/"></iframe>')
+})
+
 test('what a page stores is soon on the disk, however much it stored before', { timeout: 30_000 }, async () => {
   const kept = join(folder, 'engine/Default/Local Storage/leveldb')
   await own.load(site)

@@ -89,6 +89,9 @@ export function requests({
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
+      // The engine takes hosts that no server can have, such as "a%20b". Nothing here could read the address.
+      if (!URL.canParse(request.url))
+        return void session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
