@@ -16,6 +16,8 @@ export async function createSurfaces({
   const { X, root, atoms } = display
   const caught = new Map<number, EngineSurface>()
   const claims = new Map<string, (surface: Surface) => void>()
+  /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
+  const claimed = new WeakSet<Surface>()
   const parking = await engine.windows.parking()
 
   const onPress = await watchPresses({ display })
@@ -92,7 +94,8 @@ export async function createSurfaces({
     const names = [title?.toString(), /^127\.0\.0\.1__(.+?)\0/.exec(kind?.toString() ?? '')?.[1]]
     const name = names.find((one) => one !== undefined && claims.has(one))
     const surface = caught.get(id)
-    if (!name || !surface) return
+    if (!name || !surface || claimed.has(surface)) return
+    claimed.add(surface)
     claims.get(name)?.(surface)
     claims.delete(name)
   }
