@@ -19,6 +19,7 @@ test('kinds of files become endings, and what nobody knows hides no file', async
     ['text/csv', ['.csv']],
     ['image/*, application/x-own', []],
     ['*/*', []],
+    ['image/*,'.repeat(2000), []],
   ] as const)
     assert.deepEqual(await endingsOf(accept, list), endings, accept)
   assert.deepEqual(await endingsOf('image/png', join(folder, 'none')), [])

@@ -2,12 +2,15 @@ import { readFile } from 'node:fs/promises'
 
 /** The desktop's own list of which names belong to which kind of file, a line such as "50:image/png:*.png" each. */
 const kinds = '/usr/share/mime/globs2'
+/** More than any page lists in earnest. The whole app would stand still over millions. */
+const longest = 10_000
 
 /**
  * What a page's field accepts, such as "image/*, .csv", as endings of names. None stands for any file, also where the
  * desktop doesn't know the kinds.
  */
 export async function endingsOf(accept: string, list = kinds): Promise<readonly string[]> {
+  if (accept.length > longest) return []
   const wanted = accept
     .toLowerCase()
     .split(',')
