@@ -89,9 +89,6 @@ export function requests({
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
-      // The engine takes hosts that no server can have, such as "a%20b". Nothing here could read the address.
-      if (!URL.canParse(request.url))
-        return void session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
@@ -104,7 +101,8 @@ export function requests({
       const isDownload = guards.isDownload(hop)
       let refused = true
       try {
-        refused = !isDownload && guards.refuses(hop)
+        // The engine takes hosts that no server can have, such as "a%20b". Nothing here could read the address.
+        refused = (!isDownload && guards.refuses(hop)) || !URL.canParse(request.url)
       } finally {
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         else letThrough(isDownload)
