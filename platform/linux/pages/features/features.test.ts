@@ -318,6 +318,25 @@ test('a page that renames or moves itself without end is ended, whether it answe
   innocent.close()
 })
 
+test('an app in a frame that moves itself without end is ended alone, and not the page around it', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  const flood = `<script>setInterval(() => {
+    location.hash = performance.now() + 'x'.repeat(300_000)
+    parent.postMessage(0, '*')
+  }, 5)</script>`
+  await page.run(`{
+    addEventListener('message', () => { window.last = performance.now() })
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = 'allow-scripts'
+    frame.srcdoc = ${JSON.stringify(flood)}
+  }`)
+  await until(
+    () => page.run('performance.now() - window.last'),
+    (silent) => Number(silent) > 1000,
+  )
+})
+
 test('a frame of somebody else’s doesn’t get what the person types beside it', async () => {
   const page = open()
   await page.load(`${site}/field`)

@@ -1,7 +1,6 @@
 import type { Engine } from '../../engine/engine.ts'
 import { endBusyPage } from '../../engine/held-pages.ts'
-import type { Session } from '../../engine/session.ts'
-import type { Feature, FeatureHost } from '../feature.ts'
+import type { Feature } from '../feature.ts'
 import { ownWorld } from './own-world.ts'
 
 /** In characters. The engine is busy with the longest that it takes for ten seconds. */
@@ -17,35 +16,29 @@ const most = { changes: 5, signs: 1_000_000 }
  */
 export const longAddresses =
   ({ engine }: { engine: Pick<Engine, 'pid'> }) =>
-  ({ page }: FeatureHost): Feature => {
-    let main: Session | undefined
-    let recent = { since: 0, changes: 0, signs: 0 }
-    let ending = false
-    page.onBody(({ session }) => {
-      main = session
-    })
-
-    return {
-      operations: {},
-      prepare(session) {
-        session.send('Page.addScriptToEvaluateOnNewDocument', {
-          worldName: ownWorld,
-          runImmediately: true,
-          source: stayShort,
-        })
-        session.on('Page.navigatedWithinDocument', async ({ url }) => {
-          const now = performance.now()
-          if (now - recent.since > moment) recent = { since: now, changes: 0, signs: 0 }
-          recent.changes += 1
-          recent.signs += url.length
-          if (recent.changes <= most.changes || recent.signs <= most.signs || ending || !main) return
-          ending = true
-          await endBusyPage(engine, main)
-          ending = false
-        })
-      },
-    }
-  }
+  (): Feature => ({
+    operations: {},
+    prepare(session) {
+      let recent = { since: 0, changes: 0, signs: 0 }
+      let ending = false
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        worldName: ownWorld,
+        runImmediately: true,
+        source: stayShort,
+      })
+      // A frame in a process of its own, such as an app in a chat, ends alone.
+      session.on('Page.navigatedWithinDocument', async ({ url }) => {
+        const now = performance.now()
+        if (now - recent.since > moment) recent = { since: now, changes: 0, signs: 0 }
+        recent.changes += 1
+        recent.signs += url.length
+        if (recent.changes <= most.changes || recent.signs <= most.signs || ending) return
+        ending = true
+        await endBusyPage(engine, session)
+        ending = false
+      })
+    },
+  })
 
 /** Heard before the page's own scripts could keep it from being. A file in an address may be long. */
 const stayShort = /* js */ `navigation.addEventListener('navigate', (event) => {
