@@ -17,3 +17,15 @@ test('what is too long to be read fails for whoever waits for it, and what follo
   await assert.rejects(answer, /too long/)
   assert.deepEqual(await heard, {})
 })
+
+test('what a listener can’t make sense of is logged, also where that takes it a while', async () => {
+  const output = new PassThrough()
+  const logged = Promise.withResolvers<string>()
+  const { root } = connectEngine({ input: new PassThrough(), output, log: logged.resolve })
+  root.on('Target.targetCreated', async () => {
+    await undefined
+    throw new Error('no such address')
+  })
+  output.write('{"method":"Target.targetCreated","params":{}}\0')
+  assert.match(await logged.promise, /Target.targetCreated: Error: no such address/)
+})

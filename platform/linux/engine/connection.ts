@@ -152,9 +152,10 @@ function createEars(log: (line: string) => void) {
   const atSend = new Set<(answered: Promise<unknown>) => void>()
   const atEnd = new Set<() => void>()
 
-  const guarded = (what: string, run: () => void) => {
+  /** Pages have a hand in what the engine says: whoever can't make sense of it, now or later, doesn't end the app. */
+  const guarded = async (what: string, run: () => unknown) => {
     try {
-      run()
+      await run()
     } catch (error) {
       log(`engine ${what}: ${error instanceof Error ? error.stack : error}`)
     }
