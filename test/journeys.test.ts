@@ -19,8 +19,12 @@ async function journeys(...args: readonly string[]) {
 
 test('the kept stories hold every promise, and go the same way whenever they are lived', async () => {
   const [first = ''] = stories
-  const told = await journeys(...[...stories, first].flatMap((file) => ['--story', file]))
-  const ended = told.match(/^Every promise held.*$/gm) ?? []
+  const lived = [...stories, first]
+  const half = lived.length / 2
+  const told = await Promise.all(
+    [lived.slice(0, half), lived.slice(half)].map((files) => journeys(...files.flatMap((file) => ['--story', file]))),
+  )
+  const ended = told.join('').match(/^Every promise held.*$/gm) ?? []
   assert.equal(ended.length, stories.length + 1)
   assert.equal(ended.at(-1), ended[0])
 })
