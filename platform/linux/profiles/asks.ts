@@ -52,8 +52,9 @@ export function createAsks({
     session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
       if (name !== binding || open === most) return
       open += 1
-      await hear(page, session, executionContextId, payload)
-      open -= 1
+      await hear(page, session, executionContextId, payload).finally(() => {
+        open -= 1
+      })
     })
     session.send('Runtime.addBinding', { name: binding })
     session.send('Page.addScriptToEvaluateOnNewDocument', { source: script, runImmediately: true })
