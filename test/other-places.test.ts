@@ -67,6 +67,12 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     const devices = `fetch('/api/in-place/${key}/api/auth/sessions').then((answer) => answer.json())`
     const listed = (await page.run(devices)) as { sessions: { id: string; label: string }[] }
     sessions.push(listed.sessions.filter(({ label }) => label === "This computer's window").map(({ id }) => id))
+    const itsPage = `new Promise((done) => {
+      const frame = Object.assign(document.createElement('iframe'), { src: '/api/in-place/${key}/pair' })
+      frame.onload = () => done(frame.contentDocument)
+      document.body.append(frame)
+    })`
+    assert.equal(await page.run(itsPage), null, 'a page of the server’s counts as this computer’s own')
     if (sessions.length === 2) await makeBotThere(page)
     app.kill('SIGKILL')
     await app.ended

@@ -29,10 +29,15 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
           signal: gone,
         }).catch(() => undefined)
         if (!answer) return refused(502, 'that place doesn’t answer')
-        const type = answer.headers.get('content-type') ?? 'application/json'
         return new Answer({
           status: answer.status,
-          headers: { 'content-type': type, 'cache-control': 'no-store' },
+          headers: {
+            'content-type': answer.headers.get('content-type') ?? 'application/json',
+            'cache-control': 'no-store',
+            // Opened as a page, it would be one of this computer's own.
+            'content-security-policy': 'sandbox',
+            'x-content-type-options': 'nosniff',
+          },
           body: answer.body ? Readable.fromWeb(answer.body as ReadableStream) : '',
         })
       },
