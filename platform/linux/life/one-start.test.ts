@@ -123,6 +123,22 @@ test('a start waits for the app of a session that is over, though its own screen
   for (const start of [next, byHand]) start.giveBack()
 })
 
+test('the app comes to the computer where it is opened from another one with the same home folder', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const statfs = fs.statfsSync
+  t.mock.method(fs, 'statfsSync', (path: string) => ({ ...statfs(path), type: 0x6969 }))
+  t.mock.method(fs, 'watch', () => assert.fail('hears nothing of other computers'))
+  syncBuiltinESMExports()
+  const startOn = (boot: string) => createOneStart({ folder, screen: ':0', boot, log: assert.fail })
+  const [downstairs, upstairs] = [startOn('one'), startOn('two')]
+  assert.ok(downstairs.take() && !upstairs.take() && upstairs.isElsewhere())
+  downstairs.onOther(() => assert.fail(), downstairs.giveBack)
+  assert.ok(await upstairs.takeOver({ ask: true }))
+  upstairs.giveBack()
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+})
+
 test('no other user can hold the start', () => {
   const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
   const holder = createOneStart({ folder, log: assert.fail })

@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statfsSync,
   truncateSync,
   watch,
   writeFileSync,
@@ -17,6 +18,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 /** Longer than the app takes to end, with its server and a word to a Cloud. */
 const longestEnd = 30_000
+/** File systems that tell nobody what other computers change, by the kernel's numbers: NFS, and SMB by its two. */
+const networkDisks = [0x6969, 0xff534d42, 0xfe534d42]
 
 /**
  * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
@@ -27,24 +30,26 @@ const longestEnd = 30_000
 export function createOneStart({
   folder,
   screen = '',
+  boot = readText('/proc/sys/kernel/random/boot_id')?.trim(),
   log,
 }: {
   folder: string
   /** Where this start shows its windows, as the environment names it. */
   screen?: string | undefined
+  /** Tells this computer from others with the same home folder, also once it has another name. */
+  boot?: string | undefined
   log: (line: string) => void
 }) {
   const starts = join(folder, 'starts')
   const running = join(folder, 'running')
-  const runningOn = join(folder, 'running-on')
-  /** Left by a start that wants the app on its own screen. */
-  const giveWay = join(starts, 'give-way')
-  const ownScreen = screen.replace(/\.\d+$/, '')
+  /** Names the app's screen. A start that wants the app on its own screen empties it, which a full disk allows. */
+  const runningOn = join(starts, 'running-on')
+  let ownScreen = `${boot}${screen.replace(/\.\d+$/, '')}`
   let held: DatabaseSync | undefined
   let watcher: { close(): void } | undefined
 
   /** Whether the app runs on another screen, or ends as its own is gone. */
-  const isElsewhere = () => ![undefined, ownScreen].includes(holdersScreen())
+  const isElsewhere = () => ![undefined, ownScreen].includes(readText(runningOn))
 
   return {
     take,
@@ -54,14 +59,16 @@ export function createOneStart({
      * this screen can be the one that gets it.
      */
     async takeOver({ ask }: { ask: boolean }): Promise<boolean> {
-      if (ask) writeFileSync(giveWay, '', { mode: 0o600 })
+      if (ask) noteScreen('')
       const end = performance.now() + longestEnd
       while (!take() && isElsewhere() && performance.now() < end) await sleep(50)
-      rmSync(giveWay, { force: true })
       return held !== undefined
     },
     /** A later session's screen can have the same name. */
-    screenGone: () => noteScreen(''),
+    screenGone() {
+      ownScreen = ''
+      noteScreen(ownScreen)
+    },
     giveBack(): boolean {
       if (!held) return false
       watcher?.close()
@@ -72,8 +79,8 @@ export function createOneStart({
     /** Reads the command lines of refused starts, those from before the call too. */
     onOther(run: (commandLine: readonly string[]) => void, end: () => void) {
       const collect = () => {
-        if (existsSync(giveWay)) {
-          rmSync(giveWay, { force: true })
+        if (ownScreen && readText(runningOn) === '') {
+          noteScreen(ownScreen)
           end()
         }
         for (const commandLine of unheard()) run(commandLine)
@@ -101,16 +108,8 @@ export function createOneStart({
     return true
   }
 
-  function holdersScreen(): string | undefined {
-    try {
-      return readFileSync(runningOn, 'utf8')
-    } catch {
-      return undefined
-    }
-  }
-
   function noteScreen(name: string) {
-    if (holdersScreen() === name) return
+    if (readText(runningOn) === name) return
     try {
       writeFileSync(runningOn, name, { mode: 0o600 })
     } catch {
@@ -129,13 +128,15 @@ export function createOneStart({
 
   function watchStarts(collect: () => void) {
     try {
-      const found = watch(starts, { persistent: false }, collect)
-      return found.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
+      if (!networkDisks.includes(statfsSync(starts).type)) {
+        const found = watch(starts, { persistent: false }, collect)
+        return found.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
+      }
     } catch {
       // Other programs have used up this user's few watches.
-      const timer = setInterval(collect, 500).unref()
-      return { close: () => clearInterval(timer) }
     }
+    const timer = setInterval(collect, 500).unref()
+    return { close: () => clearInterval(timer) }
   }
 
   /** Renamed into place whole, since the holder reads it at once. */
@@ -160,6 +161,14 @@ export function createOneStart({
     } finally {
       rmSync(file, { force: true })
     }
+  }
+}
+
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return undefined
   }
 }
 
