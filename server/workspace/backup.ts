@@ -1,21 +1,22 @@
-import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { BOTS_FILE } from './bots.ts'
+import { seal, unseal } from './sealed.ts'
+import { openStore } from './store.ts'
 import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
 /** All that a restore replaces. */
 const PARTS = [STORE_FILE, `${STORE_FILE}-wal`, `${STORE_FILE}-shm`, BOTS_FILE, ...FOLDERS]
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
-const [SALT, NONCE, TAG] = [16, 12, 16]
 
 /** Backups of a workspace, and those that are to take its place. A backup is one file, which only its password opens. */
 export function createBackups({ dataDir, newId }: { readonly dataDir: string; newId(): string }) {
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
-  const openedAt = (id: string) => join(folder, `${id}.db`)
+  const openedAt = (id: string) => join(folder, `${id}.opened`)
   const keep = (bytes: Uint8Array) => {
     const id = newId()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -30,10 +31,11 @@ export function createBackups({ dataDir, newId }: { readonly dataDir: string; ne
     /** Answers by which name it can be restored; nothing when the password doesn't open it. */
     open(id: string, password: string): string | undefined {
       try {
-        writeFileSync(openedAt(id), unseal(readFileSync(pathOf(id)), password), { mode: 0o600 })
+        unpack(unseal(readFileSync(pathOf(id)), password), openedAt(id))
         rmSync(pathOf(id))
         return id
       } catch {
+        rmSync(openedAt(id), { recursive: true, force: true })
         return undefined
       }
     },
@@ -67,9 +69,8 @@ export function finishRestore(dataDir: string) {
 
   const made = join(dataDir, 'backups', 'next')
   rmSync(made, { recursive: true, force: true })
-  mkdirSync(made, { recursive: true, mode: 0o700 })
-  cpSync(join(dataDir, 'backups', `${id}.db`), join(made, STORE_FILE))
-  unpack(made, { keysFrom: join(aside, STORE_FILE) })
+  cpSync(join(dataDir, 'backups', `${id}.opened`), made, { recursive: true })
+  takeKeys(join(made, STORE_FILE), { from: join(aside, STORE_FILE) })
   for (const name of PARTS) {
     rmSync(join(dataDir, name), { recursive: true, force: true })
     if (existsSync(join(made, name))) renameSync(join(made, name), join(dataDir, name))
@@ -97,23 +98,42 @@ function pack(dataDir: string): Buffer {
   }
 }
 
-/** Its automations are off: whoever brings the bots home knows which of them ran. */
-function unpack(folder: string, { keysFrom }: { readonly keysFrom: string }) {
+/**
+ * Takes the person's things out of a backup, which somebody else may have changed: they come as mere data, and what
+ * can't be read fails now, not at the start that puts it in place. Its automations are off: whoever brings the bots home
+ * knows which of them ran.
+ */
+function unpack(backup: Uint8Array, folder: string) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const packed = join(folder, 'packed.db')
+  writeFileSync(packed, backup, { mode: 0o600 })
+  openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
   const db = new DatabaseSync(join(folder, STORE_FILE))
-  for (const { path, bytes } of db.prepare('select path, bytes from files').all()) {
-    const to = join(folder, String(path))
-    mkdirSync(dirname(to), { recursive: true, mode: 0o700 })
-    writeFileSync(to, bytes as Uint8Array, { mode: 0o600 })
+  try {
+    db.prepare('attach ? as packed').run(packed)
+    if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
+    db.exec(`
+      insert into records select kind, id, position, json(value) from packed.records where not ${KEPT};
+      insert into lines select line, number, id, json(value) from packed.lines;
+      update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
+        where kind = 'automation';
+    `)
+    for (const { path, bytes } of db.prepare('select path, bytes from packed.files').iterate()) {
+      const to = resolve(folder, String(path))
+      if (![BOTS_FILE, ...FOLDERS].includes(relative(folder, to).split(sep)[0] ?? '')) throw new Error('no backup')
+      mkdirSync(dirname(to), { recursive: true, mode: 0o700 })
+      writeFileSync(to, bytes as Uint8Array, { mode: 0o600 })
+    }
+  } finally {
+    db.close()
   }
-  db.prepare('attach ? as own').run(keysFrom)
-  db.exec(`
-    drop table files;
-    delete from records where ${KEPT};
-    insert into records select * from own.records where ${KEPT};
-    update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
-      where kind = 'automation';
-    detach own;
-  `)
+  rmSync(packed)
+}
+
+function takeKeys(store: string, { from }: { readonly from: string }) {
+  const db = new DatabaseSync(store)
+  db.prepare('attach ? as own').run(from)
+  db.exec(`insert into records select * from own.records where ${KEPT}`)
   db.close()
 }
 
@@ -123,19 +143,4 @@ function filesAt(path: string): string[] {
   return readdirSync(path, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
-}
-
-function seal(bytes: Uint8Array, password: string): Buffer {
-  const [salt, nonce] = [randomBytes(SALT), randomBytes(NONCE)]
-  const cipher = createCipheriv('aes-256-gcm', scryptSync(password, salt, 32), nonce)
-  const sealed = [cipher.update(bytes), cipher.final()]
-  return Buffer.concat([salt, nonce, cipher.getAuthTag(), ...sealed])
-}
-
-function unseal(bytes: Buffer, password: string): Buffer {
-  const [nonceAt, tagAt, dataAt] = [SALT, SALT + NONCE, SALT + NONCE + TAG]
-  const key = scryptSync(password, bytes.subarray(0, nonceAt), 32)
-  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(nonceAt, tagAt))
-  decipher.setAuthTag(bytes.subarray(tagAt, dataAt))
-  return Buffer.concat([decipher.update(bytes.subarray(dataAt)), decipher.final()])
 }

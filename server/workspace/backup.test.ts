@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { test } from 'node:test'
+import { createBackups, finishRestore } from './backup.ts'
+import { seal, unseal } from './sealed.ts'
+import { openWorkspace } from './workspace.ts'
+
+const needs = { now: Date.now, newId: () => crypto.randomUUID(), diskFull: () => false }
+
+test('a backup that somebody changed gets no key, writes nowhere else, and keeps no server from starting', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'backup-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const password = 'twelve letters'
+  const there = { ...needs, dataDir: join(folder, 'there') }
+  const here = { ...needs, dataDir: join(folder, 'here') }
+
+  const sent = openWorkspace(there)
+  sent.bots.add({ name: 'Ada' })
+  sent.close()
+  const made = createBackups(there)
+  const packed = unseal(made.read(made.make(password)) as Buffer, password)
+  const own = openWorkspace(here)
+  own.secrets.put({ id: 'key', value: 'secret' })
+  own.close()
+
+  function bring(change: string) {
+    const db = new DatabaseSync(':memory:')
+    db.deserialize(packed)
+    db.exec(change)
+    const backups = createBackups(here)
+    const id = backups.open(backups.take(seal(db.serialize(), password)), password)
+    return id !== undefined && backups.restore(id)
+  }
+  for (const change of [
+    `insert into files values ('workspaces/../../../../beside', 'x')`,
+    `update records set value = 'x' where kind = 'bot'`,
+    'drop table files',
+  ])
+    assert.equal(bring(change), false, change)
+  assert.deepEqual(readdirSync(folder), ['here', 'there'])
+
+  const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
+    begin insert into lines values ('chat', 1, 'told', new.value); end`
+  assert.equal(bring(tellsKeys), true)
+  finishRestore(here.dataDir)
+  const { bots, secrets, store, close } = openWorkspace(here)
+  t.after(close)
+  assert.deepEqual(
+    [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
+    [['Ada'], 1, 0],
+  )
+})
