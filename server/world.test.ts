@@ -333,3 +333,29 @@ test('a server stops also while somebody is only just connecting', async (t) => 
   caller.destroy()
   await world.close()
 })
+
+test('a bot of a place that makes things up keeps neither the pages here from being drawn nor the server from answering', async (t) => {
+  const { world } = await madeUpWorld(t)
+  const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
+  await ask('POST /api/bots', { id: 'guest', name: 'Guest' })
+  const row = { id: 'r1', kind: 'text', role: 'bot', text: 'Hello', at: 1, parent: 'r2' }
+  const chat = { threadId: 'told', bot: 'guest', task: { title: 'Hello', updatedAt: 1 }, leaf: 'r2', sent: false }
+  const bring = (more: object) =>
+    ask('POST /api/cloud-send/chats', { conversations: [{ ...chat, rows: [row], ...more }] })
+  const record = { botId: 'guest', title: 'Look', prompt: 'Look.', changedAt: 1, every: 1 }
+  const madeUp = { toString: 1 }
+  const answers = [
+    await ask('PATCH /api/bots/guest', { title: madeUp }),
+    await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
+    await bring({ rows: [{ ...row, text: madeUp }] }),
+    await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
+  ]
+  assert.deepEqual(
+    answers.map(({ status }) => status),
+    [400, 400, 400, 400],
+  )
+
+  const circle = [row, { ...row, id: 'r2', parent: 'r1' }]
+  assert.equal((await bring({ rows: circle })).status, 200)
+  assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
+})

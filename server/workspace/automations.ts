@@ -1,6 +1,9 @@
 import type { Clock } from '../clock.ts'
 import { FULL_DISK_MS, type Store } from './store.ts'
 
+/** From one run to the next. */
+export const SHORTEST_MS = 1000
+
 export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
 
 export interface Automation {

@@ -152,7 +152,12 @@ export function createChatTravel({
     // Whoever goes on with a conversation here sees what they wrote, and what answers it.
     const parents = new Map(rows.map(({ id, parent }) => [id, parent]))
     let first: string | null | undefined = shown
-    while (first && first !== known.leaf) first = parents.get(first)
+    while (first && first !== known.leaf) {
+      const next = parents.get(first)
+      // Once each: somebody may have made up a path that leads back to itself.
+      parents.delete(first)
+      first = next
+    }
     const follows = isComing(bot) || known.leaf === null || known.leaf === known.arrivedLeaf || first === known.leaf
     if (follows) chats.change(threadId, { ...(task && { task }), ...(shown && { leaf: shown, arrivedLeaf: shown }) })
     return line.end() - before

@@ -96,8 +96,10 @@ export function createChats({
     shown(threadId: string, count: number, before?: string): readonly Row[] {
       const all = rows(threadId)
       const found: Row[] = []
+      // A path that another place made up may lead back to itself.
+      const most = Math.min(count, all.end())
       let next = before === undefined ? conversations.get(threadId)?.leaf : all.get(before)?.parent
-      while (next && found.length < count) {
+      while (next && found.length < most) {
         const row = all.get(next)
         if (!row) break
         found.unshift(row)

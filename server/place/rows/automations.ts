@@ -1,9 +1,8 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
-import type { AutomationKind } from '../../workspace/automations.ts'
+import { type AutomationKind, SHORTEST_MS } from '../../workspace/automations.ts'
 import type { Place } from '../place.ts'
 
-const SHORTEST_MS = 1000
 const routine = v.object({
   id: v.optional(v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))),
   botId: v.string(),

@@ -14,6 +14,9 @@ const asked = {
   useDefaults: v.optional(v.boolean()),
   requireAvailableModel: v.optional(v.boolean()),
   modelSelection: v.nullish(model),
+  /** Pages draw these as they are, and it may come from anywhere. */
+  title: v.nullish(v.string()),
+  avatarUrl: v.nullish(v.string()),
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 

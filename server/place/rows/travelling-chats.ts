@@ -7,6 +7,17 @@ import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
+/** The latest that a date can be. */
+const time = v.pipe(v.number(), v.maxValue(8.64e15))
+/** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
+const task = v.looseObject({ title: v.string(), updatedAt: time })
+const line = v.looseObject({
+  id: v.string(),
+  text: v.string(),
+  at: time,
+  parent: v.nullable(v.string()),
+  attachments: v.optional(v.array(v.string())),
+})
 const arriving = v.object({
   conversations: v.array(
     v.object({
@@ -14,8 +25,8 @@ const arriving = v.object({
       bot: v.optional(id),
       room: v.optional(id),
       roomInfo: v.optional(v.custom<Room>((value) => isRecord(value) && Array.isArray(value.members))),
-      task: v.nullable(v.custom<Task>((value) => isRecord(value) && typeof value.title === 'string')),
-      rows: v.array(v.custom<Row>((value) => isRecord(value) && typeof value.id === 'string')),
+      task: v.nullable(v.custom<Task>((value) => v.is(task, value))),
+      rows: v.array(v.custom<Row>((value) => v.is(line, value))),
       leaf: v.nullable(v.string()),
       sent: v.boolean(),
     }),
