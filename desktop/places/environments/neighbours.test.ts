@@ -34,4 +34,7 @@ test('a server has a neighbour where another place’s cookies are within its re
   const both = { environments: [...environments, home], activeId }
   assert.equal(hasNeighbour(both, 'https://ana.example.com', 'http://127.0.0.1:8000'), true)
   assert.equal(hasNeighbour(both, home.origin, 'http://127.0.0.1:8000'), false)
+
+  const team: EnvironmentEntry = { ...home, home: undefined, team: { id: 't', role: 'member' } }
+  assert.equal(hasNeighbour({ environments: [team], activeId }, team.origin, 'http://127.0.0.1:8000'), true)
 })

@@ -2,15 +2,16 @@ import { type EnvironmentsState, isRemote, listedPlace } from '../../ground/save
 import { isLoopbackHost } from '../servers/server-address.ts'
 
 /**
- * Whether the person saved the server at this address themselves and has another place on its site. Pages could end or
- * change the sessions there, since cookies belong to whole hosts and domains.
+ * Whether others have a say in the server at this address, and the person has another place on its site. Pages could end
+ * or change the sessions there, since cookies belong to whole hosts and domains, or set so many that nobody lets the
+ * person in any more. A team's Cloud always has such a neighbour: My Cloud, or the one that they may have some day.
  */
 export function hasNeighbour({ environments }: EnvironmentsState, origin: string, localOrigin: string): boolean {
   // A tunnel can have had this computer's port. What its server's pages left apart never becomes this computer's page.
   if (origin === localOrigin) return false
   const servers = environments.filter(isRemote)
-  const saved = servers.find((entry) => entry.origin === origin && !entry.home && !listedPlace(entry))
-  if (!saved) return false
+  const saved = servers.find((entry) => entry.origin === origin && !entry.home)
+  if (!saved || listedPlace(saved)) return saved?.team !== undefined
   const site = siteOf(origin)
   return [localOrigin, ...servers.map((entry) => entry.origin)].some((one) => one !== origin && siteOf(one) === site)
 }

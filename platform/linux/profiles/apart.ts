@@ -23,7 +23,7 @@ const prefix = 'persist:apart '
  * The origins that have a partition of their own, though their pages live in the app's own session: whatever is asked of
  * that session counts in each of them, also in those that begin later.
  */
-export function createApart({ folder }: { folder: Pick<ReturnType<typeof createEngineFolder>, 'drop'> }) {
+export function createApart({ folder }: { folder: Pick<ReturnType<typeof createEngineFolder>, 'drop' | 'dropCache'> }) {
   const parts = new Map<string, Part>()
   const rules = new Set<Rule>()
   let isApart = (_origin: string) => false
@@ -68,6 +68,8 @@ export function createApart({ folder }: { folder: Pick<ReturnType<typeof createE
         if (what.kinds?.every((kind) => kind === 'cookies')) return
         const part = parts.get(what.origin)
         await part?.profile.clear(what)
+        // The next account may open it before the folder goes.
+        await (part ? part.profile.clearCache() : folder.dropCache(prefix + what.origin))
         folder.drop(prefix + what.origin, { used: part !== undefined })
       },
     }),
