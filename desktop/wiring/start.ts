@@ -7,6 +7,7 @@ import type { HomePlaces } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
 import { tellAvoided } from '../places/start/tell-avoided.ts'
+import { endLeftServer } from '../this-computer/lease/data-dir-lease.ts'
 import type { Ground } from './ground.ts'
 import type { wireHomeWindow } from './home-window.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -44,6 +45,7 @@ export function wireStart({
     workspace: workspaces.last,
     startServer: localServer.start,
     hasStuckServer: () => localServer.server.stuck,
+    endLeftServer,
     isQuitting: () => launch.quitting,
     quit: life.quit,
   })

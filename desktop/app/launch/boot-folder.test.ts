@@ -15,6 +15,7 @@ function boot({
   answers = [true],
   /** When the server of an earlier launch ends. */
   free = 0,
+  hangs = false,
 } = {}) {
   const clock = createMadeUpClock()
   const did: string[] = []
@@ -52,6 +53,11 @@ function boot({
       return answers.shift() ?? false
     },
     hasStuckServer: () => broken.includes('stop'),
+    endLeftServer(dir) {
+      if (hangs) free = clock.now() + 200
+      did.push(`end the server of ${dir}`)
+      return hangs
+    },
     isQuitting: () => false,
     errorBox(title, body) {
       boxes.push(broken.includes('disk') ? body : title)
@@ -117,6 +123,11 @@ test('a launch waits for the server of a killed one to end, though not for ever'
   assert.deepEqual(never.boxes, [t('native.boot.unsafe.title')])
   never.closeBox()
   assert.equal(await refused, false)
+
+  const ended = boot({ active: own, free: Number.POSITIVE_INFINITY, hangs: true })
+  const late = ended.lease()
+  await ended.clock.pass(10_500)
+  assert.deepEqual([await late, ended.did.length, ended.boxes], [true, 2, []])
 })
 
 test('where the disk is full, the person reads that', async () => {

@@ -19,6 +19,8 @@ interface Needs {
   readonly startServer: () => Promise<boolean>
   /** A child that would not stop: nothing may start beside it. */
   readonly hasStuckServer: () => boolean
+  /** Ends the server that an earlier app left behind in a folder. False where it can't be. */
+  readonly endLeftServer: (dir: string) => boolean
   readonly isQuitting: () => boolean
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly quit: () => void
@@ -82,11 +84,19 @@ export function createBootFolder(needs: Needs) {
 
   /** After an app that was killed, its server may still be writing there. */
   async function take(dir: string) {
-    for (const end = clock.now() + SERVER_ENDS_MS; ; await wait(clock, LOOK_AGAIN_MS)) {
+    let end = clock.now() + SERVER_ENDS_MS
+    for (let mayEnd = dir === defaultDir; ; await wait(clock, LOOK_AGAIN_MS)) {
       try {
         return lease.take(dir)
       } catch (error) {
-        if (!(error instanceof ServerEndingError) || clock.now() >= end) throw error
+        if (!(error instanceof ServerEndingError)) throw error
+        if (clock.now() < end) continue
+        // One that hangs would keep the person from their bots until this computer starts anew. Other folders give way to
+        // this one, and whoever can write there could name any process.
+        if (!mayEnd || !needs.endLeftServer(dir)) throw error
+        log(`ended the server that an earlier launch left in ${dir}`)
+        mayEnd = false
+        end += SERVER_ENDS_MS
       }
     }
   }

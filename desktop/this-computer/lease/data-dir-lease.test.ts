@@ -17,9 +17,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
-import { acquireDataDirLease, describeDataDirLease } from './data-dir-lease.ts'
+import { acquireDataDirLease, describeDataDirLease, endLeftServer } from './data-dir-lease.ts'
 import { type DataDirLeaseRecord, newRecord } from './lease-record.ts'
 import { type MachineFiles, thisMachine } from './machine.ts'
+import { processStartTicks } from './machine-identity.ts'
 import { madeUpMachine } from './made-up-machine.ts'
 import { acquireDataDirLeaseForProcess } from './process-lease.ts'
 
@@ -53,6 +54,7 @@ async function contender(folder = dir, { args = [] as string[], env = {} } = {})
   await once(child, 'message')
   return {
     pid: child.pid,
+    process: child,
     /** Its answer, or nothing when it died over the task. */
     ask(task: 'take' | 'delegate' | 'release') {
       const { promise, resolve } = Promise.withResolvers<Answer | undefined>()
@@ -282,15 +284,21 @@ test('servers started by the owner take turns, and one that outlives it blocks t
   assert.match((await third.ask('take'))?.refused ?? '', /already using/, 'a capability serves once')
 })
 
-test('an orphaned server blocks the folder, a capability of a dead owner opens nothing', async () => {
+test('an orphaned server blocks the folder until it is ended, a capability of a dead owner opens nothing', async () => {
   const owner = await contender()
   await owner.ask('take')
   const env = (await owner.ask('delegate'))?.done
   const [orphan, late] = await Promise.all([contender(dir, { env }), contender(dir, { env })])
   await orphan.ask('take')
+  assert.equal(endLeftServer(dir), false, 'its app still lives')
   await owner.kill()
   assert.throws(() => acquireDataDirLease(dir), { message: new RegExp(`process ${orphan.pid} is still shutting down`) })
-  await orphan.kill()
+  put(childLease, { ...stored(childLease), start: 1 })
+  assert.equal(endLeftServer(dir), false, 'another process has its number')
+  put(childLease, { ...stored(childLease), start: processStartTicks(thisMachine, Number(orphan.pid)) })
+  const ended = once(orphan.process, 'exit')
+  assert.equal(endLeftServer(dir), true)
+  await ended
   assert.match((await late.ask('take'))?.refused ?? '', /lease delegation is invalid/)
   assert.ok(acquireDataDirLease(dir).release())
 })

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import { assertNoLiveDelegatedChild, delegatedEnvironment } from './delegation.ts'
+import { assertNoLiveDelegatedChild, childLeaseDir, delegatedEnvironment } from './delegation.ts'
 import {
   DataDirLeaseError,
   type DataDirLeaseRecord,
@@ -10,6 +10,7 @@ import {
   validateDataDir,
 } from './lease-record.ts'
 import { type Machine, thisMachine } from './machine.ts'
+import { processStartTicks } from './machine-identity.ts'
 import { ownerIsAlive, sameMachine } from './owner-liveness.ts'
 import { attempt, linkCandidate, readOwner, removeCandidate, unlinkExact, writeCandidate } from './record-files.ts'
 import { retireDeadOwner } from './stale-lease.ts'
@@ -152,6 +153,19 @@ export function describeDataDirLease(dataDir: string, machine = thisMachine): Da
   const { pid, host, createdAt } = owner
   const state = !sameMachine(machine, owner, dataDir) ? 'other-machine' : mayBeAlive(machine, owner) ? 'alive' : 'dead'
   return { state, path, pid, host, createdAt }
+}
+
+/**
+ * Ends the server that an app left behind there, for one that never ends by itself. Not where it could be another
+ * process by now, which only Linux can tell. Answers whether it was ended.
+ */
+export function endLeftServer(dataDir: string, machine = thisMachine): boolean {
+  if (!['none', 'dead'].includes(describeDataDirLease(dataDir, machine).state)) return false
+  const server = readOwner(machine, leasePath(childLeaseDir(dataDir)))
+  if (!server || !sameMachine(machine, server) || !ownerIsAlive(machine, server)) return false
+  if (typeof server.start !== 'number' || server.start !== processStartTicks(machine, server.pid)) return false
+  machine.end(server.pid)
+  return true
 }
 
 function mayBeAlive(machine: Machine, owner: DataDirLeaseRecord) {

@@ -30,6 +30,7 @@ export interface Machine {
   readonly run: (program: string, args: readonly string[], timeoutMs?: number) => string
   /** Asks whether a process is there, without telling it anything. */
   readonly signal: (pid: number) => void
+  readonly end: (pid: number) => void
   readonly hostName: () => string
   readonly home: () => string
   readonly now: () => number
@@ -95,6 +96,7 @@ export const thisMachine: Machine = {
       windowsHide: true,
     }),
   signal: (pid) => void process.kill(pid, 0),
+  end: (pid) => void process.kill(pid, 'SIGKILL'),
   // A machine without a name still has to write records that others accept.
   hostName: () => hostname() || 'localhost',
   home: homedir,
