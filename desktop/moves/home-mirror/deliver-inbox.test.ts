@@ -57,7 +57,8 @@ test('what is written on My Cloud’s page is answered here, once and in its ord
   })
   await write('refused')
   const entries = [{ id: 'x', at: 1, path: '/api/bots/scout', body: { name: 'Mallory' } }]
-  to.wish({ wishes: [{ at: `GET ${LEASE}/inbox`, nth: 2, times: 1, answer: { status: 200, body: { entries } } }] })
+  const said = { dataDir: `${'/'.repeat(300_000)}x`, entries }
+  to.wish({ wishes: [{ at: `GET ${LEASE}/inbox`, nth: 2, times: 1, answer: { status: 200, body: said } }] })
   assert.equal((await deliver()).delivered, 1)
   assert.equal((await deliver()).delivered, 1)
   assert.ok(!from.asked().some(({ url }) => url === '/api/bots/scout'))

@@ -20,6 +20,8 @@ const folder = lenient(
   v.pipe(
     v.string(),
     v.nonEmpty(),
+    // No path is longer, and the next line would take hours for one of a few megabytes.
+    v.maxLength(4_096),
     v.transform((path) => path.replace(/[\\/]+$/, '')),
   ),
 )

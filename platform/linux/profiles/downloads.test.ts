@@ -18,6 +18,7 @@ test('what a server proposes becomes a name that every disk takes', () => {
   ] as const
   for (const [proposed, name] of cases) assert.equal(fileName(proposed), name)
 
+  assert.equal(fileName(`x${'.'.repeat(1_000_000)}x`).length, 200)
   const long = fileName(`${'あ'.repeat(150)}.txt`)
   assert.match(long, /^あ+\.txt$/)
   assert.ok(Buffer.byteLength(long) <= 200)

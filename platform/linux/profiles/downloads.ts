@@ -199,11 +199,12 @@ for (const kind of ['mousedown', 'touchstart', 'keydown'])
 
 /** A server's proposal as a name for a file, and nothing but a name. */
 export function fileName(proposed: string): string {
-  const name = basename(proposed.replaceAll('\\', '/'))
+  // Cut first: looking for the blanks at its end takes hours for a name of a few megabytes.
+  const name = shortened(basename(proposed.replaceAll('\\', '/')))
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f\u007f\u200e\u200f\u202a-\u202e\u2066-\u2069/:*?"<>|]/g, '_')
     .replace(/^[.\s]+|[.\s]+$/g, '')
-  return shortened(name) || 'download'
+  return name || 'download'
 }
 
 /** Disks take names of 255 bytes, of which other alphabets need up to four for a letter. Beginning and ending stay. */
