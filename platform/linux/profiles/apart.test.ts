@@ -16,6 +16,7 @@ async function startServer({ leadsTo = (): string => '' } = {}) {
         'Set-Cookie',
         Array.from({ length: 180 }, (_, at) => `a${at}=1; Path=/`),
       )
+    if (url === '/kept') response.setHeader('Cache-Control', 'max-age=9999')
     if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
     response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
   })
@@ -101,10 +102,12 @@ test('a server’s page and the app’s own requests to it share one session, wh
   while ((await asked(good)) !== 'nobody');
   await page.run(`fetch('/in').then(() => 0)`)
   while ((await asked(good)) !== 'sid=ana');
+  const kept = `fetch('/kept').then((answer) => answer.text())`
+  assert.equal(await page.run(kept), 'sid=ana')
   await fetch(`${good}/out`)
   while ((await page.run(`fetch('/').then((answer) => answer.text())`)) !== 'nobody');
   await opened(bad)
   await clear({ origin: good, kinds: ['local-storage'] })
   await opened(good)
-  assert.equal(await page.run(`localStorage.getItem('draft')`), null)
+  assert.deepEqual(await page.run(`${kept}.then((text) => [text, localStorage.getItem('draft')])`), ['nobody', null])
 })
