@@ -75,7 +75,7 @@ test('a server that leads elsewhere as its pages’ storage goes along has nobod
   }
   to = own
   profiles.keepApart((origin) => [good, bad, other].includes(origin))
-  await opened(other)
+  await page.load(other)
   to = ''
   await opened(own)
   assert.equal(await page.run(`localStorage.getItem('draft')`), 'Dear Dora')
