@@ -172,6 +172,12 @@ async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Ans
 
 /** A whole body is held in memory. */
 const MOST_BYTES = 64 * 2 ** 20
+/** What lies thousands of levels deep can be kept, but not listed together with everything else. */
+const MOST_LEVELS = 500
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((one) => isDeeper(one, levels - 1)))
 
 async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<unknown> {
   if (!form) return undefined
@@ -184,7 +190,10 @@ async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<un
   }
   if (size > MOST_BYTES) throw Object.assign(new Error('the request is too big'), { code: 'EFBIG' })
   const bytes = Buffer.concat(chunks)
-  return form === 'bytes' ? bytes : v.parse(form, bytes.length ? JSON.parse(bytes.toString()) : {})
+  if (form === 'bytes') return bytes
+  const json = bytes.length ? JSON.parse(bytes.toString()) : {}
+  if (isDeeper(json, MOST_LEVELS)) throw new SyntaxError('too many levels')
+  return v.parse(form, json)
 }
 
 function failed(error: NodeJS.ErrnoException): Answer {

@@ -344,15 +344,17 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     ask('POST /api/cloud-send/chats', { conversations: [{ ...chat, rows: [row], ...more }] })
   const record = { botId: 'guest', title: 'Look', prompt: 'Look.', changedAt: 1, every: 1 }
   const madeUp = { toString: 1 }
+  const deep = JSON.parse(`${'['.repeat(6_000)}${']'.repeat(6_000)}`)
   const answers = [
     await ask('PATCH /api/bots/guest', { title: madeUp }),
+    await ask('PATCH /api/bots/guest', { toolScope: deep }),
     await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
   ]
   assert.deepEqual(
     answers.map(({ status }) => status),
-    [400, 400, 400, 400],
+    [400, 400, 400, 400, 400],
   )
 
   const circle = [row, { ...row, id: 'r2', parent: 'r1' }]
