@@ -5,6 +5,35 @@ import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import { createBlankPages } from './blank-pages.ts'
 
+test('a spare page soon lets the engine rest, and one that was taken goes on', async ({ mock }) => {
+  mock.timers.enable({ apis: ['setTimeout'] })
+  const turn = () => new Promise(setImmediate)
+  const stopped: string[] = []
+  const asked: string[] = []
+  const engine = {
+    start: async () => {},
+    openPage: async (flags: string[]) => asked.push(flags.at(-1)?.replace('--app=', '') ?? ''),
+    onUp() {},
+    onDown() {},
+  } as unknown as Engine
+  const blanks = createBlankPages({ engine, flags: async () => [], log() {} })
+
+  blanks.keepSpare(undefined, 2)
+  await turn()
+  for (const url of asked) {
+    const send = async (method: string) => method === 'Page.stopLoading' && stopped.push(url)
+    const session = { ended: () => false, send } as unknown as Session
+    blanks.meet({ targetId: url, url } as Protocol.Target.TargetInfo, session)
+  }
+  const taken = await blanks.take(undefined)
+  mock.timers.tick(10_000)
+  assert.deepEqual(
+    stopped,
+    asked.filter((url) => url !== taken.target),
+  )
+  assert.equal(stopped.length, 1)
+})
+
 test('an engine whose pages all end is ended too, and whoever waits hears that it stays off', async () => {
   const turn = () => new Promise(setImmediate)
   const sent: string[] = []

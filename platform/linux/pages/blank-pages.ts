@@ -30,6 +30,11 @@ export const isBlank = (url: string) => /^http:\/\/127\.0\.0\.1\/blank-page-\d+$
 
 /** How long a page may take to appear before it is asked for again. */
 const patience = 20_000
+/**
+ * How long a spare page goes on waiting for its document, in milliseconds. The engine takes it to be loading, and wakes 33
+ * times a second to turn a wheel for it.
+ */
+const turning = 1000
 /** So many pages in a row that end before they are ready are no accident. */
 const mostStillborn = 3
 
@@ -68,7 +73,13 @@ export function createBlankPages({
     keepSpare(partition: string | undefined, count = 1) {
       const kept = spares.get(partition) ?? []
       spares.set(partition, kept)
-      while (kept.length < count) kept.push(order(partition).catch(() => undefined))
+      while (kept.length < count) {
+        const spare = order(partition).catch(() => undefined)
+        kept.push(spare)
+        spare.then((page) => {
+          setTimeout(() => kept.includes(spare) && page?.session.send('Page.stopLoading'), turning).unref()
+        })
+      }
     },
     /** Takes in a page that the engine opened, if it is one of these. */
     meet(info: TargetInfo, session: Session): boolean {
