@@ -18,6 +18,7 @@ test('what the app asks by itself goes only to the server that the person saw at
     },
   }
   let answers: string | undefined = GARAGE
+  let slept = 0
   const sent: string[] = []
   const start = () =>
     createKnownServers({
@@ -31,10 +32,14 @@ test('what the app asks by itself goes only to the server that the person saw at
         return new Response()
       },
       clock,
+      watch() {
+        const at = clock.now() + slept
+        return () => clock.now() + slept - at
+      },
       log: assert.fail,
     })
-  const goes = async (servers: ReturnType<typeof start>, origin = HOME) => {
-    await clock.pass(60_000)
+  const goes = async (servers: ReturnType<typeof start>, origin = HOME, afterMs = 60_000) => {
+    await clock.pass(afterMs)
     await servers.fetch(`${origin}/api/inbox/count`, {}).catch(() => {})
     return sent.splice(0).length === 1
   }
@@ -66,4 +71,9 @@ test('what the app asks by itself goes only to the server that the person saw at
   await hears(false)
   assert.equal(servers.hears('https://garage.example'), true)
   assert.doesNotMatch(JSON.stringify(kept), /192/)
+
+  assert.equal(await goes(servers), true)
+  answers = STRANGER
+  slept = 3_600_000
+  assert.equal(await goes(servers, HOME, 1_000), false, 'the computer woke in another network')
 })

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import * as v from 'valibot'
-import { type Clock, realClock } from '../../ground/clock.ts'
+import { type Clock, realClock, type StartWatch, startWatch } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
@@ -24,6 +24,8 @@ export function createKnownServers({
   fetch,
   cookieFetch,
   clock = realClock,
+  // A computer that slept may wake in another network.
+  watch = startWatch,
   log,
 }: {
   /** Holds no address. */
@@ -31,9 +33,10 @@ export function createKnownServers({
   readonly fetch: Fetch
   readonly cookieFetch: Fetch
   readonly clock?: Clock
+  readonly watch?: StartWatch
   readonly log: Log
 }) {
-  const answers = new Map<string, { readonly at: number; readonly who: Promise<string | undefined> }>()
+  const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
 
   function known() {
@@ -62,12 +65,12 @@ export function createKnownServers({
 
   function ask(origin: string) {
     const last = answers.get(origin)
-    if (last && clock.now() - last.at < SURE_MS) return last.who
+    if (last && last.age() < SURE_MS) return last.who
     const who = whoAnswers(origin, { fetch, clock }).then((server) => {
       if (!server) answers.delete(origin)
       return server?.environmentId
     })
-    answers.set(origin, { at: clock.now(), who })
+    answers.set(origin, { age: watch(), who })
     return who
   }
 
@@ -78,24 +81,24 @@ export function createKnownServers({
     return who !== undefined && known()[nameOf(what)] === who
   }
 
-  /** When the one whom the person lets hear them was last there. */
-  const heard = new Map<string, number>()
+  /** How long ago the one whom the person lets hear them was there. */
+  const heard = new Map<string, () => number>()
   const hearing = (origin: string) => `microphone ${origin}`
 
   return {
     /** Whether it is surely the server that the person let hear them. */
-    hears: (origin: string) => !isOpen(origin) || clock.now() - (heard.get(origin) ?? -SURE_MS) < SURE_MS,
+    hears: (origin: string) => !isOpen(origin) || (heard.get(origin)?.() ?? SURE_MS) < SURE_MS,
     /** Looks who is there, and answers whether the person's yes was for them. */
     async mayHear(origin: string): Promise<boolean> {
       const may = !isOpen(origin) || (await isKnown(origin, hearing(origin)))
-      if (may) heard.set(origin, answers.get(origin)?.at ?? clock.now())
+      if (may) heard.set(origin, answers.get(origin)?.age ?? watch())
       return may
     },
     /** The person lets the one who answers there now hear them. */
     async letHear(origin: string) {
       const who = isOpen(origin) && (await ask(origin))
       if (who) note(hearing(origin), who)
-      heard.set(origin, clock.now())
+      heard.set(origin, watch())
     },
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
@@ -112,7 +115,7 @@ export function createKnownServers({
       const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
       if (typeof found === 'string') return 'silent'
       if (found.environmentId !== met) return 'changed'
-      answers.set(origin, { at: clock.now(), who: Promise.resolve(met) })
+      answers.set(origin, { age: watch(), who: Promise.resolve(met) })
       return undefined
     },
     /** The person sees a page of this address. */
