@@ -8,6 +8,7 @@ import { createLaunchState } from '../app/launch/launch-state.ts'
 import { createDesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { createDesktopText } from '../app/preferences/desktop-text.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import { calmFile } from '../ground/calm-file.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Step } from '../ground/steps.ts'
@@ -33,7 +34,7 @@ export function wireGround({
 }) {
   const { life, desk, windows, pictures, profiles } = shell
   const file = (name: string) => join(life.folder('data'), name)
-  const preferences = createDesktopPrefs(jsonFile(file('desktop-prefs.json')))
+  const preferences = createDesktopPrefs(calmFile(jsonFile(file('desktop-prefs.json'))))
   const words = createDesktopText(life, preferences)
   const { t } = words
   const defaultDir = desktopDataDir(env)

@@ -3,6 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { calmFile } from '../../ground/calm-file.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import { createDesktopPrefs } from './desktop-prefs.ts'
 
@@ -131,4 +133,18 @@ test('a failed write keeps the file whole, leaves nothing behind and holds for t
   held.setLanguage('de')
   assert.deepEqual([held.language(), held.analytics()], ['de', false])
   assert.deepEqual([prefs().language(), prefs().analytics()], [null, false])
+})
+
+test('a page that closes notices without end has few of them written, and the last one is kept', async () => {
+  const clock = createMadeUpClock()
+  const real = jsonFile(file)
+  let writes = 0
+  const write = (value: unknown) => {
+    writes += 1
+    real.write(value)
+  }
+  const seen = createDesktopPrefs(calmFile({ ...real, write }, clock))
+  for (let card = 100; card < 400; card += 1) seen.markSeen(`announcement:card-${card}`)
+  await clock.pass(1000)
+  assert.deepEqual([writes, prefs().seen().at(-1)], [10, 'announcement:card-399'])
 })

@@ -130,10 +130,15 @@ test('what needs the person’s click sends nothing without it', async () => {
     await call()
     assert.equal(page.sent().length, 1, path)
   }
-  const cloud = ownCloud()
-  cloud.acts = true
-  const links = Array.from({ length: 9 }, () => at(cloud, 'openExternal')('https://a.example'))
-  assert.equal((await Promise.allSettled(links)).filter(({ status }) => status === 'fulfilled').length, 1)
+  for (const [path, given] of [
+    ['openExternal', 'https://a.example'],
+    ['workspaces.color', 'rose'],
+  ] as const) {
+    const cloud = ownCloud()
+    cloud.acts = true
+    const calls = Array.from({ length: 9 }, () => at(cloud, path)(given))
+    assert.equal((await Promise.allSettled(calls)).filter(({ status }) => status === 'fulfilled').length, 1, path)
+  }
   const page = remote()
   page.acts = true
   await assert.rejects(async () => at(page, 'placesTogether.setCommandsBetween')('a', 'b', false), { message: between })

@@ -27,7 +27,8 @@ export function placeOperations({ ask, hear, follow, page, early }: BridgeTools)
       tailscalePeers: ask('workspaces:tailscale-peers'),
       thisComputer: ask('workspaces:this-computer', [], { click: 'Choose This computer.' }),
       look: ask('workspaces:look'),
-      color: ask('workspaces:color', [textOrNone], { click: 'Choose a color.' }),
+      // Each is saved at once, which takes the disk some milliseconds.
+      color: ask('workspaces:color', [textOrNone], { click: 'Choose a color.', apart: 50 }),
       recolor: ask('workspaces:recolor', [text, textOrNone], { click: 'Choose a color.' }),
       remove: ask('workspaces:remove', [text], { click: 'Choose Remove from list.' }),
       rename: ask('workspaces:rename', [text, text], { click: 'Choose Rename.' }),
