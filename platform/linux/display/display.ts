@@ -12,7 +12,6 @@ const atomNames = [
   'TIMESTAMP',
   'UTF8_STRING',
   'WM_CHANGE_STATE',
-  'WM_CLIENT_LEADER',
   'WM_DELETE_WINDOW',
   'WM_PROTOCOLS',
   'WM_TAKE_FOCUS',

@@ -13,7 +13,7 @@ export async function createSurfaces({
   display: Display
   engine: Pick<Engine, 'windows' | 'onDown'>
 }): Promise<Surfaces> {
-  const { X, root, atoms } = display
+  const { X, atoms } = display
   const caught = new Map<number, EngineSurface>()
   const claims = new Map<string, (surface: Surface) => void>()
   /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
@@ -32,6 +32,7 @@ export async function createSurfaces({
   })
 
   engine.onDown(() => claims.clear())
+  engine.windows.onDialog(findPageOf)
   display.on(parking, ({ name, parent, wid }) => {
     if (name === 'ReparentNotify' && parent === parking) take(wid)
   })
@@ -51,10 +52,7 @@ export async function createSurfaces({
       }),
   }
 
-  async function take(id: number) {
-    // A dialog that the engine has from the desktop's toolkit, such as the one for printing, is no page. Kept out of
-    // sight, it would hold its page for ever.
-    if (await display.property(id, atoms.WM_CLIENT_LEADER)) return letGo(id)
+  function take(id: number) {
     if (caught.has(id)) return
     const surface = createEngineSurface({ display, id, parking })
     caught.set(id, surface)
@@ -63,10 +61,9 @@ export async function createSurfaces({
     match(id)
   }
 
-  function letGo(id: number) {
+  function findPageOf(id: number) {
     const { PropertyChange, StructureNotify } = x11.eventMask
-    X.ChangeWindowAttributes(id, { overrideRedirect: false, eventMask: PropertyChange | StructureNotify })
-    X.ReparentWindow(id, root, 0, 0)
+    X.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify })
     const closed = Promise.withResolvers<void>()
     const off = display.on(id, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === X.atoms.WM_TRANSIENT_FOR) findPage()

@@ -1,15 +1,20 @@
 import { Worker } from 'node:worker_threads'
+import { createEmitter } from '../../emitter.ts'
+import type { Off } from '../../events.ts'
 
 /** Takes the engine's native windows out of everybody's sight as they are made. */
 export interface WindowCatcher {
   /** The native window that they are kept in. Once it is there, none gets by. */
   parking(): Promise<number>
+  /** Told of each dialog that the engine has from the desktop's toolkit. The window manager shows it like any window. */
+  onDialog(run: (window: number) => void): Off
   /** The process whose windows are caught from now on. */
   follow(engine: number): void
 }
 
 export function createWindowCatcher(): WindowCatcher {
   const engine = new Int32Array(new SharedArrayBuffer(4))
+  const events = createEmitter<{ dialog: number }>()
   let caught: Promise<number> | undefined
 
   return {
@@ -17,6 +22,7 @@ export function createWindowCatcher(): WindowCatcher {
       caught ??= start()
       return caught
     },
+    onDialog: (run) => events.on('dialog', run),
     follow(pid) {
       engine[0] = pid
     },
@@ -29,6 +35,8 @@ export function createWindowCatcher(): WindowCatcher {
       resourceLimits: { maxYoungGenerationSizeMb: 1 },
     })
     thread.unref()
-    return new Promise<number>((settle) => void thread.once('message', settle))
+    return new Promise<number>((settle) =>
+      thread.on('message', ({ parking, dialog }) => (parking ? settle(parking) : events.emit('dialog', dialog))),
+    )
   }
 }

@@ -17,7 +17,7 @@ export interface Engine {
   /** Opens a page. `flags` name it and its profile. */
   openPage(flags: readonly string[]): Promise<void>
   /** Where its native windows are kept until a page claims them. */
-  readonly windows: Pick<WindowCatcher, 'parking'>
+  readonly windows: Pick<WindowCatcher, 'parking' | 'onDialog'>
   /** The engine as a whole; waits while it is being started. */
   root(): Promise<Session>
   /** The running engine's process. */

@@ -22,29 +22,32 @@ x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, se
 
   X.InternAtom(false, '_NET_WM_PID', (_, processNote) => {
     X.require('res', (_, /** @type {any} */ resources) => {
+      /** Those that haven't named their process yet. @type {Set<number>} */
+      const unnamed = new Set()
       X.on('event', ({ name, wid, overrideRedirect, atom }) => {
         if (name === 'CreateNotify' && !overrideRedirect) consider(wid)
         if (name === 'PropertyNotify' && atom === processNote) readNote(wid)
+        if (name === 'DestroyNotify') unnamed.delete(wid)
       })
       X.ChangeWindowAttributes(root, { eventMask: SubstructureNotify })
-      X.GetInputFocus(() => parentPort?.postMessage(parking))
+      X.GetInputFocus(() => parentPort?.postMessage({ parking }))
 
       // Asked each time: the server gives the numbers of a program that ended to the next one.
       /** @param {number} window */
       function consider(window) {
-        if (!resources) return askForNote(window)
+        if (!resources) return awaitNote(window)
         const specs = [{ client: window, mask: resources.ClientIdMask.LocalClientPID }]
         resources.QueryClientIds(specs, (/** @type {unknown} */ _, /** @type {{ value: number[] }[]} */ ids) => {
           const owner = ids?.[0]?.value[0]
-          if (owner) takeFrom(owner, window)
-          else askForNote(window)
+          // The server knows no process of a client in a container, but its windows may name it.
+          if (!owner || owner === engine[0]) awaitNote(window)
           return true
         })
       }
 
-      // The server knows no process of a client in a container, but its windows may name it.
       /** @param {number} window */
-      function askForNote(window) {
+      function awaitNote(window) {
+        unnamed.add(window)
         X.ChangeWindowAttributes(window, { eventMask: PropertyChange })
         readNote(window)
       }
@@ -52,17 +55,32 @@ x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, se
       /** @param {number} window */
       function readNote(window) {
         X.GetProperty(0, window, processNote, 0, 0, 1, (_, note) => {
-          if (note?.data.length) takeFrom(note.data.readUInt32LE(), window)
+          if (!note?.data.length || !unnamed.delete(window)) return true
+          X.ChangeWindowAttributes(window, { eventMask: 0 })
+          if (note.data.readUInt32LE() === engine[0]) take(window)
           return true
         })
       }
     })
   })
 
-  /** @param {number} owner @param {number} window */
-  function takeFrom(owner, window) {
-    if (owner !== engine[0]) return
-    X.ChangeWindowAttributes(window, { overrideRedirect: true })
-    X.ReparentWindow(window, parking, 0, 0)
+  let languageNote = 0
+  X.InternAtom(false, 'WM_LOCALE_NAME', (_, atom) => {
+    languageNote = atom
+  })
+
+  /** @param {number} window */
+  function take(window) {
+    X.GetProperty(0, window, languageNote, 0, 0, 1, (_, language) => {
+      // The engine has its dialog for printing from the desktop's toolkit, which notes a language before the process. It
+      // shows a window at once: taken here, that would never get to the window manager.
+      if (language?.data.length) {
+        parentPort?.postMessage({ dialog: window })
+        return true
+      }
+      X.ChangeWindowAttributes(window, { overrideRedirect: true })
+      X.ReparentWindow(window, parking, 0, 0)
+      return true
+    })
   }
 })

@@ -277,9 +277,7 @@ test('a window keeps its place for its page when the engine starts again', { tim
 test('a page that prints shows the desktop’s own dialog, and goes on after it', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Prints', box })
   await window.page.load(field('Letter'))
-  await clickAndType(window.page, 'Dear')
-  // On a busy computer the engine can miss the first one.
-  await window.page.run('void setInterval(print, 2000)')
+  await window.page.run('void setTimeout(print)')
   const dialog = ['search', '--onlyvisible', '--name', '^Print$']
   let shown = false
   await until(
