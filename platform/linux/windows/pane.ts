@@ -41,6 +41,11 @@ interface PaneEvents {
 const patience = 300
 /** How long a pane must have kept its size to be sure of the page's, in milliseconds. */
 const still = 150
+/** A page that has only just asked can't leave yet. */
+const exitFullScreen = `
+  document.fullscreenElement
+    ? document.exitFullscreen()
+    : document.addEventListener('fullscreenchange', () => document.exitFullscreen(), { once: true })`
 /** By how many pixels a page's own measure can be off on scaled screens. */
 const rounding = 4
 
@@ -100,7 +105,7 @@ export function createPane(page: EnginePage): Pane {
     },
     fillsScreen(now) {
       body?.surface.fillsScreen(now)
-      if (!now && wantsScreen) body?.session.send('Runtime.evaluate', { expression: 'document.exitFullscreen()' })
+      if (!now && wantsScreen) body?.session.send('Runtime.evaluate', { expression: exitFullScreen })
     },
     show(visible) {
       if (visible === wanted) return
