@@ -123,6 +123,16 @@ export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () =
   endGroup(pid)
 }
 
+/**
+ * Ends the engine once the process that makes those of its pages has ended, as where memory runs out: it could show none
+ * any more, and says nothing of that.
+ */
+export function endBarrenEngine(engine: Pick<Engine, 'pid'>) {
+  const pid = engine.pid()
+  if (pid && !processesOf(pid, 'zygote').some((one) => !read(one, 'cmdline').includes('--no-zygote-sandbox')))
+    endGroup(pid)
+}
+
 const pause = (time: number) => sleep(time, undefined, { ref: false })
 
 async function isKeptBusy(engine: number): Promise<boolean> {
@@ -144,7 +154,7 @@ function signal(processes: readonly number[], name: NodeJS.Signals) {
 const pagesOf = (engine: number) => processesOf(engine, 'renderer')
 
 /** An engine's helpers of one kind. */
-export function processesOf(engine: number, kind: 'renderer' | 'gpu-process'): number[] {
+export function processesOf(engine: number, kind: 'renderer' | 'gpu-process' | 'zygote'): number[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .map(Number)

@@ -278,6 +278,11 @@ test('pages come back when the engine crashed, and nothing of its memory is kept
   const texts = await Promise.all(shown.map((page) => page.run('document.title')))
   assert.deepEqual(texts.slice(0, 2), ['/page0', '/page1'])
   assert.equal(texts[2], '', 'whatever it was to show went with its opener')
+
+  // Where only the one ends that makes the pages' processes, the engine itself goes on, but without any.
+  const again = Promise.all(shown.slice(0, 2).map((page) => next(page, 'finished')))
+  execFileSync('pkill', ['-KILL', '-g', String(engine.pid()), '-f', 'type=(zygote|renderer)'])
+  await again
   assert.equal(String(execFileSync('find', [settings, '-name', '*.dmp'])), '')
   for (const page of shown) page.close()
 })

@@ -4,7 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { PageOptions } from '../../pages.ts'
 import type { Surfaces } from '../display/surface.ts'
 import type { Engine } from '../engine/engine.ts'
-import { endJammedEngine } from '../engine/held-pages.ts'
+import { endBarrenEngine, endJammedEngine } from '../engine/held-pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { BlankPage, createBlankPages } from './blank-pages.ts'
 import type { Body, EnginePages, Prepare } from './engine-page.ts'
@@ -66,6 +66,13 @@ export function createPages({
       if (targetInfo.type !== 'page' || met.has(targetInfo.targetId)) return
       met.add(targetInfo.targetId)
       const session = root.below(sessionId)
+      // Its process ended. Unless it was closed, the engine usually knows how, and says that it crashed.
+      session.on('Inspector.detached', () => {
+        session.send('Target.getTargetInfo').then(
+          () => endBarrenEngine(engine),
+          () => {},
+        )
+      })
       if (blanks.meet(targetInfo, session)) return
       const opener = byTarget.get(targetInfo.openerId ?? '')
       if (opener) return openings.meet(opener, targetInfo, session)
@@ -85,6 +92,7 @@ export function createPages({
       else page?.end()
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      if (status === 'failed to launch') endBarrenEngine(engine)
       const page = byTarget.get(targetId)
       const isBlank = page?.page.alive() && !page.page.url()
       if (page?.hasBody() && !isBlank) return page.crashed(status, errorCode)
