@@ -174,10 +174,13 @@ async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Ans
 const MOST_BYTES = 64 * 2 ** 20
 /** What lies thousands of levels deep can be kept, but not listed together with everything else. */
 const MOST_LEVELS = 500
-const isDeeper = (value: unknown, levels: number): boolean =>
-  typeof value === 'object' &&
-  value !== null &&
-  (levels === 0 || Object.values(value).some((one) => isDeeper(one, levels - 1)))
+/** Makes no lists of what it looks at: years of conversations pass here. */
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  if (levels === 0) return true
+  for (const name in value) if (isDeeper((value as Record<string, unknown>)[name], levels - 1)) return true
+  return false
+}
 
 async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<unknown> {
   if (!form) return undefined
