@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createBackups, finishRestore } from './backup.ts'
+import { createBotFiles } from './bot-files.ts'
 import { seal, unseal } from './sealed.ts'
 import { openWorkspace } from './workspace.ts'
 
@@ -18,13 +20,24 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const here = { ...needs, dataDir: join(folder, 'here') }
 
   const sent = openWorkspace(there)
-  sent.bots.add({ name: 'Ada' })
+  const { id: bot } = sent.bots.add({ name: 'Ada' })
   sent.close()
+  // As an archive from an old computer brings it.
+  mkdirSync(join(there.dataDir, 'workspaces', bot), { recursive: true })
+  writeFileSync(Buffer.from(join(there.dataDir, 'workspaces', bot, 'caf\xe9.txt'), 'latin1'), 'coffee')
+  const readFiles = (place: typeof there) => {
+    const files = createBotFiles(place)
+    return files.list().map(({ path, size }) => String(files.read(path, 0, size)))
+  }
+  assert.deepEqual(readFiles(there), ['coffee'])
   const made = createBackups(there)
   const packed = unseal(made.read(made.make(password)) as Buffer, password)
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
   own.close()
+  // Left by a program that a bot ran here.
+  mkdirSync(join(here.dataDir, 'workspaces'))
+  execFileSync('mkfifo', [join(here.dataDir, 'workspaces', 'pipe')])
 
   function bring(change: string) {
     const db = new DatabaseSync(':memory:')
@@ -52,4 +65,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada'], 1, 0],
   )
+  assert.deepEqual(readFiles(here), ['coffee'])
+  const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
+  assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 })

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore } from './store.ts'
@@ -59,11 +60,10 @@ export function finishRestore(dataDir: string) {
   const { id } = nextIn(dataDir).read() as { id: string }
   const aside = join(dataDir, 'replaced', id)
   if (!existsSync(aside)) {
+    // Moved, not copied: programs that bots ran can have left what nobody here may read.
     const draft = `${aside}.draft`
-    rmSync(draft, { recursive: true, force: true })
     mkdirSync(draft, { recursive: true, mode: 0o700 })
-    for (const name of PARTS)
-      if (existsSync(join(dataDir, name))) cpSync(join(dataDir, name), join(draft, name), { recursive: true })
+    for (const name of PARTS) if (existsSync(join(dataDir, name))) renameSync(join(dataDir, name), join(draft, name))
     renameSync(draft, aside)
   }
 
@@ -88,8 +88,10 @@ function pack(dataDir: string): Buffer {
     const db = new DatabaseSync(file)
     db.exec(`delete from records where ${KEPT}; create table files (path text, bytes blob)`)
     const add = db.prepare('insert into files values (?, ?)')
-    for (const path of [BOTS_FILE, ...FOLDERS].flatMap((name) => filesAt(join(dataDir, name))))
-      add.run(relative(dataDir, path), readFileSync(path))
+    for (const path of [join(dataDir, BOTS_FILE), ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name)))]) {
+      const bytes = ifReadable(() => readFileSync(path))
+      if (bytes) add.run(relative(dataDir, path.toString()), bytes)
+    }
     db.exec('vacuum')
     db.close()
     return readFileSync(file)
@@ -135,12 +137,4 @@ function takeKeys(store: string, { from }: { readonly from: string }) {
   db.prepare('attach ? as own').run(from)
   db.exec(`insert into records select * from own.records where ${KEPT}`)
   db.close()
-}
-
-function filesAt(path: string): string[] {
-  if (!existsSync(path)) return []
-  if (path.endsWith(BOTS_FILE)) return [path]
-  return readdirSync(path, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
 }

@@ -5,13 +5,12 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
-  readFileSync,
   readSync,
   renameSync,
   rmSync,
   statSync,
 } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import type { FileNeeds } from './attachments.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
@@ -42,14 +41,14 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         ['workspaces', 'task-workspaces'].map((folder) => join(dataDir, folder, bot)),
       )
       return folders.flatMap(filesIn).flatMap((file) => {
-        const path = relative(dataDir, file)
-        const size = statSync(file).size
-        return BOT_FILE.test(path) ? [{ path, size, sha256: hashOf(file) }] : []
+        const path = relative(dataDir, file.toString())
+        if (!BOT_FILE.test(path)) return []
+        return ifReadable(() => ({ path, size: statSync(file).size, sha256: hashOf(file) })) ?? []
       })
     },
     read(path: string, offset: number, length: number): Buffer | undefined {
       try {
-        const file = openSync(pathOf(path), 'r')
+        const file = openSync(bytesOf(pathOf(path)), 'r')
         try {
           const bytes = Buffer.alloc(length)
           return bytes.subarray(0, readSync(file, bytes, 0, length, offset))
@@ -71,7 +70,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       appendFileSync(draft, bytes)
       if (before + bytes.length < size) return { received: before + bytes.length, taken: true }
 
-      if (createHash('sha256').update(readFileSync(draft)).digest('hex') !== sha256) {
+      if (sha256Of(draft) !== sha256) {
         rmSync(draft)
         return { received: 0, taken: false }
       }
@@ -83,24 +82,56 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     },
   }
 
-  function hashOf(file: string): string {
+  /** A name that was no text is known by what could be read of it. */
+  function bytesOf(file: string): string | Buffer {
+    if (!file.includes('\ufffd')) return file
+    const [kind = '', bot = ''] = relative(dataDir, file).split(sep)
+    return filesIn(join(dataDir, kind, bot)).find((one) => one.toString() === file) ?? file
+  }
+
+  function hashOf(file: string | Buffer): string {
     const { size, mtimeMs } = statSync(file)
     const stamp = `${size} ${mtimeMs}`
-    const held = known.get(file)
+    const key = Buffer.from(file).toString('latin1')
+    const held = known.get(key)
     if (held?.stamp === stamp) return held.sha256
-    const sha256 = createHash('sha256').update(readFileSync(file)).digest('hex')
-    known.set(file, { stamp, sha256 })
+    const sha256 = sha256Of(file)
+    known.set(key, { stamp, sha256 })
     return sha256
   }
 }
 
-function filesIn(folder: string): string[] {
+/** Bit by bit: files of more than 2 GB can't be read at once. */
+function sha256Of(path: string | Buffer): string {
+  const hash = createHash('sha256')
+  const bytes = Buffer.alloc(2 ** 20)
+  const file = openSync(path, 'r')
   try {
-    return readdirSync(folder, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile())
-      .map(({ parentPath, name }) => join(parentPath, name))
-      .sort()
-  } catch {
-    return []
+    for (let read = readSync(file, bytes); read > 0; read = readSync(file, bytes)) hash.update(bytes.subarray(0, read))
+  } finally {
+    closeSync(file)
+  }
+  return hash.digest('hex')
+}
+
+/**
+ * All files below a folder, by the bytes of their names: an archive can bring names that are no text. A folder of another
+ * user's keeps no other file back.
+ */
+export function filesIn(folder: string | Buffer): readonly Buffer[] {
+  const entries = ifReadable(() => readdirSync(folder, { withFileTypes: true, encoding: 'buffer' })) ?? []
+  return entries.flatMap((entry) => {
+    const path = Buffer.concat([Buffer.from(folder), Buffer.from(sep), entry.name])
+    return entry.isDirectory() ? filesIn(path) : entry.isFile() ? [path] : []
+  })
+}
+
+/** Nothing where something was deleted just now, or is another user's. */
+export function ifReadable<Found>(read: () => Found): Found | undefined {
+  try {
+    return read()
+  } catch (error) {
+    if (!['ENOENT', 'ENOTDIR', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    return undefined
   }
 }
