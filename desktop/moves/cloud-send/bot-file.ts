@@ -13,10 +13,13 @@ const BYTES_PER_MS = 20_000
 
 const BOT_FILE = /^(?:workspaces\/([\w-]{1,128})|task-workspaces\/([\w-]{1,128})\/[\w-]{1,200})\/([^\0]+)$/
 
-/** The bot whose file it is. Whoever lists it may have made it up: one that leads out of the bot's folder is nobody's. */
+/**
+ * The bot whose file it is. Whoever lists it may have made it up: one that leads out of the bot's folder, on whichever
+ * system, is nobody's.
+ */
 export function fileBot(path: string): string | undefined {
   const [, own, tasks, rest] = BOT_FILE.exec(path) ?? []
-  const isIts = rest !== undefined && [...rest].length <= 3_800 && !rest.split('/').includes('..')
+  const isIts = rest !== undefined && [...rest].length <= 3_800 && !rest.split(/[\\/]/).includes('..')
   return isIts ? (own ?? tasks) : undefined
 }
 

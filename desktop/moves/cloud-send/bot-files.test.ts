@@ -166,12 +166,13 @@ test('a listed file that would lie outside of its bot’s folder is left out', (
   const paths = [
     'workspaces/b1/../../x',
     'task-workspaces/b1/t1/a/../..',
+    'workspaces/b1/a\\..\\..\\x',
     'workspaces/b1/..notes..',
     'workspaces/b1/a..b/c',
   ]
   const listed = readFiles({ files: paths.map((path) => ({ path, size: 1, sha256: 'a'.repeat(64) })) }).files
   assert.deepEqual(
     listed.map(({ path }) => path),
-    paths.slice(2),
+    paths.slice(3),
   )
 })

@@ -118,9 +118,8 @@ const WRITES: readonly { readonly at: string; readonly only?: (write: Write) => 
   {
     at: 'POST /api/cloud-send/files',
     only({ bot, query }) {
-      // Another computer may have written it: it must not lead out of the bot's own folder.
       const [path = '', ...more] = query.getAll('path')
-      const isPlain = path.split('/').every((part) => !['', '.', '..'].includes(part) && !part.includes('\\'))
+      const isPlain = path.split('/').every((part) => part !== '' && part !== '.')
       return more.length === 0 && isPlain && fileBot(path) === bot
     },
   },

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -30,6 +30,10 @@ async function household(t: TestContext) {
     rmSync(home, { recursive: true, force: true })
   })
   await fillWithRover(house.here)
+  // As an archive from Windows brings it.
+  const folder = join(house.pc.dataDir, 'workspaces/rover')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'docs\\readme.txt'), 'Read me')
   await house.clock.pass(5_000)
   return house
 }
