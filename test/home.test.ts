@@ -39,11 +39,17 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
     void second.page.run('fwb.workspaces.menu()').catch(() => {})
     await second.pages.pick(name, 'Acme · ')
   }
-  // One that has ended goes from the list when the person says so twice.
+  // One that has ended goes from the list when the person says so twice. A double click says it once.
   await choose('Studio')
   const ended = await second.pages.showing('Studio has ended')
-  for (const words of ['Remove from list', 'Yes, remove'])
-    await ended.run(`[...document.querySelectorAll('button')].find((b) => b.innerText.startsWith('${words}')).click()`)
+  const press = (words: string, detail: number) =>
+    ended.run(`
+      buttons = [...document.querySelectorAll('button')].filter((one) => one.innerText.startsWith('${words}'))
+      buttons[0].dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: ${detail} }))
+      buttons[0].disabled`)
+  await press('Remove from list', 1)
+  assert.equal(await press('Yes, remove', 2), false)
+  await press('Yes, remove', 1)
   await second.pages.showing('Signed in as its owner')
 
   // The team's Cloud is away, and opens by itself once it is back.

@@ -17,3 +17,20 @@ export const unseen = (text) => h('span', { class: 'unseen' }, text)
 
 /** A way back that only a narrow window needs, where the list and what it opens take turns. */
 export const back = (to, label) => h('button', { class: 'back quiet', 'data-to': to, 'aria-label': label }, '‹')
+
+/** The words of the button that was last clicked: drawn anew, it is still the same one to the person. */
+let clicked
+addEventListener(
+  'click',
+  (event) => {
+    const words = event.target.closest?.('button')?.textContent
+    // A double click is meant for what was there at first, not for the button that took its place, such as "Yes, remove".
+    // A third click is no accident, however quick.
+    if (event.detail === 2 && words !== clicked) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    clicked = words
+  },
+  true,
+)
