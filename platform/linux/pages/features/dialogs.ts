@@ -2,6 +2,9 @@ import type { Session } from '../../engine/session.ts'
 
 /** How long a question may hold the page while a debugger is attached that wasn't told of it. */
 const patience = 2000
+/** So many questions may be put within so many milliseconds. */
+const most = 20
+const within = 5000
 
 /**
  * A page's own questions. The engine would put a box of its own over the page, so they never get that far: an alert is
@@ -43,15 +46,40 @@ export function createDialogs(debuggers: { attached(): boolean; told(): boolean 
 
   function answer(session: Session) {
     let limit: NodeJS.Timeout | undefined
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
+    let since = 0
+    let count = 0
+    session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       const dismiss = () => {
         if (!debuggers.told()) session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
       }
-      if (!debuggers.attached()) return dismiss()
+      if (!debuggers.attached()) {
+        dismiss()
+        if (performance.now() - since > within) {
+          since = performance.now()
+          count = 0
+        }
+        count += 1
+        if (count > most) end(frameId)
+        return
+      }
       clearTimeout(limit)
       limit = setTimeout(dismiss, patience).unref()
     })
     session.on('Page.javascriptDialogClosed', () => clearTimeout(limit))
+  }
+
+  /**
+   * A PDF's own scripts run before any of ours. One that asks without end would leave the person no moment for the page
+   * around it. It has a process of its own, and a session that goes by the id of its frame.
+   */
+  function end(frameId: string) {
+    for (const session of quieted.keys())
+      session.send('Target.getTargetInfo').then(
+        ({ targetInfo }) => {
+          if (targetInfo.targetId === frameId) session.send('Page.crash')
+        },
+        () => {},
+      )
   }
 }
 

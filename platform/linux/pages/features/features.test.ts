@@ -337,6 +337,30 @@ test('an app in a frame that moves itself without end is ended alone, and not th
   )
 })
 
+test('a document that asks something without end is ended alone, and not the page that shows it', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  let last = Number.POSITIVE_INFINITY
+  const session = await page.session()
+  session.on('Page.javascriptDialogOpening', () => {
+    last = performance.now()
+  })
+  const document = `%PDF-1.7
+    1 0 obj <</Type /Catalog /Pages 2 0 R /OpenAction <</S /JavaScript /JS (while (true) app.alert('again'))>> >> endobj
+    2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+    3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 9 9]>> endobj
+    trailer <</Root 1 0 R>>`
+  await page.run(`{
+    const file = new Blob([${JSON.stringify(document)}], { type: 'application/pdf' })
+    document.body.append(Object.assign(document.createElement('iframe'), { src: URL.createObjectURL(file) }))
+  }`)
+  await until(
+    () => performance.now() - last,
+    (silent) => silent > 1000,
+  )
+  assert.equal(await page.run('location.pathname'), '/things')
+})
+
 test('a frame of somebody else’s doesn’t get what the person types beside it', async () => {
   const page = open()
   await page.load(`${site}/field`)
