@@ -17,10 +17,13 @@ export const cleaner =
     return read.success ? read.output : undefined
   }
 
+/** A list of whatever length and content, at which nobody has looked yet. */
+export const anyList = v.custom<readonly unknown[]>(Array.isArray)
+
 /** Those of a list alone that fit; an empty one when it is none. */
 export const fittingItems = <Schema extends v.GenericSchema>(schema: Schema) =>
   v.pipe(
-    v.fallback(v.optional(v.array(v.unknown()), []), []),
+    v.fallback(v.optional(anyList, []), []),
     v.transform((given) =>
       given.flatMap((one): v.InferOutput<Schema>[] => {
         const read = v.safeParse(schema, one)
@@ -39,7 +42,7 @@ const AT_ONCE = 1_000
 export const fittingInTurns = <Schema extends v.GenericSchema>(schema: Schema) => {
   const fitting = fittingItems(schema)
   return v.pipeAsync(
-    v.array(v.unknown()),
+    anyList,
     v.transformAsync(async (given) => {
       const read: v.InferOutput<Schema>[][] = []
       for (let at = 0; at < given.length; at += AT_ONCE) {

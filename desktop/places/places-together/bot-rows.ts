@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { cleaner, fittingItems, lenient, withoutMissing } from '../../ground/forms.ts'
+import { anyList, cleaner, fittingItems, lenient, withoutMissing } from '../../ground/forms.ts'
 import type { BotsOfPlace, PlaceBotRow, PlaceKey } from './listed-bots.ts'
 
 const MAX_BOTS = 500
@@ -35,8 +35,6 @@ const exactlyTrue = lenient(v.literal(true))
 /** Whatever it holds, it matters only that it is there. */
 const mark = v.optional(v.unknown())
 
-/** A list of whatever length and content, at which nobody has looked yet. */
-export const anyList = v.custom<readonly unknown[]>(Array.isArray)
 const listOrNone = v.fallback(anyList, [])
 
 const conversation = v.object({

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { cleaner, lenient } from '../../ground/forms.ts'
+import { cleanerInTurns, fittingInTurns, lenient } from '../../ground/forms.ts'
 import { ask, type Sending } from '../../ground/requests.ts'
 import { whoAnswers } from '../places-together/who-answers.ts'
 import { BOTS_MAX, botName, type PlacesElsewhere } from './elsewhere.ts'
@@ -8,8 +8,8 @@ const LOOK_MS = 10_000
 /** A place names everything that a move would take along. */
 const ANSWER_MAX_BYTES = 64 * 2 ** 20
 
-const summary = cleaner(
-  v.object({ items: v.array(v.fallback(v.object({ kind: lenient(v.string()), label: lenient(botName) }), {})) }),
+const summary = cleanerInTurns(
+  v.objectAsync({ items: fittingInTurns(v.object({ kind: lenient(v.string()), label: lenient(botName) })) }),
 )
 
 /** A place of the person's own: which bots they use there, and telling it of those elsewhere. */
@@ -36,7 +36,7 @@ export function createAskPlace({
     /** Nothing when it doesn't answer. The bot that every new place has counts only once it was used. */
     async bots(): Promise<readonly string[] | null> {
       const answer = await asked('/api/cloud-send?move=1')
-      const items = answer.outcome === 'answer' && answer.ok ? summary(answer.json)?.items : undefined
+      const items = answer.outcome === 'answer' && answer.ok ? (await summary(answer.json))?.items : undefined
       if (!items) return null
       return [...new Set(items.flatMap(({ kind, label }) => (kind === 'bot' && label) || []))].slice(0, BOTS_MAX)
     },

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
-import { cleaner, fittingEntries, lenient } from '../../ground/forms.ts'
+import { cleaner, cleanerInTurns, fittingEntries, fittingInTurns, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import { BOTS_MAX, botName } from './elsewhere.ts'
@@ -12,8 +12,8 @@ const LOOK_MS = 10_000
 const ANSWER_MAX_BYTES = 16 * 2 ** 20
 const isTeam = (id: string): id is string => /^[A-Za-z0-9][\w-]{0,127}$/.test(id)
 
-const bots = cleaner(
-  v.object({ bots: v.array(v.fallback(v.object({ name: lenient(botName), hidden: v.optional(v.unknown()) }), {})) }),
+const bots = cleanerInTurns(
+  v.objectAsync({ bots: fittingInTurns(v.object({ name: lenient(botName), hidden: v.optional(v.unknown()) })) }),
 )
 const names = v.pipe(
   v.array(v.unknown()),
@@ -80,7 +80,7 @@ export function createTeamPlaces({
       wholeMs: LOOK_MS,
       maxBytes: ANSWER_MAX_BYTES,
     })
-    const listed = answer.outcome === 'answer' && answer.ok ? bots(answer.json)?.bots : undefined
+    const listed = answer.outcome === 'answer' && answer.ok ? (await bots(answer.json))?.bots : undefined
     return listed && [...new Set(listed.flatMap((bot) => (bot.hidden ? [] : (bot.name ?? []))))].slice(0, BOTS_MAX)
   }
 }

@@ -206,4 +206,14 @@ test('a team is read with its bots by name, and remembered until the person has 
   teams = [{ id: 't2', name: 'Zeta', origin: 'https://zeta.test' }]
   assert.deepEqual(await read(), [[]])
   assert.deepEqual(Object.keys((kept.read() as { teams: object }).teams), ['t2'])
+
+  let answered = 0
+  let next = setImmediate(function answerMore() {
+    answered += 1
+    next = setImmediate(answerMore)
+  })
+  answer = () => Response.json({ bots: Array(50_000).fill(0) })
+  assert.deepEqual(await read(), [[]])
+  clearImmediate(next)
+  assert.ok(answered >= 49, `the app answered only ${answered} times while it read a list without end`)
 })
