@@ -15,6 +15,8 @@ export function retire({ page }: KeptPage, body: Body, { engine, close }: { engi
   // Its guards stay: nobody lets its requests go on, and what it opens stands still.
   const left = body.session.leave()
   left.on('Page.javascriptDialogOpening', () => void left.send('Page.handleJavaScriptDialog', { accept: true }))
+  // Nobody counts its files any more: it could fill the disk.
+  left.on('Page.downloadWillBegin', () => end())
   let isOver = false
   void keepCalm()
   const offs = [

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { readdirSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
@@ -18,7 +19,8 @@ async function startServer({ leadsTo = (): string => '' } = {}) {
       )
     if (url === '/kept') response.setHeader('Cache-Control', 'max-age=9999')
     if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
-    response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
+    response.setHeader('Content-Type', 'text/html')
+    setTimeout(() => response.end(headers.cookie ?? 'nobody'), url === '/slow' ? 1000 : 0)
   })
   await once(server.listen(0), 'listening')
   after(() => server.close().closeAllConnections())
@@ -26,7 +28,7 @@ async function startServer({ leadsTo = (): string => '' } = {}) {
 }
 
 const [good, bad] = [await startServer(), await startServer()]
-const { profiles, pages, stop } = await startProfiles()
+const { folder, profiles, pages, stop } = await startProfiles()
 after(() => stop())
 const { fetch, clear } = profiles.get()
 const page = pages.open({})
@@ -94,6 +96,17 @@ test('a page that keeps the engine busy as it is left keeps no other place away'
   await opened(bad)
   await page.run(`void setTimeout(() => { for (let n = 0; ; n++) document.title = n }, 100)`)
   assert.equal(await opened(good), 'sid=ana')
+})
+
+test('a page that was left can’t fill the disk while the next one is still to come', async () => {
+  await opened(bad)
+  await page.run(`void setTimeout(() => setInterval(() => {
+    const href = URL.createObjectURL(new Blob(['x']))
+    Object.assign(document.createElement('a'), { href, download: 'x' }).click()
+  }, 50), 200)`)
+  await opened(`${good}/slow`)
+  const saved = readdirSync(folder, { recursive: true }).filter((path) => /Unfinished./.test(`${path}`))
+  assert.ok(saved.length < 4, `${saved.length} files`)
 })
 
 test('a server’s page and the app’s own requests to it share one session, which ends for both', async () => {

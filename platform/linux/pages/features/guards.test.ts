@@ -168,6 +168,21 @@ test('a page gains no click by leading its frame to a page without a server', as
   assert.equal(await page.run('navigator.userActivation.hasBeenActive'), false)
 })
 
+test('nobody is asked about, or keeps, an address too long for the engine', async () => {
+  const page = open()
+  const told: number[] = []
+  page.guard(({ url }) => told.push(url.length) > 0)
+  await page.load(`${site}/frames`)
+  told.length = 0
+  for (const length of [3e6, 100])
+    await page.run(`frames.near.eval("location.href = 'data:,' + 'a'.repeat(${length})")`)
+  await until(
+    () => told.at(-1),
+    (length) => length === 106,
+  )
+  assert.ok(Math.max(...told) < 3e6, `asked about addresses of ${told} letters`)
+})
+
 test('a link to another app is the guards’ and the app’s to open, never the engine’s', async () => {
   const page = open()
   await page.load(`${site}/mail`)

@@ -18,6 +18,9 @@ interface Wish {
   readonly begun?: boolean
 }
 
+/** The engine loads no address with more letters. */
+const longest = 2 ** 21
+
 /** Addresses whose documents the engine asks somebody for; it makes all others up itself. */
 const requested = /^(https?|file|chrome):/i
 
@@ -38,8 +41,8 @@ export function createGuards(page: EnginePage) {
   /** The navigations under way, by frame. A document asked for without one is to be saved. */
   const begun = new Map<string, string>()
   const saved = new Set<string>()
-  /** What a held document was let go to. */
-  const cleared = new Set<string>()
+  /** What a held document was last let go to, by frame. It may stay all the same, again and again. */
+  const cleared = new Map<string, string>()
 
   return {
     add(guard: Guard): Off {
@@ -78,13 +81,15 @@ export function createGuards(page: EnginePage) {
         homes.delete(frameId)
         wishes.delete(frameId)
         begun.delete(frameId)
+        cleared.delete(frameId)
       })
       session.on('Page.frameRequestedNavigation', ({ frameId, url, reason, disposition }) => {
         if (disposition !== 'currentTab') return
         const frame = page.frame(frameId)
         const initiator = reason === 'initialFrameNavigation' ? frame?.parent() : asker(frameId, session)
         wishes.set(frameId, { url: bare(url), ...(initiator && { initiator }) })
-        if (cleared.delete(url) || requested.test(url) || /^(about|javascript):/i.test(url)) return
+        const isCleared = cleared.get(frameId) === url && cleared.delete(frameId)
+        if (isCleared || requested.test(url) || /^(about|javascript):/i.test(url)) return
         if (refuses(frame, url, false, initiator)) session.send('Page.stopLoading')
       })
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -112,7 +117,7 @@ export function createGuards(page: EnginePage) {
         const url = String(message)
         const frame = page.frame(from.frame)
         if (refuses(frame, url, false, frame)) return
-        cleared.add(url)
+        cleared.set(from.frame, url)
         const expression = `leaveFor(${JSON.stringify(url)})`
         session.send('Runtime.evaluate', { contextId: from.context, expression })
       })
@@ -148,5 +153,5 @@ navigation.addEventListener('navigate', (event) => {
   const { url } = event.destination
   if (event.downloadRequest !== null || ${requested}.test(url) || event.hashChange || url === allowed) return
   event.preventDefault()
-  tell(url)
+  if (url.length <= ${longest}) tell(url)
 })`
