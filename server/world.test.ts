@@ -337,7 +337,7 @@ test('a server stops also while somebody is only just connecting', async (t) => 
 test('a bot of a place that makes things up keeps neither the pages here from being drawn nor the server from answering', async (t) => {
   const { world } = await madeUpWorld(t)
   const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
-  await ask('POST /api/bots', { id: 'guest', name: 'Guest' })
+  await ask('POST /api/bots', { id: 'guest', name: 'Guest', threadId: 'own' })
   const row = { id: 'r1', kind: 'text', role: 'bot', text: 'Hello', at: 1, parent: 'r2' }
   const chat = { threadId: 'told', bot: 'guest', task: { title: 'Hello', updatedAt: 1 }, leaf: 'r2', sent: false }
   const bring = (more: object) =>
@@ -360,4 +360,8 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const circle = [row, { ...row, id: 'r2', parent: 'r1' }]
   assert.equal((await bring({ rows: circle })).status, 200)
   assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
+
+  await bring({ threadId: 'own', rows: [{ ...row, text: 'Hello '.repeat(1_000_000) }], leaf: 'r1' })
+  const list = JSON.stringify((await ask('GET /api/bots?messages=1')).body)
+  assert.ok(list.includes('Hello Hello') && list.length < 10_000)
 })

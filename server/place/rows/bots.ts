@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Bot } from '../../workspace/bots.ts'
+import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
@@ -19,6 +20,10 @@ const asked = {
   avatarUrl: v.nullish(v.string()),
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
+
+/** Lists show a line of it, and one message can have megabytes. */
+const PREVIEW = 1_000
+const begun = (row: Row) => ({ ...row, text: row.text.slice(0, PREVIEW) })
 
 export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, travellers }) => {
   const lacksModel = (given: {
@@ -45,7 +50,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
             busy: tasks.some(({ busy }) => busy),
             unread: tasks.some(({ unread }) => unread),
             tasks,
-            ...(messages > 0 && { messages: chats.shown(bot.threadId, messages) }),
+            ...(messages > 0 && { messages: chats.shown(bot.threadId, messages).map(begun) }),
           }
         }
         const sections = new Set(bots.all().flatMap(({ section }) => (typeof section === 'string' ? section : [])))
