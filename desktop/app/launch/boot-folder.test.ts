@@ -124,7 +124,7 @@ test('a launch waits for the server of a killed one to end, though not for ever'
   never.closeBox()
   assert.equal(await refused, false)
 
-  const ended = boot({ active: own, free: Number.POSITIVE_INFINITY, hangs: true })
+  const ended = boot({ workspace, free: Number.POSITIVE_INFINITY, hangs: true })
   const late = ended.lease()
   await ended.clock.pass(10_500)
   assert.deepEqual([await late, ended.did.length, ended.boxes], [true, 2, []])

@@ -85,14 +85,13 @@ export function createBootFolder(needs: Needs) {
   /** After an app that was killed, its server may still be writing there. */
   async function take(dir: string) {
     let end = clock.now() + SERVER_ENDS_MS
-    for (let mayEnd = dir === defaultDir; ; await wait(clock, LOOK_AGAIN_MS)) {
+    for (let mayEnd = true; ; await wait(clock, LOOK_AGAIN_MS)) {
       try {
         return lease.take(dir)
       } catch (error) {
         if (!(error instanceof ServerEndingError)) throw error
         if (clock.now() < end) continue
-        // One that hangs would keep the person from their bots until this computer starts anew. Other folders give way to
-        // this one, and whoever can write there could name any process.
+        // One that hangs would keep the person from their bots there until this computer starts anew.
         if (!mayEnd || !needs.endLeftServer(dir)) throw error
         log(`ended the server that an earlier launch left in ${dir}`)
         mayEnd = false

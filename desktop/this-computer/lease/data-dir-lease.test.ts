@@ -296,6 +296,8 @@ test('an orphaned server blocks the folder until it is ended, a capability of a 
   put(childLease, { ...stored(childLease), start: 1 })
   assert.equal(endLeftServer(dir), false, 'another process has its number')
   put(childLease, { ...stored(childLease), start: processStartTicks(thisMachine, Number(orphan.pid)) })
+  const isNamed = { read: (path: string) => (/cmdline$/.test(path) ? 'editor\0' : thisMachine.files.read(path)) }
+  assert.equal(endLeftServer(dir, withFiles(isNamed)), false, 'somebody else named another program')
   const ended = once(orphan.process, 'exit')
   assert.equal(endLeftServer(dir), true)
   await ended

@@ -9,7 +9,7 @@ import {
   otherMachineAdvice,
   validateDataDir,
 } from './lease-record.ts'
-import { type Machine, thisMachine } from './machine.ts'
+import { ifPossible, type Machine, thisMachine } from './machine.ts'
 import { processStartTicks } from './machine-identity.ts'
 import { ownerIsAlive, sameMachine } from './owner-liveness.ts'
 import { attempt, linkCandidate, readOwner, removeCandidate, unlinkExact, writeCandidate } from './record-files.ts'
@@ -164,6 +164,9 @@ export function endLeftServer(dataDir: string, machine = thisMachine): boolean {
   const server = readOwner(machine, leasePath(childLeaseDir(dataDir)))
   if (!server || !sameMachine(machine, server) || !ownerIsAlive(machine, server)) return false
   if (typeof server.start !== 'number' || server.start !== processStartTicks(machine, server.pid)) return false
+  // Whoever can write to the folder can name any process there.
+  if (!ifPossible(() => machine.files.read(`/proc/${server.pid}/cmdline`))?.startsWith('marlzelk-server\0'))
+    return false
   machine.end(server.pid)
   return true
 }

@@ -6,6 +6,7 @@ import { acquireDataDirLeaseForProcess } from './process-lease.ts'
  * For tests: a process of its own that takes and releases a folder's lease when told to. It can be made to die just
  * before its nth change to the disk, or with half of that file written.
  */
+process.title = 'marlzelk-server'
 const [dataDir = '', diesAt = '0', how] = process.argv.slice(2)
 
 const changes = ['makeFolder', 'create', 'link', 'remove', 'rename'] as const
