@@ -7,12 +7,12 @@ import { after, test } from 'node:test'
 import { startProfiles } from './test-pages.ts'
 
 /** Says whom it takes the asker for, and may lead pages elsewhere a moment later. */
-async function startServer({ leadsTo = (): string => '' } = {}) {
+async function startServer({ leadsTo = (): string => '', isGreedy = false } = {}) {
   const server = createServer(({ url = '', headers }, response) => {
     if (leadsTo()) response.setHeader('Refresh', `0;url=${leadsTo()}`)
     if (url === '/in') response.setHeader('Set-Cookie', 'sid=ana; Path=/; HttpOnly; Max-Age=9999')
     if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Path=/; Max-Age=0')
-    if (url === '/many')
+    if (url === '/many' || isGreedy)
       response.setHeader(
         'Set-Cookie',
         Array.from({ length: 180 }, (_, at) => `a${at}=1; Path=/`),
@@ -89,6 +89,10 @@ test('no server sets so many cookies that the engine drops the person’s sessio
   await profiles.settled()
   assert.equal(await asked(good), 'sid=ana')
   await fetch(`${bad}/many`)
+  assert.equal(await asked(good), 'sid=ana')
+  const greedy = await startServer({ isGreedy: true })
+  profiles.keepApart((origin) => [good, bad, greedy].includes(origin))
+  await opened(greedy)
   assert.equal(await asked(good), 'sid=ana')
 })
 

@@ -25,7 +25,6 @@ const proxy = await openLocalProxy({
   },
   pages: () => [],
   ownPorts: { signedIn() {}, isTaken: () => false },
-  emptyPage: '/empty',
   through: () => server5,
   refused: () => {},
 })

@@ -25,8 +25,6 @@ type Onward = RequestOptions & { readonly headers: RawHeaders } & Checked
 type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
 
 const tlsHello = 0x16
-/** The engine would ask the server for one. */
-const withoutIcon = '<link rel="icon" href="data:,">'
 const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines([
   ...['Proxy-Authenticate', 'Basic realm="local"'],
   ...['Content-Length', '0', 'Connection', 'close'],
@@ -40,7 +38,6 @@ export async function openLocalProxy({
   rule,
   pages,
   ownPorts,
-  emptyPage,
   through,
   refused,
 }: {
@@ -49,8 +46,6 @@ export async function openLocalProxy({
   /** The addresses of the pages in this partition. */
   pages(user: string): readonly string[]
   ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
-  /** A path at which nobody is asked: every address has an empty document there. */
-  emptyPage: string
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
@@ -142,8 +137,6 @@ export async function openLocalProxy({
     const caller = callerOf(incoming)
     if (!caller) return void incoming.socket.destroy()
     if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
-    if (incoming.url?.endsWith(emptyPage))
-      return void response.writeHead(200, { 'Content-Type': 'text/html' }).end(withoutIcon)
     const way = wayOf(incoming, caller)
     if (!way) return void incoming.socket.destroy()
 

@@ -12,12 +12,15 @@ const patience = 10_000
  */
 export function createMovedStorage({
   origin,
+  emptyPage,
   folder,
   shared,
   apart,
   log,
 }: {
   origin: string
+  /** Where each address has a document with nothing in it. */
+  emptyPage: string
   /** The partition's. */
   folder: string
   /** Opens a page in the app's own session, and one in the partition. */
@@ -30,17 +33,19 @@ export function createMovedStorage({
   // This computer's own page can have had that address, and its letters are for nobody else, nor others' for it.
   let isSettled = new URL(origin).hostname === '127.0.0.1'
 
-  /** The usual way to load leads to where the storage is to be, and runs the document's own scripts. */
+  /**
+   * The usual way to load leads to where the storage is to be. Neither the server nor its worker is asked: with an answer
+   * there, they could change what the person has at other places.
+   */
   async function runAtOrigin(page: EnginePage, script: string) {
-    // Its server could lead it to another one's storage, also without scripts.
-    page.guard(({ url }) => URL.parse(url)?.origin === origin)
     const session = await page.session()
-    await session.send('Emulation.setScriptExecutionDisabled', { value: true })
-    const there = session.send('Page.navigate', { url: `${origin}/` })
+    session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+    session.send('Network.setBypassServiceWorker', { bypass: true })
+    const there = session.send('Page.navigate', { url: origin + emptyPage })
     // A new page stands still until it knows where to.
     session.send('Runtime.runIfWaitingForDebugger')
     await there
-    if ((await page.run('location.origin')) !== origin) throw new Error('its server sent no document')
+    if ((await page.run('location.origin')) !== origin) throw new Error('no document there')
     return page.run(script)
   }
 

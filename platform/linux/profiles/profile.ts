@@ -67,7 +67,7 @@ export function createProfile({
   fetch: typeof globalThis.fetch
   /** Told of an origin whose data was cleared. */
   cleared(origin: string): void
-  /** Where each address of this computer has a document with nothing in it. */
+  /** Where each address has a document with nothing in it. */
   emptyPage: string
   screen: ReturnType<typeof createDisplayCapture>
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>

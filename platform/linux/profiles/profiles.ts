@@ -102,7 +102,6 @@ export function createProfiles({
     rule: (user, request) => byUser.get(user)?.localRule(request),
     pages: (user) => byUser.get(user)?.shown() ?? [],
     ownPorts,
-    emptyPage,
     through,
     refused: signInAgain,
   })
@@ -240,7 +239,7 @@ export function createProfiles({
     const follow =
       storages.get(origin) ??
       createMovedStorage({
-        ...{ origin, folder: engineFolder.path(partition), log },
+        ...{ origin, emptyPage, folder: engineFolder.path(partition), log },
         ...{ shared: inPartition(undefined), apart: inPartition(partition) },
       })
     storages.set(origin, follow)
@@ -335,6 +334,7 @@ export function createProfiles({
         Promise.all([...made.values()].map(({ cookies }) => cookies?.settled())),
         sleep(patience, undefined, { ref: false }),
       ]),
+    emptyPage,
     /** What page requests must be paused for the engine's sign-in to the road to this computer. */
     signInPattern: (): Protocol.Fetch.RequestPattern => ({ urlPattern: `${roadAddress()}/*` }),
     /** Answers a page's `Fetch.authRequired`; undefined when the question isn't about us. */

@@ -10,8 +10,13 @@ import { createGuards } from './guards.ts'
 import { createLastGate } from './last-gate.ts'
 import { createPlainRequests } from './plain-requests.ts'
 
+/** The engine would ask the server for one. */
+const withoutIcon = Buffer.from('<link rel="icon" href="data:,">').toString('base64')
+
 /** The app's own proxy, at which the engine signs in once for each profile. */
 export interface OwnProxy {
+  /** A path at which nobody is asked: every address has an empty document there. */
+  readonly emptyPage: string
   /** The requests that it may ask a password for. */
   signInPattern(): Protocol.Fetch.RequestPattern
   /** Undefined for challenges that aren't its own: those go on as if nobody had asked. */
@@ -89,6 +94,7 @@ export function requests({
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
+      if (proxy && request.url.endsWith(proxy.emptyPage)) return showNothing(session, requestId)
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
@@ -107,6 +113,11 @@ export function requests({
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         else letThrough(isDownload)
       }
+    }
+
+    function showNothing(session: Session, requestId: string) {
+      const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }]
+      session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body: withoutIcon })
     }
 
     async function leadBack(session: Session, requestId: string, url: string) {
