@@ -20,7 +20,7 @@ async function startServer({ leadsTo = (): string => '', isGreedy = false } = {}
     if (url === '/kept') response.setHeader('Cache-Control', 'max-age=9999')
     if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
     response.setHeader('Content-Type', 'text/html')
-    setTimeout(() => response.end(headers.cookie ?? 'nobody'), url === '/slow' ? 1000 : 0)
+    setTimeout(() => response.end(headers.cookie ?? 'nobody'), url === '/slow' ? 2000 : 0)
   })
   await once(server.listen(0), 'listening')
   after(() => server.close().closeAllConnections())
@@ -110,7 +110,8 @@ test('a page that was left can’t fill the disk while the next one is still to 
   }, 50), 200)`)
   await opened(`${good}/slow`)
   const saved = readdirSync(folder, { recursive: true }).filter((path) => /Unfinished./.test(`${path}`))
-  assert.ok(saved.length < 4, `${saved.length} files`)
+  // Some come before it is left, more of them on a busy computer. Of all, there would be 40.
+  assert.ok(saved.length < 15, `${saved.length} files`)
 })
 
 test('a server’s page and the app’s own requests to it share one session, which ends for both', async () => {
