@@ -16,6 +16,12 @@ interface Wish {
   readonly at: number
 }
 
+/** A link that the person pressed with Ctrl, Shift or the middle button. */
+interface Pressed extends Wish {
+  readonly opener: KeptPage
+  readonly frame: string
+}
+
 interface Answered {
   readonly url: string
   readonly answer: OpeningAnswer
@@ -53,6 +59,7 @@ export function createOpenings({
   const wishes = new WeakMap<KeptPage, Wish[]>()
   /** To windows that are being opened once more. */
   const answers = new WeakMap<KeptPage, Answered[]>()
+  let pressed: Pressed | undefined
 
   return {
     follow(opener: KeptPage, session: Session) {
@@ -62,6 +69,18 @@ export function createOpenings({
         const linked = !windowFeatures.includes('noopener')
         wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])
       })
+      session.on('Page.frameRequestedNavigation', ({ url, frameId: frame, disposition }) => {
+        if (disposition !== 'newTab' && disposition !== 'newWindow') return
+        pressed = { opener, frame, url, asTab: true, linked: false, session, at: performance.now() }
+      })
+    },
+    /** Takes a page without an opener: the engine doesn't say whose link was pressed. */
+    async meetStray(info: TargetInfo, session: Session) {
+      refuse(info, session)
+      const link = takePressed() ?? (await sleep(patience, undefined, { ref: false }).then(takePressed))
+      if (!link?.opener.page.alive()) return log('the engine opened a page that nobody asked for')
+      const answer = answerTo(link.opener, link, link.frame)
+      if (answer !== 'refuse') await openAgain(link.opener, link, link.frame, answer)
     },
     async meet(opener: KeptPage, info: TargetInfo, session: Session) {
       const linked = info.canAccessOpener
@@ -112,6 +131,12 @@ export function createOpenings({
       all.filter((one) => one !== wish && !(linked && one.linked)),
     )
     return wish
+  }
+
+  function takePressed(): Pressed | undefined {
+    const link = pressed
+    pressed = undefined
+    return link && performance.now() - link.at < oldest ? link : undefined
   }
 
   function answerTo(opener: KeptPage, { url }: Wish, frame: string): OpeningAnswer {

@@ -224,6 +224,7 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   for (const [wish, link] of [
     [`window.opened = open('/window')`, true],
     [`document.querySelector('a').click()`, false],
+    [`document.querySelector('a').dispatchEvent(new MouseEvent('click', { ctrlKey: true }))`, false],
   ] as const) {
     const finished = new Promise<void>((done) => {
       told = done
@@ -235,7 +236,7 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   assert.equal(await page.run(`opened.document.title`), '/window')
   assert.deepEqual(
     asked.map((url) => url.slice(site.length)),
-    ['/refused', '/window', '/linked'],
+    ['/refused', '/window', '/linked', '/linked'],
   )
   for (const one of [page, ...taken]) one.close()
 })

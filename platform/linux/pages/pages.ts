@@ -76,10 +76,7 @@ export function createPages({
       if (blanks.meet(targetInfo, session)) return
       const opener = byTarget.get(targetInfo.openerId ?? '')
       if (opener) return openings.meet(opener, targetInfo, session)
-      if (targetInfo.url.startsWith('devtools:')) return
-      log('the engine opened a page that nobody asked for')
-      closeTarget(targetInfo.targetId)
-      session.send('Runtime.runIfWaitingForDebugger')
+      if (!targetInfo.url.startsWith('devtools:')) return openings.meetStray(targetInfo, session)
     })
     root.on('Target.targetDestroyed', ({ targetId }) => {
       met.delete(targetId)
