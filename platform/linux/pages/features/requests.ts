@@ -94,7 +94,6 @@ export function requests({
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
-      if (proxy && request.url.endsWith(proxy.emptyPage)) return showNothing(session, requestId)
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
@@ -111,6 +110,7 @@ export function requests({
         refused = (!isDownload && guards.refuses(hop)) || !URL.canParse(request.url)
       } finally {
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        else if (proxy && request.url.endsWith(proxy.emptyPage)) showNothing(session, requestId)
         else letThrough(isDownload)
       }
     }
