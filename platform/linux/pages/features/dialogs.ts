@@ -3,7 +3,7 @@ import type { Session } from '../../engine/session.ts'
 /** How long a question may hold the page while a debugger is attached that wasn't told of it. */
 const patience = 2000
 /** So many questions may be put within so many milliseconds. */
-const most = 20
+const most = 10
 const within = 5000
 
 /**
