@@ -107,6 +107,19 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
 
   const next = open()
   await answer()
+  const again = await pagesAt(port).showing('Is anybody home?')
+  await again.run(`{
+    const input = document.querySelector('.composer textarea')
+    input.value = 'x'.repeat(60_000)
+    input.form.requestSubmit()
+  }`)
+  const shown = (length: number) =>
+    until(`${length} letters`, () =>
+      again.run(`[...document.querySelectorAll('.row.user p')].at(-1).textContent.length === ${length}`),
+    )
+  await shown(50_000)
+  await again.run(`[...document.querySelectorAll('.row.user button')].at(-1).click()`)
+  await shown(60_000)
   next.kill('SIGTERM')
   await next.ended
 })

@@ -1,6 +1,8 @@
 import { h, unseen } from '../shared/elements.js'
 
 const PAUSE_MS = 10 * 60_000
+/** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */
+const LONG = 50_000
 const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
 
 /** One row of a conversation; the time stands above it where there was a pause before. */
@@ -13,7 +15,7 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
     { class: `row ${role}` },
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
-    h('p', { dir: 'auto' }, linked(text)),
+    words(text),
     attachments.map((name) => h('img', { src: `${at}/api/attachments/${name}`, alt: 'A picture', loading: 'lazy' })),
   )
 }
@@ -21,6 +23,18 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
 /** An answer that is still being written. */
 export const halfWritten = (text) =>
   h('div', { class: 'row bot' }, h('p', { dir: 'auto' }, text || h('span', { class: 'dots' }, '···')))
+
+/** The person asks for the rest of a very long text. */
+function words(text) {
+  const shown = h('p', { dir: 'auto' }, linked(text.slice(0, LONG)))
+  if (text.length <= LONG) return shown
+  const rest = h('button', { class: 'quiet', onclick: showRest }, 'Show the rest')
+  return [shown, rest]
+  function showRest() {
+    shown.replaceChildren(...linked(text))
+    rest.remove()
+  }
+}
 
 const linked = (text) =>
   text
