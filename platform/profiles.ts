@@ -127,6 +127,8 @@ export interface Download {
   /** Empty for a file that a page made itself. */
   readonly type: string
   readonly name: string
+  /** When the person had last pressed something on a page of the session. Zero if they never had. */
+  readonly lastPress: number
   /** Saves there without a question. Without it, or a proposal, the download is cancelled. */
   saveTo(path: string): void
   /** Asks the person where, proposing this path. */

@@ -27,6 +27,7 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
         urls,
         type: response?.headers.get('content-type')?.replace(/;.*/, '') ?? '',
         name: named ?? (basename(new URL(urls.at(-1) ?? url).pathname) || 'download'),
+        lastPress: 0,
         saveTo(path) {
           wanted.path = path
         },

@@ -7,7 +7,7 @@ import { until } from '../../../platform/memory/turns.ts'
 import { installDownloads } from './downloads.ts'
 import { collisionFreeDownloadPath, defaultSaveName } from './free-names.ts'
 
-const begin = async () => {
+const begin = async (now?: () => number) => {
   const { shell, web, inside, openPage, seen } = createMemoryShell()
   const folder = shell.life.folder('downloads')
   installDownloads({
@@ -15,6 +15,7 @@ const begin = async () => {
     folder: () => folder,
     reveal: shell.desk.reveal,
     isTakenCareOf: ({ name }) => name === 'picture.png',
+    ...(now && { now }),
   })
   const page = inside(await openPage('https://a.example/'))
   const offer = (name: string) => {
@@ -39,6 +40,17 @@ test('downloads replace nothing, not even each other, and one window shows all t
   assert.deepEqual(readdirSync(folder).sort(), [names[0], 'outside.txt', ...names.slice(1), 'report.tar.gz'])
   assert.equal(readFileSync(join(folder, 'report.tar.gz'), 'utf8'), 'older')
   assert.ok(!existsSync(join(folder, '../planted')))
+})
+
+test('a page that goes on saving by itself doesn’t bring up the file manager again', async () => {
+  let minutes = 0
+  const { folder, page, offer, seen } = await begin(() => minutes * 60_000)
+  for (const name of ['one.txt', 'two.txt']) {
+    await page.download(offer(name))
+    await until('the file', () => existsSync(join(folder, name)))
+    minutes += 1
+  }
+  assert.deepEqual(seen.revealed, [join(folder, 'one.txt')])
 })
 
 test('a file that came to lie there while a download ran is kept', async () => {

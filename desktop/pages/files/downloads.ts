@@ -8,7 +8,10 @@ import { collisionFreeDownloadPath } from './free-names.ts'
 /** Milliseconds within which one window of the file manager shows all that has come. */
 const TOGETHER_MS = 5_000
 
-/** Saves what pages download without a question, beside whatever lies there, and shows each file once it is whole. */
+/**
+ * Saves what pages download without a question, beside whatever lies there. The file manager shows the first that is whole
+ * after the person pressed something on a page.
+ */
 export function installDownloads({
   profile,
   folder,
@@ -24,6 +27,8 @@ export function installDownloads({
   readonly now?: () => number
 }) {
   let shownAt = Number.NEGATIVE_INFINITY
+  /** A page that saves by itself would have the file manager take the keyboard from whatever the person does. */
+  let shownFor: number | undefined
   return profile.onDownload((download) => {
     if (isTakenCareOf(download)) return
     // It gets its name once it is whole: until then, another file may take any.
@@ -32,8 +37,9 @@ export function installDownloads({
     void download.ended.then(({ state }) => {
       if (state !== 'completed') return
       const file = renamed(part, collisionFreeDownloadPath(folder(), download.name))
-      if (now() - shownAt < TOGETHER_MS) return
+      if (now() - shownAt < TOGETHER_MS || download.lastPress === shownFor) return
       shownAt = now()
+      shownFor = download.lastPress
       reveal(file)
     })
   })

@@ -16,6 +16,7 @@ const most = 20
 /** Nothing works on a full disk. All those files together fit into its last room, unless one of them is larger than this. */
 const [lastRoom, small] = [256 * 2 ** 20, 10 * 2 ** 20]
 
+type Began = Source & Pick<Download, 'name' | 'lastPress'> & { page: Page; part: string; stop(): void }
 type Ended = Awaited<Download['ended']>
 type Progress = Protocol.Page.DownloadProgressEvent
 
@@ -48,6 +49,7 @@ export function createDownloads({
   const events = createEmitter<{ download: Download }>()
   const sessions = new Set<Session>()
   let left = most
+  let lastPress = 0
   try {
     // At once: the engine's start would wait for the threads that work in the background.
     rmSync(folder, { recursive: true, force: true })
@@ -75,6 +77,7 @@ export function createDownloads({
       sessions.add(session)
       allow(session)
       runInOwnWorld(session, 'acts', acts, () => {
+        lastPress = performance.now()
         if (left > 0) left = most
         else allow(session)
       })
@@ -85,6 +88,7 @@ export function createDownloads({
           ...sourceOf(frameId, url),
           page,
           name: fileName(suggestedFilename),
+          lastPress,
           part: join(folder, guid),
           stop: () => cancel(guid),
         })
@@ -121,7 +125,7 @@ export function createDownloads({
     extension(script).catch((error) => log(`download not ended: ${error.message}`))
   }
 
-  function begin({ part, stop, ...facts }: Source & { page: Page; name: string; part: string; stop(): void }) {
+  function begin({ part, stop, ...facts }: Began) {
     const progress = createEmitter<{ got: { received: number; total: number } }>()
     const { promise: ended, resolve: end } = Promise.withResolvers<Ended>()
     const { promise: written, resolve: write } = Promise.withResolvers<boolean>()
