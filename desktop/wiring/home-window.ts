@@ -11,6 +11,7 @@ import { createHomeWindow } from '../cloud/home-window/home-window.ts'
 import { createLocalSignInRepair } from '../cloud/home-window/local-sign-in-repair.ts'
 import { createMovedBots } from '../cloud/home-window/moved-bots.ts'
 import { createNewerPage } from '../cloud/home-window/newer-page.ts'
+import { dropOthersCookies } from '../cloud/home-window/others-cookies.ts'
 import { createPageEvents } from '../cloud/home-window/page-events.ts'
 import { createPageOperation } from '../cloud/home-window/page-operation.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
@@ -148,6 +149,7 @@ export function wireHomeWindow({
     homeChanged: () => runSteps(homeChanged, log),
     fetch: cookieRequests.fetch,
     sessionAt,
+    dropOthersCookies: (origin) => dropOthersCookies(shell.profiles.get().cookies, origin),
     gate: account.gate,
     clock: dayClock,
     t,

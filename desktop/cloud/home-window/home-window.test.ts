@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Cookie } from '../../../platform/profiles.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import type { RememberedPlace } from '../../places/start/home-places.ts'
@@ -12,6 +13,7 @@ import { createCloudPowerGate } from '../clouds/power-gate.ts'
 import type { Moved } from './home.ts'
 import type { HomeView } from './home-view.ts'
 import { createHomeWindow } from './home-window.ts'
+import { dropOthersCookies } from './others-cookies.ts'
 import { createReadyClock } from './ready-clock.ts'
 
 const [cloud, lab] = ['https://a.example', 'https://lab.example']
@@ -41,6 +43,8 @@ function made(state = connected()) {
     news: undefined as CloudAccountState | undefined,
     /** The window's session there, and when it ends. */
     session: undefined as { expiresAt?: number } | undefined,
+    /** The domains of the window's cookies. */
+    cookies: ['a.example'],
     page: '',
     loads: true,
     fullDisk: false,
@@ -143,10 +147,20 @@ function made(state = connected()) {
     async fetch(url, { method = '', signal }) {
       asked.push(method + url)
       if (now.health === 'late') await new Promise((_, fail) => signal?.addEventListener('abort', fail))
-      if (typeof now.health !== 'number') throw new TypeError('fetch failed')
+      if (typeof now.health !== 'number' || now.cookies.includes('.example')) throw new TypeError('fetch failed')
       return new Response(null, { status: now.health })
     },
     sessionAt: async () => now.session as CloudSession | undefined,
+    dropOthersCookies: (origin) =>
+      dropOthersCookies(
+        {
+          list: async () => now.cookies.map((domain) => ({ name: domain, domain, path: '/' }) as Cookie),
+          async remove(_, name) {
+            now.cookies = now.cookies.filter((domain) => domain !== name)
+          },
+        },
+        origin,
+      ),
     gate: createCloudPowerGate({ power: () => now.state.machine?.power, clock }),
     say() {},
     publish: (view) => views.push(view),
@@ -182,6 +196,14 @@ test('while My Cloud is away the screen says so, and it opens by itself; a look 
   now.state = connected({ machine: { status: 'ready', origin: 'https://new.example', formerOrigins: [cloud] } })
   await window.look()
   assert.equal(went.length, 2)
+})
+
+test('My Cloud that refuses what others had the window keep for its domain opens with the next try', async () => {
+  const { window, clock, now, went } = made()
+  now.cookies.push('.a.example', '.example')
+  await window.show()
+  await clock.pass(2_000)
+  assert.deepEqual([went.at(-1), now.cookies], [`${cloud}/pair`, ['a.example', '.a.example']])
 })
 
 test('the last click wins over looks, slow answers and screens', async () => {

@@ -34,6 +34,8 @@ export interface OpeningNeeds {
   readonly fetch: Fetch
   /** The window's own at a Cloud; nothing where it is signed out. */
   readonly sessionAt: (origin: string, limitMs: number) => Promise<CloudSession | undefined>
+  /** What others had the window keep for a Cloud's whole domain. */
+  readonly dropOthersCookies: (origin: string) => Promise<unknown>
   readonly gate: CloudPowerGate
   readonly waits: CodeWaits
   readonly codeFor: SignInCodes
@@ -61,7 +63,8 @@ export interface Way {
 
 /** The road to a place, from the first look to its page. Whoever ends it by `signal` hears nothing more of it. */
 export function createOpening(needs: OpeningNeeds) {
-  const { account, fetch, sessionAt, gate, waits, codeFor, opened, load, saying, nameMissing, clock, t, log } = needs
+  const { account, fetch, sessionAt, dropOthersCookies, gate, waits, codeFor, opened, load } = needs
+  const { saying, nameMissing, clock, t, log } = needs
 
   return async function openPlace(place: PlaceToOpen, { open, route, refused, signal }: Way): Promise<Opened> {
     const { kind, origin } = place
@@ -144,6 +147,8 @@ export function createOpening(needs: OpeningNeeds) {
 
   function offline({ kind, origin }: PlaceToOpen, { unreached = false }): HomeView {
     const state: CloudAccountState | undefined = account()?.state()
+    // It may refuse whatever comes with them. The next try goes without.
+    dropOthersCookies(origin).catch(() => {})
     const mine = kind === 'cloud'
     const cause = mine ? cloudUnreachableCause(state, origin) : undefined
     const host = mine && unreached && !cause ? waits.unreachedHost(origin) : undefined
