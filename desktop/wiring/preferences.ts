@@ -3,10 +3,11 @@ import type { Shell } from '../../platform/shell.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
 import { accountFullName } from '../app/native/account-name.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
-import { relabelDesktop } from '../app/preferences/desktop-text.ts'
+import { drawCalmly, relabelDesktop } from '../app/preferences/desktop-text.ts'
 import { installPreferenceChannels } from '../app/preferences/preferences-channels.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
+import { runSteps } from '../ground/steps.ts'
 import { deskTexts } from '../ground/words/desk-texts.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -47,7 +48,7 @@ export function wirePreferences({
   log: Log
 }) {
   const { packaged } = shell.life.facts
-  const relabel = () => {
+  const drawWords = () => {
     shell.desk.setTexts(deskTexts(words.t))
     relabelDesktop({
       menu: menu.refresh,
@@ -56,6 +57,7 @@ export function wirePreferences({
       badge: mainWindow.renewBadge,
     })
   }
+  const relabel = drawCalmly(() => runSteps([{ name: 'words', run: drawWords }], log))
   installPreferenceChannels({
     hub: shell.hub,
     preferences,
