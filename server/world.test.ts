@@ -347,6 +347,7 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const deep = JSON.parse(`${'['.repeat(6_000)}${']'.repeat(6_000)}`)
   const answers = [
     await ask('PATCH /api/bots/guest', { title: madeUp }),
+    await ask('PATCH /api/bots/guest', { title: 'Scout'.repeat(1_000) }),
     await ask('PATCH /api/bots/guest', { toolScope: deep }),
     await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
@@ -354,7 +355,7 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   ]
   assert.deepEqual(
     answers.map(({ status }) => status),
-    [400, 400, 400, 400, 400],
+    answers.map(() => 400),
   )
 
   const circle = [row, { ...row, id: 'r2', parent: 'r1' }]

@@ -16,7 +16,7 @@ const asked = {
   requireAvailableModel: v.optional(v.boolean()),
   modelSelection: v.nullish(model),
   /** Pages draw these as they are, and it may come from anywhere. */
-  title: v.nullish(v.string()),
+  title: v.nullish(v.pipe(v.string(), v.maxLength(2_000))),
   avatarUrl: v.nullish(v.string()),
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))

@@ -10,7 +10,7 @@ const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 /** The latest that a date can be. */
 const time = v.pipe(v.number(), v.maxValue(8.64e15))
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
-const task = v.looseObject({ title: v.string(), updatedAt: time })
+const task = v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time })
 const line = v.looseObject({
   id: v.string(),
   text: v.string(),
