@@ -11,6 +11,8 @@ const disabledFeatures = [
   'TranslateRankerEnforcement',
   // A process kept ready for the next page. A start has pages of its own ready, and would wait for its making.
   'SpareRendererForSitePerProcess',
+  // A thread in each process that wakes every ten seconds, to tell the engine's maker of one that hangs.
+  'EnableHangWatcher',
   // Other programs, and whoever sees the locked screen, would be told the title of a page that plays something.
   'HardwareMediaKeyHandling',
   // It opens a sheet of the engine's own over the window.
