@@ -42,9 +42,9 @@ export function createFrames(pageId: number) {
         // Its true origin comes with its script context, which a frame's first document can hand on to the next.
         if (at(frame.id).origin !== frame.securityOrigin) at(frame.id).origin = 'null'
       })
-      session.on('Page.documentOpened', ({ frame }) => showing(frame))
+      session.on('Page.documentOpened', ({ frame }) => showing({ ...frame, url: trueAddress(frame.id, frame.url) }))
       session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-        at(frameId).url = url
+        at(frameId).url = trueAddress(frameId, url)
       })
       session.on('Page.frameDetached', ({ frameId, reason }) => {
         if (reason === 'remove') forget(frameId)
@@ -61,6 +61,12 @@ export function createFrames(pageId: number) {
       session.send('Page.enable')
       session.send('Runtime.enable')
     },
+  }
+
+  /** A page that has a blank frame write it anew takes on that one's address, and is its server's all the same. */
+  function trueAddress(id: string, url: string): string {
+    const before = at(id).url
+    return url.startsWith('about:') && before.startsWith('http') ? before : url
   }
 
   function showing({ id, parentId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {

@@ -241,6 +241,19 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   for (const one of [page, ...taken]) one.close()
 })
 
+test('a page that has a blank frame write it anew doesn’t pass for one from nowhere', async () => {
+  const page = pages.open({})
+  await page.load(`${site}/one`)
+  await page.run(`new Promise((done) => {
+    document.body.append(Object.assign(document.createElement('iframe'), { name: 'blank' }))
+    frames.blank.setTimeout('parent.document.open(); parent.document.close()')
+    setTimeout(done, 300)
+  }).then(() => void (location.hash = 'there'))`)
+  assert.match(String(await page.run('document.URL')), /^about:blank/)
+  assert.equal(page.url(), `${site}/one`)
+  page.close()
+})
+
 test('a page’s own workers run', { timeout: 20_000 }, async () => {
   const page = pages.open({})
   await page.load(`${site}/first`)
