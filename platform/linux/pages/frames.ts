@@ -63,10 +63,10 @@ export function createFrames(pageId: number) {
     },
   }
 
-  /** A page that has a blank frame write it anew takes on that one's address, and is its server's all the same. */
+  /** A page that has a blank frame, or a blob's, write it anew takes on that address, and is its server's all the same. */
   function trueAddress(id: string, url: string): string {
     const before = at(id).url
-    return url.startsWith('about:') && before.startsWith('http') ? before : url
+    return before.startsWith('http') && !url.startsWith('http') ? before : url
   }
 
   function showing({ id, parentId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {

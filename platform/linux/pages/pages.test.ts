@@ -241,16 +241,22 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   for (const one of [page, ...taken]) one.close()
 })
 
-test('a page that has a blank frame write it anew doesn’t pass for one from nowhere', async () => {
+test('a page that has a frame without a server write it anew doesn’t pass for one from nowhere', async () => {
   const page = pages.open({})
-  await page.load(`${site}/one`)
-  await page.run(`new Promise((done) => {
-    document.body.append(Object.assign(document.createElement('iframe'), { name: 'blank' }))
-    frames.blank.setTimeout('parent.document.open(); parent.document.close()')
-    setTimeout(done, 300)
-  }).then(() => void (location.hash = 'there'))`)
-  assert.match(String(await page.run('document.URL')), /^about:blank/)
-  assert.equal(page.url(), `${site}/one`)
+  const write = 'parent.document.open(); parent.document.close()'
+  for (const [kind, way] of [
+    ['about', `frames[0].setTimeout('${write}')`],
+    ['blob', `frame.src = URL.createObjectURL(new Blob(['<script>${write}</' + 'script>'], { type: 'text/html' }))`],
+  ]) {
+    await page.load(`${site}/one`)
+    await page.run(`new Promise((done) => {
+      const frame = document.body.appendChild(document.createElement('iframe'))
+      ${way}
+      setTimeout(done, 300)
+    }).then(() => void (location.hash = 'there'))`)
+    assert.match(String(await page.run('document.URL')), RegExp(`^${kind}:`))
+    assert.equal(page.url(), `${site}/one`)
+  }
   page.close()
 })
 
