@@ -10,7 +10,10 @@ export interface Secrets {
   /** "basic_text" means that the key lies in a file beside the data, for want of a keyring. */
   backend(): Promise<'secret_service' | 'basic_text'>
   encrypt(text: string): Promise<Uint8Array>
-  /** Fails when the bytes were made with another key, or changed. */
+  /**
+   * Fails with an error named `OtherKey` when the bytes were made with another key, or changed. Any other failure says
+   * nothing about them: the keyring may answer the next time.
+   */
   decrypt(bytes: Uint8Array): Promise<string>
   /** Told when the keyring came, opened or closed: what has failed may work now. */
   onChange(run: () => void): Off

@@ -25,9 +25,14 @@ export function createSecrets({ folder }: { folder: () => string }) {
       return Buffer.concat([start, cipher.getAuthTag(), body])
     },
     async decrypt(bytes) {
-      const decipher = createDecipheriv('aes-256-gcm', key(), bytes.subarray(0, 12))
-      decipher.setAuthTag(bytes.subarray(12, 28))
-      return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8')
+      const own = key()
+      try {
+        const decipher = createDecipheriv('aes-256-gcm', own, bytes.subarray(0, 12))
+        decipher.setAuthTag(bytes.subarray(12, 28))
+        return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8')
+      } catch (error) {
+        throw Object.assign(error as Error, { name: 'OtherKey' })
+      }
     },
     onChange: (run) => events.on('change', run),
   }

@@ -23,7 +23,7 @@ function made() {
       async decrypt(bytes) {
         await asked()
         const text = reversed(Buffer.from(bytes).toString())
-        return text.startsWith('!') ? Promise.reject(new Error('another key')) : text
+        return text.startsWith('!') ? Promise.reject(Object.assign(new Error(), { name: 'OtherKey' })) : text
       },
       onChange: () => () => {},
     },

@@ -84,7 +84,7 @@ export function createEncryptedRecord({
     try {
       return await secrets.decrypt(bytes)
     } catch (error) {
-      throw !isLocked(error) && (await available()) ? unreadable() : error
+      throw Object(error).name === 'OtherKey' ? unreadable() : error
     }
   }
 }

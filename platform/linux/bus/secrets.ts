@@ -16,6 +16,10 @@ interface Keys {
 /** How often a locked keyring may ask the person: at this call, as long as they didn't refuse in this run, or not at all. */
 type Asks = 'always' | 'once' | 'never'
 
+class OtherKey extends Error {
+  override readonly name = 'OtherKey'
+}
+
 export interface OwnSecrets extends Secrets {
   /** For what the person didn't ask to save: once they have left their keyring locked, it asks no more in this run. */
   encryptInPassing: Secrets['encrypt']
@@ -78,7 +82,7 @@ export function createSecrets({
     encryptInPassing: (text) => encrypt(text, 'once'),
     async decrypt(bytes) {
       if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
-        throw new Error('these bytes were not encrypted here')
+        throw new OtherKey('these bytes were not encrypted here')
       }
       // What a key in a file opens needs no keyring.
       const inFile = found ? undefined : await readKey()
@@ -89,7 +93,7 @@ export function createSecrets({
         const text = unseal(key, bytes)
         if (text !== undefined) return text
       }
-      throw new Error('the text was encrypted with another key, or changed since')
+      throw new OtherKey('the text was encrypted with another key, or changed since')
     },
     onChange(run) {
       // The password for the screen opens the keyring, too, which then tells nobody.

@@ -76,20 +76,20 @@ test('no key that the person types into a page stays on the disk', async (t) => 
   assert.deepEqual(filesWith(/typed-by-hand/, folder), [])
 })
 
-test('no keyring that stays locked, or lost the key, costs the person a sign-in', async (t) => {
+test('no keyring that stays locked, is late or lost the key costs the person a sign-in', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'cookies-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const { secrets, system } = createSecrets({ folder: () => folder })
 
   /** A run of the app: the engine begins without cookies, and gets one more. */
-  async function run(name: string) {
+  async function run(name: string, keyring: Partial<typeof secrets> = {}) {
     const cookies: { name: string; domain: string; path: string }[] = []
     const send = async (method: string, { cookies: more = [] }: { cookies?: typeof cookies } = {}) =>
       method === 'Network.getAllCookies' ? { cookies: [...cookies] } : void cookies.push(...more)
     const kept = createKeptCookies({
       folder,
       pages: { send: send as Session['send'] },
-      secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt }),
+      secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt, ...keyring }),
       log: () => {},
     })
     await kept.begin()
@@ -111,6 +111,7 @@ test('no keyring that stays locked, or lost the key, costs the person a sign-in'
   const locked = await run('second')
   assert.deepEqual(locked.given, [])
   system.setKeyring('open')
+  await run('late', { decrypt: () => Promise.reject(new Error('no reply within 5 seconds')) })
   assert.deepEqual((await run('third')).given, ['first'])
   await locked.end()
   assert.deepEqual(

@@ -71,7 +71,7 @@ export function createKeptCookies({
     try {
       return await secrets().decrypt(Buffer.from(kept.sealed, 'base64'))
     } catch (error) {
-      if ((error as Error).name === 'KeyringLocked' || !(await secrets().available())) throw error
+      if ((error as Error).name !== 'OtherKey') throw error
       // Its key is gone for good, or comes back with another desktop.
       log(`kept cookies put aside: ${(error as Error).message}`)
       await rename(file, `${file}.unreadable-${Date.now()}`)
