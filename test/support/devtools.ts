@@ -9,7 +9,7 @@ interface Target {
 }
 
 /** Pages that the app keeps ready, with nothing on them, and the one behind its own extension. */
-const EMPTY = /^chrome-extension:|\/blank-page-/
+const EMPTY = /^$|^chrome-extension:|\/blank-page-/
 
 /** Looks at and into the pages of a running app, through the port that it opens for tests. */
 export function pagesAt(port: number) {

@@ -34,7 +34,7 @@ const patience = 20_000
  * How long a spare page goes on waiting for its document, in milliseconds. The engine takes it to be loading, and wakes 33
  * times a second to turn a wheel for it.
  */
-const turning = 1000
+const turning = 5000
 /** So many pages in a row that end before they are ready are no accident. */
 const mostStillborn = 3
 
