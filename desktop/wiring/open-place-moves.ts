@@ -100,6 +100,7 @@ export function openPlaceMoves({
   })
   const moves = createPlaceMoves({
     place: ends.place,
+    wentTo: ends.wentTo,
     removed: ({ key, savedAs }) =>
       savedAs !== undefined &&
       places.isWhole() &&

@@ -67,6 +67,7 @@ export async function openHousehold(home: string) {
       const journal = moveFile({ path: file, log() {} })
       return createPlaceMoves({
         place: (asked) => (unnamed.has(asked) ? undefined : places[asked]?.()),
+        wentTo: ({ key }) => places[key]?.(),
         removed: () => false,
         blocked: () => false,
         journal: { ...journal, write: (value) => blade.write('journal', () => journal.write(value)) },

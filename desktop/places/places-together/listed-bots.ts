@@ -94,6 +94,8 @@ export interface OwnServers {
   /** Every saved server was asked since the list was last forgotten: one that isn't listed now isn't the person's. */
   isRead(): boolean
   place(key: string): ServerBehind | null
+  /** One that has proved to be the person's, also while the account in use has no list. */
+  proved(environmentId: string): Omit<ServerBehind, 'state'> | null
   row(key: string, botId: string): PlaceBotRow | null
   knows(key: string): boolean
   /** Who proved to be the person's at a saved entry, by its id. */

@@ -11,6 +11,7 @@ export const noServers: OwnServers = {
   places: () => null,
   isRead: () => false,
   place: () => null,
+  proved: () => null,
   row: () => null,
   knows: () => false,
   isDropped: () => false,

@@ -298,6 +298,15 @@ test('nobody is asked who needn’t be, and what is turned off is forgotten as f
   facts.on = false
   own.switchedOff()
   assert.deepEqual(kept(), { v: 1, pins, seen: { ana: seen.ana } })
+  const ways = servers.map((one) => [own.place(serverKey(one.identity())), own.proved(one.identity())?.origin])
+  assert.deepEqual(
+    ways,
+    [
+      [null, undefined],
+      [null, attic.origin],
+    ],
+    'a bot that went to one is still found there',
+  )
 
   Object.assign(facts, { on: true, off: [], environments: [entryOf(attic), { ...entryOf(attic), id: 'again' }] })
   await minute()

@@ -246,7 +246,7 @@ export function createOwnServers({
   const listed = () =>
     candidates().flatMap((entry) => {
       const server = memory.held.get(entry.id)
-      return server ? [{ entry, server, name: entry.name.trim().slice(0, 80) }] : []
+      return server ? [{ entry, server, name: nameOf(entry) }] : []
     })
 
   const places = (): OwnServer[] =>
@@ -256,6 +256,11 @@ export function createOwnServers({
       state: shownState({ ...server, failingSince }),
       ...(entry.id === home() && { home: true as const }),
     }))
+
+  const wayBehind = (entry: RemoteEntry, environmentId: string) => ({
+    ...{ id: entry.id, origin: entry.origin, name: nameOf(entry), environmentId },
+    reachable: () => wayTo(entry, tunnel) === 'up',
+  })
 
   function find(key: string) {
     const found = isOn() ? listed().find(({ server }) => server.key === key) : undefined
@@ -275,11 +280,12 @@ export function createOwnServers({
     isRead: () => memory.isRead,
     place(key) {
       const found = find(key)
-      if (!found) return null
-      const { entry, server, name } = found
-      const { id, origin } = entry
-      const reachable = () => wayTo(entry, tunnel) === 'up'
-      return { id, origin, name, environmentId: server.environmentId, state: shownState(server), reachable }
+      return found ? { ...wayBehind(found.entry, found.server.environmentId), state: shownState(found.server) } : null
+    },
+    proved(environmentId) {
+      const key = serverKey(environmentId)
+      const entry = find(key)?.entry ?? candidates().find(({ id }) => seen.pin(id) === environmentId)
+      return entry && !placeOff(key) ? wayBehind(entry, environmentId) : null
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
     pin: seen.pin,
@@ -296,6 +302,8 @@ export function createOwnServers({
     settled: () => memory.reading ?? offer.asking ?? Promise.resolve(),
   }
 }
+
+const nameOf = ({ name }: RemoteEntry) => name.trim().slice(0, 80)
 
 const fromFile = (environmentId: string, kept: KeptServer): HeldServer => {
   const key = serverKey(environmentId)

@@ -1,4 +1,3 @@
-import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../../one-home/automations.ts'
@@ -15,13 +14,13 @@ import type { PlaceMove } from './place-move.ts'
 export async function followCopy(
   move: PlaceMove,
   {
-    place,
+    cloud,
+    server,
     ...needs
-  }: Omit<BotSendNeeds, 'session' | 'onSent'> & { readonly place: (key: PlaceKey) => MovePlace | undefined },
+  }: Omit<BotSendNeeds, 'session' | 'onSent'> & { readonly [one in 'cloud' | 'server']: MovePlace | undefined },
 ): Promise<void> {
-  const { bot, team, to } = move
-  const [cloud, server] = [place('cloud'), place(to.key)]
-  if (!cloud || server?.environmentId !== to.environmentId) throw unreachable('No answer.')
+  const { bot, team } = move
+  if (!cloud || !server) throw unreachable('No answer.')
   const there = await server.open()
   // It may have gone on from there, or have gone there from My Cloud by another computer.
   if (!(await isAlive(there))) return

@@ -35,7 +35,7 @@ export const computerPlace = (about: OtherEnd & { environmentId: string }, reque
 /** A server of the person's own, which proves itself again at each opening. */
 export const serverPlace = (
   key: PlaceKey,
-  { id: savedAs, origin, name, environmentId, reachable }: ServerBehind,
+  { id: savedAs, origin, name, environmentId, reachable }: Omit<ServerBehind, 'state'>,
   { fetch, cookieFetch, ...needs }: OwnServerNeeds & { readonly t: NativeText },
 ): MovePlace => ({
   key,

@@ -27,7 +27,7 @@ interface PersonsPlacesNeeds {
   readonly local: Pick<HomeHere, 'json'>
   /** This computer as other places know it; nothing while its server hasn't said so. */
   readonly installation: () => Promise<string | null>
-  readonly own: Pick<OwnServers, 'places' | 'place' | 'look'>
+  readonly own: Pick<OwnServers, 'places' | 'place' | 'proved' | 'look'>
   /** Nothing unless My Cloud is ready and theirs by the service's word of now. */
   readonly myCloud: () => CloudTarget | undefined
   /** One session there for all that needs it. */
@@ -113,6 +113,11 @@ export function createPersonsPlaces({
       const place = known(key)
       if (!place && !isServerKey(key)) void reading[key as 'computer' | 'cloud']()
       return place
+    },
+    /** A server that a bot has gone to, also while the account in use has no list of its places. */
+    wentTo({ key, environmentId }: Pick<MovePlace, 'key' | 'environmentId'>): MovePlace | undefined {
+      const behind = own.proved(environmentId)
+      return behind ? serverPlace(key, behind, net) : undefined
     },
     async ready(key: PlaceKey): Promise<MovePlace | undefined> {
       if (!known(key) && !isServerKey(key)) await reading[key as 'computer' | 'cloud']()

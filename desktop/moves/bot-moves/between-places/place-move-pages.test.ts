@@ -41,6 +41,7 @@ test('the page hears which servers take a bot, and why one doesn’t, before any
       { ...seen, ...listed, kind: 'own-server' as const },
     ],
     place: (asked: string) => (asked === key || asked === computer.key ? behind : null),
+    proved: () => behind,
     look() {},
   }
   const places = createPersonsPlaces({

@@ -76,7 +76,7 @@ test('a bot that My Cloud shares with this computer becomes a line there, too, i
 
 test('a copy on a My Cloud whose account was away follows the bot once that is in use, with all that it has since', async (t) => {
   const house = await household(t)
-  const { key, here, there, atCloud, cloud, clock } = house
+  const { key, unnamed, here, there, atCloud, cloud, clock } = house
   await fillWithRover(atCloud)
   await here.call('PATCH', '/api/routines/r1', { enabled: false })
   let isBack = false
@@ -95,6 +95,8 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   )
 
   isBack = true
+  // That account has no list of its places.
+  unnamed.add(key)
   await app.kick()
   await until(house, () => house.moves()[0]?.reported)
   app.close()

@@ -38,6 +38,8 @@ export interface SharedBots extends Sharing {
 export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   /** Nothing while a place can't be named, or hasn't proved to be the person's in this run of the app. */
   readonly place: (key: PlaceKey) => MovePlace | undefined
+  /** The server that a bot has gone to, also while the account in use can't send any there. */
+  readonly wentTo: (to: PlaceMove['to']) => MovePlace | undefined
   /** The person took it off this app: it takes and gives no bot. */
   readonly removed: (far: FarEnd) => boolean
   /** My Cloud, and whose it is. */
@@ -63,6 +65,7 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
 export function createPlaceMoves(needs: PlaceMovesNeeds) {
   const {
     place,
+    wentTo,
     removed,
     whose = () => undefined,
     isGone = async () => false,
@@ -216,7 +219,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const mine = whose()?.cloud.origin
     const left = absent.filter((origin) => origin !== mine)
     if (left.length < absent.length) {
-      await followCopy(move, { place, records, clock, now, log, t })
+      await followCopy(move, { cloud: place('cloud'), server: wentTo(move.to), records, clock, now, log, t })
       engine.note(move.bot.id, () => ({ absent: left }))
     }
     return !left.length
