@@ -28,6 +28,7 @@ const server = createServer(({ url = '', headers }, response) => {
     response.writeHead(200, { 'Content-Type': 'application/zip' })
     return response.write('a'.repeat(100_000))
   }
+  if (url === '/slow') return setTimeout(() => response.end(), 1000)
   if (url === '/lasting') response.setHeader('Cache-Control', 'max-age=1000')
   if (url === '/worker.js') return response.setHeader('Content-Type', 'text/javascript').end()
   response.setHeader('Content-Type', 'text/html').end('<title>Page</title><body>')
@@ -77,6 +78,22 @@ test('every request to this computer passes the rules of its own session', async
   await assert.rejects(pane.run(`fetch('/closed')`))
   await pane.run(openSocket('/closed'))
   assert.equal(lastTo('/closed'), undefined)
+})
+
+test('a page from elsewhere that was left for another session reaches no program here while it still shows', async () => {
+  const next = `http://127.0.0.1:${port}`
+  profiles.keepApart((origin) => origin === next)
+  await own.load(site)
+  const away = pages.open({})
+  await away.load(`http://away.leads-here.example:${port}/`)
+  const ask = `setInterval(() => fetch('http://127.0.0.1:${port}/asked', { referrerPolicy: 'no-referrer' }), 50)`
+  await away.run(
+    `void (document.body.innerHTML = \`<iframe sandbox="allow-scripts" srcdoc="<script>${ask}</script>">\`)`,
+  )
+  await away.load(`${next}/slow`)
+  profiles.keepApart(() => false)
+  away.close()
+  assert.ok(!heard.some(({ url }) => url === '/asked'))
 })
 
 test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {

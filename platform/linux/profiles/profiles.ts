@@ -75,6 +75,8 @@ export function createProfiles({
   const byContext = new Map<string, Made>()
   /** The engine's context of each page session. */
   const contexts = new Map<string, string>()
+  /** What pages show still, in sessions that they left for another one's, by page session. */
+  const left = new Map<string, { readonly home: Made; readonly url: string }>()
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
@@ -100,7 +102,10 @@ export function createProfiles({
   const emptyPage = `/${randomUUID()}`
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
-    pages: (user) => byUser.get(user)?.shown() ?? [],
+    pages(user) {
+      const ofUser = [...left.values()].filter(({ home }) => home.user === user)
+      return [...(byUser.get(user)?.shown() ?? []), ...ofUser.map(({ url }) => url)]
+    },
     ownPorts,
     through,
     refused: signInAgain,
@@ -122,12 +127,16 @@ export function createProfiles({
     // Not before: the first work with files in the background takes 15 ms to begin with.
     void engineFolder.sweep()
     contexts.clear()
+    left.clear()
     byContext.clear()
     for (const { engineStarted } of made.values()) engineStarted()
     // Heard before anybody else does, so that a page's context is known when the page is readied.
     root.onAny((method, params) => {
       const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
-      if (method === 'Target.detachedFromTarget') contexts.delete(sessionId)
+      if (method === 'Target.detachedFromTarget') {
+        contexts.delete(sessionId)
+        left.delete(sessionId)
+      }
       if (method !== 'Target.attachedToTarget') return
       if (targetInfo.browserContextId) contexts.set(sessionId, targetInfo.browserContextId)
     })
@@ -298,6 +307,8 @@ export function createProfiles({
           const context = kind === 'page' ? contexts.get(session.id) : undefined
           const home = byContext.get(context ?? '') ?? (kind === 'page' ? get(page.partition()) : homeOf(page))
           homes.set(page, home)
+          // Where the engine hasn't told of its end, it is only the app that left.
+          session.onEnd(() => contexts.has(session.id) && left.set(session.id, { home, url: page.main.url() }))
           if (context && !byContext.has(context)) {
             byContext.set(context, home)
             home.cookies?.give()
