@@ -2,9 +2,12 @@ import type { Session } from '../../engine/session.ts'
 
 /** How long a question may hold the page while a debugger is attached that wasn't told of it. */
 const patience = 2000
-/** So many questions may be put within so many milliseconds. */
-const most = 10
-const within = 5000
+/**
+ * For how many milliseconds questions may follow one another, none later than `pause`. A form that names each field that
+ * is missing takes a moment, and holds all that the person wrote there.
+ */
+const longest = 2000
+const pause = 1000
 
 /**
  * A page's own questions. The engine would put a box of its own over the page, so they never get that far: an alert is
@@ -46,20 +49,18 @@ export function createDialogs(debuggers: { attached(): boolean; told(): boolean 
 
   function answer(session: Session) {
     let limit: NodeJS.Timeout | undefined
-    let since = 0
-    let count = 0
+    let began = 0
+    let last = 0
     session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       const dismiss = () => {
         if (!debuggers.told()) session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
       }
       if (!debuggers.attached()) {
         dismiss()
-        if (performance.now() - since > within) {
-          since = performance.now()
-          count = 0
-        }
-        count += 1
-        if (count > most) end(frameId)
+        const now = performance.now()
+        if (now - last > pause) began = now
+        last = now
+        if (now - began > longest) end(frameId)
         return
       }
       clearTimeout(limit)

@@ -337,26 +337,36 @@ test('an app in a frame that moves itself without end is ended alone, and not th
   )
 })
 
-test('a document that asks something without end is ended alone, and not the page that shows it', async () => {
+test('a document that asks something without end is ended alone, and not the page that shows it, nor a form that says much', async () => {
   const page = open()
   await page.load(`${site}/things`)
+  let asked = 0
   let last = Number.POSITIVE_INFINITY
   const session = await page.session()
   session.on('Page.javascriptDialogOpening', () => {
+    asked += 1
     last = performance.now()
   })
-  const document = `%PDF-1.7
-    1 0 obj <</Type /Catalog /Pages 2 0 R /OpenAction <</S /JavaScript /JS (while (true) app.alert('again'))>> >> endobj
-    2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-    3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 9 9]>> endobj
-    trailer <</Root 1 0 R>>`
-  await page.run(`{
-    const file = new Blob([${JSON.stringify(document)}], { type: 'application/pdf' })
-    document.body.append(Object.assign(document.createElement('iframe'), { src: URL.createObjectURL(file) }))
-  }`)
+  const show = (script: string) => {
+    const document = `%PDF-1.7
+      1 0 obj <</Type /Catalog /Pages 2 0 R /OpenAction <</S /JavaScript /JS (${script})>> >> endobj
+      2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+      3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 9 9]>> endobj
+      trailer <</Root 1 0 R>>`
+    return page.run(`{
+      const file = new Blob([${JSON.stringify(document)}], { type: 'application/pdf' })
+      document.body.append(Object.assign(document.createElement('iframe'), { src: URL.createObjectURL(file) }))
+    }`)
+  }
+  await show(`for (var field = 0; field < 40; field++) app.alert('is missing')`)
+  await until(
+    () => asked,
+    (all) => all === 40,
+  )
+  await show(`while (true) app.alert('again')`)
   await until(
     () => performance.now() - last,
-    (silent) => silent > 1000,
+    (silent) => asked > 40 && silent > 1000,
   )
   assert.equal(await page.run('location.pathname'), '/things')
 })
