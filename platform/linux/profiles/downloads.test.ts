@@ -26,13 +26,13 @@ test('what a server proposes becomes a name that every disk takes', () => {
 
 /** A page's downloads, as the engine tells of them. */
 function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
-  const engine = createEmitter<Record<string, object>>()
+  const [engine, frame] = [createEmitter<Record<string, object>>(), createEmitter<Record<string, object>>()]
   const behaviours: string[] = []
-  const session = {
-    on: engine.on,
-    onEnd() {},
-    send: (method: string, { behavior = '' }) => method === 'Page.setDownloadBehavior' && behaviours.push(behavior),
-  } as unknown as Session
+  const sessionOf = ({ on }: typeof engine) => {
+    const send = (method: string, { behavior = '' }) =>
+      method === 'Page.setDownloadBehavior' && behaviours.push(behavior)
+    return { on, onEnd() {}, send } as unknown as Session
+  }
   const downloads = createDownloads({
     folder: join(mkdtempSync(join(tmpdir(), 'downloads-')), 'Unfinished'),
     extension: async () => {},
@@ -41,19 +41,21 @@ function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
     log() {},
     ...more,
   })
-  downloads.prepare({} as EnginePage, session)
-  return { engine, behaviours, downloads }
+  downloads.prepare({} as EnginePage, sessionOf(engine), 'page')
+  downloads.prepare({} as EnginePage, sessionOf(frame), 'frame')
+  return { engine, frame, behaviours, downloads }
 }
 
 test('a page that saves file after file by itself is stopped until the person does something there', () => {
-  const { engine, behaviours } = begin()
+  const { engine, frame, behaviours } = begin()
   const save = (files: number) => {
     for (let file = 0; file < files; file += 1)
       engine.emit('Page.downloadWillBegin', { guid: `${file}`, suggestedFilename: 'x' })
   }
   const context = { id: 1, name: 'features', auxData: { frameId: 'main' } }
-  engine.emit('Runtime.executionContextCreated', { context })
-  const act = () => engine.emit('Runtime.bindingCalled', { name: 'acts', payload: '0', executionContextId: 1 })
+  for (const each of [engine, frame]) each.emit('Runtime.executionContextCreated', { context })
+  const act = (where = engine) =>
+    where.emit('Runtime.bindingCalled', { name: 'acts', payload: '0', executionContextId: 1 })
 
   for (let turn = 0; turn < 5; turn += 1) {
     save(10)
@@ -62,7 +64,8 @@ test('a page that saves file after file by itself is stopped until the person do
   assert.deepEqual(behaviours, ['allowAndName'])
   save(30)
   assert.deepEqual(behaviours, ['allowAndName', 'deny'])
-  act()
+  // As in the viewer of a document.
+  act(frame)
   assert.deepEqual(behaviours, ['allowAndName', 'deny', 'allowAndName'])
 })
 

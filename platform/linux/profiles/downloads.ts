@@ -72,15 +72,17 @@ export function createDownloads({
   return {
     on: (run: (download: Download) => void) => events.on('download', run),
 
-    prepare(page: EnginePage, session: Session) {
-      const running = new Map<string, (progress: Progress | undefined) => void>()
-      sessions.add(session)
-      allow(session)
+    prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
+      // Frames tell it too: the engine's viewer for documents is one, with a button that saves.
       runInOwnWorld(session, 'acts', acts, () => {
         lastPress = performance.now()
         if (left > 0) left = most
-        else allow(session)
+        else for (const one of sessions.values().take(1)) allow(one)
       })
+      if (kind === 'frame') return
+      const running = new Map<string, (progress: Progress | undefined) => void>()
+      sessions.add(session)
+      allow(session)
       session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
         left -= 1
         if (left === 0) decide(session)

@@ -243,10 +243,10 @@ export function createProfile({
       answers.prepare(page, session)
       session.on('Page.frameNavigated', maybeChanged)
       if (kept) runInOwnWorld(session, 'cookies', cookieChanges, kept.changed)
+      downloads.prepare(page, session, kind)
       if (kind === 'frame') return
       pages.add(page, session)
       permissions.prepare(page, session)
-      downloads.prepare(page, session)
     },
     /** Has the engine ask this address for the session's sake, past what its pages may ask for. */
     async visit(address: string) {
