@@ -115,6 +115,8 @@ test('what needs the person’s click sends nothing without it', async () => {
     ['openAtLogin.set', [true], own(), undefined],
     ['openExternal', ['https://a.example'], ownCloud(), 'Choose the link to open it.'],
     ['openExternal', ['https://a.example'], own(), undefined],
+    ['copyText', ['hello'], ownCloud(), 'Choose Copy to copy it.'],
+    ['copyText', ['hello'], own(), undefined],
     ['openHtmlInBrowser', ['<p>'], ownCloud(), 'Choose the page to open it.'],
     ['relaunch', [], ownCloud(), 'Choose to restart Marlzelk.'],
     ['placesTogether.setCommandsBetween', ['a', 'b', true], own(), between],

@@ -4,7 +4,8 @@ import { asIs, yes } from '../conversions.ts'
 /** Files, links, the clipboard, permissions and saved keys of this computer. */
 export function fileOperations({ ask, shell }: BridgeTools) {
   return {
-    copyText: ask('clipboard:write-text', [asIs]),
+    // Without the person's doing, a page could put its own text in place of what they copied elsewhere.
+    copyText: ask('clipboard:write-text', [asIs], { click: 'Choose Copy to copy it.' }),
     // Unlike a window that the page opens, this works on this computer's page when the click is long over.
     openExternal: ask('desktop:open-external', [asIs], { click: 'Choose the link to open it.', apart: 1_000 }),
     openHtmlInBrowser: ask('desktop:open-html', [asIs, asIs], {
