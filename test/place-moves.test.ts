@@ -35,6 +35,12 @@ test('a bot that the person moves to their server lives there after the app was 
     async () => Object(await run('fwb.placeMove.state()')).places[0]?.state === 'ready',
     120_000,
   )
+  // The bots there work with those here once the person says so.
+  const isPaired = () => mac.asked().some(({ url }) => url === '/api/bot-link/pair')
+  const box = await first.pages.showing('Let the bots on Mac mini work with yours?')
+  assert.equal(isPaired(), false)
+  void box.run(`document.querySelector('[data-press="0"]').click()`).catch(() => {})
+  await until('the link', isPaired)
 
   // It takes the bot, and the app never hears so.
   mac.wish({ wishes: [{ at: 'POST /api/bot-moves/rover', kill: first.app.pid }] })

@@ -1,15 +1,17 @@
 import { join } from 'node:path'
 import { late } from '../../platform/late.ts'
-import { dayClock } from '../ground/clock.ts'
+import { dayClock, realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { BotLinks } from '../moves/bot-links/bot-links.ts'
+import { createLinkConsent } from '../places/places-together/link-consent.ts'
 import type { BotHome } from '../places/places-together/listed-bots.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
+import type { wireMainWindow } from './main-window.ts'
 
 /** The bots of the person's places hand each other work. */
 export function wireBotLinks({
@@ -17,22 +19,25 @@ export function wireBotLinks({
   places,
   cookieRequests,
   localServer,
+  mainWindow,
   account,
   together,
   t,
   log,
 }: Ground & {
   localServer: ReturnType<typeof wireLocalServer>
+  mainWindow: ReturnType<typeof wireMainWindow>
   account: Account
   together: () => PlacesTogether
 }) {
-  const { life, profiles } = shell
+  const { life, profiles, desk } = shell
+  const file = (name: string) => jsonFile(join(life.folder('data'), name))
   const links = late<BotLinks>()
   const state = () => account.client()?.state()
 
   async function open() {
     const { createBotLinks } = await import('../moves/bot-links/bot-links.ts')
-    const { on, switchedOff, chosen, ownServers, linkChanged } = together()
+    const { on, switchedOff, chosen, pageInUse, ownServers, linkChanged } = together()
     const made = createBotLinks({
       local: localServer.request,
       fetch: profiles.get().fetch,
@@ -57,7 +62,18 @@ export function wireBotLinks({
       environments: () => places.current().environments,
       tunnel: () => undefined,
       lentAs: () => undefined,
-      file: jsonFile(join(life.folder('data'), 'server-cloud-links.json')),
+      consent: createLinkConsent({
+        file: file('server-link-answers.json'),
+        account: () => state()?.account?.id,
+        inUse: pageInUse,
+        desk,
+        mainWindow: mainWindow.current,
+        answered: () => links.get()?.lookAnew(),
+        t,
+        clock: realClock,
+        log,
+      }),
+      file: file('server-cloud-links.json'),
       changed: linkChanged,
       quietMs: START_QUIET_MS,
       clock: dayClock,

@@ -137,8 +137,12 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       return desktop.inside(window.page)
     },
     /** What a page's script calls in the app. */
-    ask: async (channel: string, ...values: unknown[]) =>
-      passUntil(runAs(its().own, () => computer.page().call(channel, ...values))),
+    async ask(channel: string, ...values: unknown[]) {
+      const { own, desktop } = its()
+      // A box stands before the page. The servers that they add are their own.
+      if (desktop.seen.boxes.at(-1)?.message.startsWith('Let the bots on')) await desktop.person.answer('Allow')
+      return passUntil(runAs(own, () => computer.page().call(channel, ...values)))
+    },
     /** What the sheet of the person's places and accounts calls, which they open first: a server's page has no way to it. */
     async askOnSheet(channel: string, ...values: unknown[]) {
       const open = () => computer.ask('accounts:open')

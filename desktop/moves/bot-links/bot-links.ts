@@ -8,6 +8,7 @@ import type { EnvironmentEntry } from '../../ground/saved-places/environments.ts
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import type { CommandsBetween } from '../../places/places-together/command-switches.ts'
 import { createCommandsBetween } from '../../places/places-together/commands-between.ts'
+import type { LinkConsent } from '../../places/places-together/link-consent.ts'
 import type { BotHome, OwnServers, ServerKey } from '../../places/places-together/listed-bots.ts'
 import { createOwnServerLinks } from '../../places/places-together/own-server-links.ts'
 import { type CloudOfLinks, createServerCloudLinks } from '../../places/places-together/server-cloud-links.ts'
@@ -49,6 +50,8 @@ interface Needs {
   readonly tunnel: Tunnels
   /** Whom this computer was lent to at a saved server, if it was. */
   readonly lentAs: (entryId: string) => string | undefined
+  /** The person's word on each server. */
+  readonly consent: LinkConsent
   /** The links between servers and My Cloud that were made from here. */
   readonly file: JsonFile
 
@@ -213,7 +216,7 @@ export function createBotLinks(given: Needs) {
     callOff()
     looking ??= lookAtAll().finally(() => {
       looking = undefined
-      const isDone = isIdle && servers.linked() === 0 && !serverClouds.any()
+      const isDone = isIdle && !servers.any() && !serverClouds.any()
       if (!isDone && !isClosed) callOff = clock.after(LOOK_EVERY_MS, look)
     })
     return looking

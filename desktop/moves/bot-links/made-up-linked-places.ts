@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import type { Question } from '../../../platform/desk.ts'
 import type { RunningPlace } from '../../../server/machine.ts'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
@@ -9,6 +10,8 @@ import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import { createLinkConsent } from '../../places/places-together/link-consent.ts'
 import { createOwnServers } from '../../places/places-together/own-servers.ts'
 import type { TunnelState } from '../../places/places-together/tunnel.ts'
 import { createBotLinks } from './bot-links.ts'
@@ -55,8 +58,13 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
     tunnel: undefined as TunnelState | undefined,
     /** The server that runs on this computer. */
     here: places.computer as RunningPlace,
+    /** The person uses this computer's page. */
+    inUse: true,
+    /** The button that they press in a box, and after how long; -1 closes it. */
+    presses: -1,
+    reads: 3_000,
   }
-  const seen = { changes: 0, asked: 0, naps: 0, proofs: 0, log: [] as string[] }
+  const seen = { changes: 0, asked: 0, naps: 0, proofs: 0, questions: [] as Question[], log: [] as string[] }
   const log = (line: string) => void seen.log.push(line)
   const local = (route: string, init: RequestInit) =>
     send(facts.here.origin + route, { ...init, fetch: window.fetch, clock, credentials: 'include' })
@@ -73,7 +81,14 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
       return fetch(url, init)
     }
   const net = { fetch: noting(world.fetch), cookieFetch: noting(window.fetch), clock, log }
-  const files = { seen: join(home, 'places-seen.json'), links: join(home, 'server-cloud-links.json') }
+  const files = {
+    seen: join(home, 'places-seen.json'),
+    links: join(home, 'server-cloud-links.json'),
+    answers: join(home, 'server-link-answers.json'),
+  }
+  /** What the person said of Office long ago, unless a test has them asked. */
+  const allowed = { account: 'ana', place: entry.id, environmentId: places.office.identity(), yes: true }
+  jsonFile(files.answers).write({ v: 1, answers: [allowed] })
   const isOn = () => facts.on && !facts.unreadable
 
   function launch() {
@@ -118,6 +133,23 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
       environments: () => facts.environments,
       tunnel: () => facts.tunnel,
       lentAs: () => undefined,
+      consent: createLinkConsent({
+        file: jsonFile(files.answers),
+        account: () => facts.account,
+        inUse: () => facts.inUse,
+        desk: {
+          async ask(question) {
+            seen.questions.push(question)
+            clock.sleep(facts.reads)
+            return facts.presses
+          },
+        },
+        mainWindow: () => undefined,
+        answered: () => links.lookAnew(),
+        t: englishText.t,
+        clock,
+        log,
+      }),
       file: jsonFile(files.links),
       changed() {
         seen.changes += 1

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { ControlState } from '../../../server/control.ts'
 import { serverKey } from '../../places/places-together/listed-bots.ts'
@@ -34,6 +35,57 @@ test('a server of the person’s own is linked once, and whoever answers there l
   turn(false)
   await look()
   assert.deepEqual([await linked(), asked('office')], [[], ['GET who']])
+})
+
+test('no server is linked on its own word: the person is asked once, and what they say holds', async (t) => {
+  const { places, facts, entry, files, seen, turn, clock, asked, linked, ...all } = await withoutCloud(t)
+  all.links.close()
+  rmSync(files.answers)
+  facts.inUse = false
+  let app = all.launch()
+  function restart() {
+    app.links.close()
+    app = all.launch()
+  }
+  /** How often they were asked meanwhile, and whether the server is linked then. */
+  async function comesTo(presses = -1) {
+    facts.presses = presses
+    await all.look(app)
+    await clock.pass(2 * MINUTE)
+    return [seen.questions.splice(0).length, (await linked()).length]
+  }
+  const [YES, NO] = [0, 1]
+
+  assert.deepEqual(await comesTo(YES), [0, 0], 'nobody is there')
+  assert.ok(!asked('office').includes(`${PAIR} signed in`))
+  Object.assign(facts, { inUse: true, presses: -1 })
+  await clock.pass(MINUTE)
+  const [question] = seen.questions.splice(0)
+  assert.deepEqual([question?.message, question?.preferred], ['Let the bots on Office work with yours?', NO])
+  assert.ok(question?.detail?.includes(new URL(places.office.origin).host))
+  assert.deepEqual(await comesTo(YES), [0, 0], 'closed, so for this launch')
+  restart()
+  facts.reads = 500
+  assert.deepEqual(await comesTo(NO), [1, 0], 'they were typing')
+  restart()
+  facts.reads = 3_000
+  assert.deepEqual(await comesTo(NO), [1, 0])
+  restart()
+  assert.deepEqual(await comesTo(YES), [0, 0])
+
+  facts.account = 'ben'
+  assert.deepEqual(await comesTo(NO), [1, 0], 'another account')
+  facts.environments = [{ ...entry, id: 'again' }]
+  assert.deepEqual(await comesTo(NO), [1, 0], 'taken off the list and added again')
+  turn(false)
+  await comesTo()
+  turn(true)
+  assert.deepEqual(await comesTo(YES), [1, 1], 'the switch was off')
+  turn(false)
+  assert.deepEqual(await comesTo(), [0, 0])
+  restart()
+  turn(true)
+  assert.deepEqual(await comesTo(), [0, 1])
 })
 
 test('a server that says it is My Cloud isn’t linked beside it', async (t) => {
@@ -157,7 +209,8 @@ test('a server that takes the link’s sign-in no longer is linked anew, and one
 test('nothing goes through a tunnel that is down, or that leads to somebody else', async (t) => {
   const { places, facts, entry, look, links, clock, ask, asked, linked, status } = await withoutCloud(t)
   const ssh = { target: 'me@office', remotePort: 8799, localPort: 20000, folder: 'marlzelk' }
-  facts.environments = [{ ...entry, ssh }]
+  // Set up over their own sign-in, it is theirs without a question.
+  facts.environments = [{ ...entry, id: 'over-ssh', ssh }]
   await look()
   assert.deepEqual(asked('office'), [])
   facts.tunnel = 'up'

@@ -214,6 +214,8 @@ export function createOperations(needs: Needs) {
     switchOn: () => cloud().origin !== undefined && choice.on(),
     offered: () => (choice.offered() ? { on: choice.on() } : undefined),
     chosen: choice.choice,
+    /** The person uses this computer's page. */
+    pageInUse: () => shown() === 'computer' && focused(),
     /** The person turned it off, or has yet to hear of it. A file that can't be read says neither. */
     switchedOff: () => !choice.untouchable() && !choice.on(),
     commandsChanged: commands.commandsChanged,

@@ -3,6 +3,7 @@ import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { allDone, reasonOf } from '../../ground/steps.ts'
+import type { LinkConsent } from './link-consent.ts'
 import type { OwnServer, OwnServers, ServerKey } from './listed-bots.ts'
 import { createOfferedLinks, type OfferedLinks } from './offered-links.ts'
 import { createServerPairing, REFUSALS, REFUSED_MS, UNREACHED_MS } from './server-pairing.ts'
@@ -82,6 +83,7 @@ export function createOwnServerLinks({
   environments,
   tunnel,
   lentAs,
+  consent,
   fetch,
   cookieFetch,
   look,
@@ -97,6 +99,8 @@ export function createOwnServerLinks({
   tunnel: Tunnels
   /** Whom this computer was lent to at a saved server, if it was. */
   lentAs: (entryId: string) => string | undefined
+  /** The person's own word on a server. */
+  consent: LinkConsent
   fetch: Fetch
   /** With the window's sign-ins. */
   cookieFetch: Fetch
@@ -111,6 +115,8 @@ export function createOwnServerLinks({
   let known: readonly ServerLink[] = []
   let working: readonly LinkedServer[] = []
   let ended: readonly string[] = []
+  /** A server could be linked, and the person has yet to say whether it may. */
+  let isWaiting = false
   /** All that the list has held since the app started. */
   const listed = new Set<ServerKey>()
   const retryAt = new Map<ServerKey, number>()
@@ -133,6 +139,7 @@ export function createOwnServerLinks({
     known = state.on ? state.links : []
     working = []
     ended = []
+    isWaiting = false
     down.clear()
     const off = switchedOff()
     const cloud = state.peer?.id
@@ -162,7 +169,17 @@ export function createOwnServerLinks({
       ({ key, kind, home, state, environmentId }) =>
         kind === 'own-server' && !home && state === 'ready' && !isLinked.has(key) && environmentId !== cloud,
     )
-    await allDone(unlinked.map(pair))
+    await allDone(unlinked.filter(mayLink).map(pair))
+  }
+
+  /** Nobody else has the person's SSH sign-in: a server that is reached by it is theirs. */
+  function mayLink(place: OwnServer): boolean {
+    const server = own.place(place.key)
+    if (!server) return false
+    if (entryOf(place)?.ssh) return true
+    const said = consent.of(server)
+    if (said === undefined) isWaiting = true
+    return said === true
   }
 
   /** Offered anew, every server is asked at once. */
@@ -266,8 +283,12 @@ export function createOwnServerLinks({
       }
     },
     /** The person turned the switch on again. */
-    retryNow: () => retryAt.clear(),
-    linked: () => known.length,
+    retryNow() {
+      retryAt.clear()
+      consent.askAnew()
+    },
+    /** Whether there is a link, or may be one soon. */
+    any: () => known.length > 0 || isWaiting,
     /** Those whose link worked at the last look. */
     ready: () => working.filter(({ key }) => known.some((link) => serverOf(link) === key)),
     /** The identities of those whose link ended at the last look. */
