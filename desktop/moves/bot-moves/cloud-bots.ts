@@ -5,6 +5,7 @@ import { cleaner, lenient } from '../../ground/forms.ts'
 import { ID } from './move-record.ts'
 
 const KEPT_MS = 30_000
+const LONGEST_MS = 600_000
 const REST_MS = 120_000
 
 const end = v.object({ id: v.string(), name: v.string() })
@@ -52,15 +53,19 @@ export function bringableBots(answer: unknown): readonly BringableBot[] {
 
 /**
  * Reads a list that costs a sign-in code each time, however often pages ask for it: once for all of them, kept for a
- * while, and not again soon after it failed.
+ * while, and not again soon after it failed. Who asks on and on gets it ever less often: the service gives ten codes in ten
+ * minutes, and the person opens their Clouds by those.
  */
 export function createKeptList<Entry>(read: () => Promise<readonly Entry[]>, clock: Clock = realClock) {
   let list: Promise<readonly Entry[]> | undefined
-  let until = 0
+  let until = Number.NEGATIVE_INFINITY
+  let keptMs = KEPT_MS
 
   return {
     get(): Promise<readonly Entry[]> {
-      if (list && clock.now() < until) return list
+      const now = clock.now()
+      if (list && now < until) return list
+      keptMs = now < until + LONGEST_MS ? Math.min(2 * keptMs, LONGEST_MS) : KEPT_MS
       const reading = read()
       const keep = (ms: number) => {
         if (list === reading) until = clock.now() + ms
@@ -68,7 +73,7 @@ export function createKeptList<Entry>(read: () => Promise<readonly Entry[]>, clo
       list = reading
       until = Number.POSITIVE_INFINITY
       reading.then(
-        () => keep(KEPT_MS),
+        () => keep(keptMs),
         () => keep(REST_MS),
       )
       return reading

@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openCloudAndTeam } from '../../../test/support/into-team.ts'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { createNativeText } from '../../ground/words/native-text.ts'
 import { openOwnerSession } from '../cloud-sessions/owner-session.ts'
-import { bringableBots } from './cloud-bots.ts'
+import { bringableBots, createKeptList } from './cloud-bots.ts'
 import { type Asking, type ConfirmWords, createTeamPages } from './team-pages.ts'
 
 async function pages(t: TestContext) {
@@ -107,6 +108,21 @@ test('a team’s own page brings a bot in by its id alone, and only when the per
   await ask(team, 'team-bring')
   assert.equal(labels.length, read + 2)
   await moves.close()
+})
+
+test('a team’s page that asks on and on leaves the person the codes that open their Clouds', async () => {
+  const clock = createMadeUpClock()
+  let codes = 0
+  const bots = createKeptList(async () => [`${++codes}`], clock)
+  for (let seconds = 0; seconds < 600; seconds += 10) {
+    await bots.get()
+    await clock.pass(10_000)
+  }
+  assert.equal(codes, 5)
+  await clock.pass(1_200_000)
+  await bots.get()
+  await clock.pass(30_000)
+  assert.deepEqual(await bots.get(), ['7'], 'the next one to ask hears of new bots soon')
 })
 
 test('My Cloud’s own page starts a move at once; other pages can’t, and each hears why in its own way', async (t) => {
