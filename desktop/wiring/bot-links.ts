@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { late } from '../../platform/late.ts'
-import { dayClock, realClock } from '../ground/clock.ts'
+import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { BotLinks } from '../moves/bot-links/bot-links.ts'
@@ -70,7 +70,6 @@ export function wireBotLinks({
         mainWindow: mainWindow.current,
         answered: () => links.get()?.lookAnew(),
         t,
-        clock: realClock,
         log,
       }),
       file: file('server-cloud-links.json'),

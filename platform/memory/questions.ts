@@ -10,6 +10,7 @@ export function createQuestions() {
   return {
     desk: {
       ask: (question, over, signal) => boxes.open(question, question.cancel ?? -1, over, signal),
+      asking: () => boxes.items().length > 0,
       pickFolder: (options, over) => pickers.open(options, undefined, over),
       pickSavePath: (options, over) => pickers.open(options, undefined, over),
     } satisfies Partial<Desk>,

@@ -58,11 +58,11 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
     tunnel: undefined as TunnelState | undefined,
     /** The server that runs on this computer. */
     here: places.computer as RunningPlace,
-    /** The person uses this computer's page. */
+    /** The person uses this computer's page, and has another question to answer there. */
     inUse: true,
-    /** The button that they press in a box, and after how long; -1 closes it. */
+    busy: false,
+    /** The button that they press in a box; -1 closes it. */
     presses: -1,
-    reads: 3_000,
   }
   const seen = { changes: 0, asked: 0, naps: 0, proofs: 0, questions: [] as Question[], log: [] as string[] }
   const log = (line: string) => void seen.log.push(line)
@@ -138,16 +138,15 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
         account: () => facts.account,
         inUse: () => facts.inUse,
         desk: {
+          asking: () => facts.busy,
           async ask(question) {
             seen.questions.push(question)
-            clock.sleep(facts.reads)
             return facts.presses
           },
         },
         mainWindow: () => undefined,
         answered: () => links.lookAnew(),
         t: englishText.t,
-        clock,
         log,
       }),
       file: jsonFile(files.links),

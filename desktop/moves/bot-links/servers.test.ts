@@ -58,17 +58,15 @@ test('no server is linked on its own word: the person is asked once, and what th
 
   assert.deepEqual(await comesTo(YES), [0, 0], 'nobody is there')
   assert.ok(!asked('office').includes(`${PAIR} signed in`))
-  Object.assign(facts, { inUse: true, presses: -1 })
+  Object.assign(facts, { inUse: true, busy: true })
+  assert.deepEqual(await comesTo(YES), [0, 0], 'another question stands there')
+  Object.assign(facts, { busy: false, presses: -1 })
   await clock.pass(MINUTE)
   const [question] = seen.questions.splice(0)
   assert.deepEqual([question?.message, question?.preferred], ['Let the bots on Office work with yours?', NO])
   assert.ok(question?.detail?.includes(new URL(places.office.origin).host))
   assert.deepEqual(await comesTo(YES), [0, 0], 'closed, so for this launch')
   restart()
-  facts.reads = 500
-  assert.deepEqual(await comesTo(NO), [1, 0], 'they were typing')
-  restart()
-  facts.reads = 3_000
   assert.deepEqual(await comesTo(NO), [1, 0])
   restart()
   assert.deepEqual(await comesTo(YES), [0, 0])

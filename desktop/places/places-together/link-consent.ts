@@ -1,16 +1,12 @@
 import * as v from 'valibot'
 import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import type { Clock } from '../../ground/clock.ts'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { ServerBehind } from './listed-bots.ts'
-
-/** Whoever types while the box opens may press its button unread. */
-const UNREAD_MS = 2_000
 
 const answer = v.object({
   /** Whose answer it is; empty while nobody is signed in. */
@@ -20,7 +16,7 @@ const answer = v.object({
   environmentId: v.string(),
   yes: v.boolean(),
 })
-/** Null for a box that was closed, or pressed unread: no answer to the next launch, which asks again. */
+/** Null for a box that was closed: no answer to the next launch, which asks again. */
 type Answer = Omit<v.InferOutput<typeof answer>, 'yes'> & { readonly yes: boolean | null }
 const document = cleaner(v.object({ v: v.literal(1), answers: fittingItems(answer) }))
 
@@ -38,22 +34,19 @@ export function createLinkConsent({
   mainWindow,
   answered,
   t,
-  clock,
   log,
 }: {
   file: JsonFile
   account: () => string | undefined
-  /** The person uses this computer's page now, and no box stands before it. */
+  /** The person uses this computer's page now. */
   inUse: () => boolean
-  desk: Pick<Desk, 'ask'>
+  desk: Pick<Desk, 'ask' | 'asking'>
   mainWindow: () => AppWindow | undefined
   answered: () => unknown
   t: NativeText
-  clock: Clock
   log: Log
 }) {
   let answers: readonly Answer[] = read()
-  let isAsking = false
 
   function read() {
     try {
@@ -72,24 +65,17 @@ export function createLinkConsent({
   }
 
   async function ask({ name, origin }: ServerBehind, about: Omit<Answer, 'yes'>) {
-    isAsking = true
-    const readAt = clock.now() + UNREAD_MS
-    try {
-      const pressed = await desk.ask(
-        {
-          kind: 'question',
-          message: t('native.dialog.linkBots.title', { name }),
-          detail: t('native.dialog.linkBots.detail', { host: new URL(origin).host }),
-          buttons: [t('native.dialog.linkBots.allow'), t('native.dialog.linkBots.deny')],
-          preferred: 1,
-        },
-        mainWindow(),
-      )
-      const isNo = pressed === 1 && clock.now() >= readAt
-      keep([...answers, { ...about, yes: pressed === 0 || (isNo ? false : null) }])
-    } finally {
-      isAsking = false
-    }
+    const pressed = await desk.ask(
+      {
+        kind: 'question',
+        message: t('native.dialog.linkBots.title', { name }),
+        detail: t('native.dialog.linkBots.detail', { host: new URL(origin).host }),
+        buttons: [t('native.dialog.linkBots.allow'), t('native.dialog.linkBots.deny')],
+        preferred: 1,
+      },
+      mainWindow(),
+    )
+    keep([...answers, { ...about, yes: pressed < 0 ? null : pressed === 0 }])
     answered()
   }
 
@@ -102,7 +88,7 @@ export function createLinkConsent({
           one.account === about.account && one.place === about.place && one.environmentId === about.environmentId,
       )
       if (known) return known.yes === true
-      if (!isAsking && inUse()) ask(server, about).catch((error) => log(`bot link: ${reasonOf(error)}`))
+      if (inUse() && !desk.asking()) ask(server, about).catch((error) => log(`bot link: ${reasonOf(error)}`))
       return undefined
     },
     /** The person turned the switch for all links on again: a no was for the time before. */

@@ -1,24 +1,27 @@
-import type { Question } from '../../desk.ts'
-import type { AppWindow } from '../../windows.ts'
+import type { Desk, Question } from '../../desk.ts'
 import { html, Markup } from './look.ts'
 import type { OpenSheet } from './sheet.ts'
 
 /** Asks the person a question in a box of its own, over a window or in the middle of the screen. */
 export function createBoxes({ openSheet, appName }: { openSheet: OpenSheet; appName: string }) {
-  return (question: Question, over?: AppWindow, signal?: AbortSignal): Promise<number> => {
+  let open = 0
+  const ask: Desk['ask'] = (question, over, signal) => {
     const closed = question.cancel ?? -1
     if (signal?.aborted) return Promise.resolve(closed)
     const box = openSheet({ title: question.title || appName, style, content: drawBox(question), over })
     signal?.addEventListener('abort', box.close)
+    open += 1
     const answer = new Promise<number>((settle, fail) => {
       box.hear('press', (index) => settle(Number(index)))
       box.gone.then(() => settle(closed), fail)
     })
     return answer.finally(() => {
+      open -= 1
       signal?.removeEventListener('abort', box.close)
       box.close()
     })
   }
+  return { ask, asking: () => open > 0 }
 }
 
 function drawBox({ kind, message, detail, buttons, preferred = 0, cancel }: Question): Markup {

@@ -19,7 +19,7 @@ import { watchPointer } from './pointer.ts'
 import { createSheetOpener, type Shown } from './sheet.ts'
 import { createToolsToggle, type ToolsNeeds } from './tools.ts'
 
-export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'setAppMenu' | 'popUpMenu'> {
+export interface Sheets extends Pickers, Pick<Desk, 'ask' | 'asking' | 'setAppMenu' | 'popUpMenu'> {
   /** The layer's own windows, hidden ones too. */
   all(): AppWindow[]
   /** The person is in this window of the app's now: the keys that open the menu are listened for until they leave it. */
@@ -66,7 +66,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       pages.all().find((one) => one === over?.page),
     )
   const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown })
-  const ask = createBoxes({ openSheet, appName })
+  const boxes = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
     hurry,
@@ -105,8 +105,8 @@ export function createSheets(needs: SheetsNeeds): Sheets {
   })
 
   return {
-    ask,
-    ...createPickers({ openSheet, ask, folder, texts }),
+    ...boxes,
+    ...createPickers({ openSheet, ask: boxes.ask, folder, texts }),
     setAppMenu(items) {
       appMenu.set(items)
       if (warmed) return
