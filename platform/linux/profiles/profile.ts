@@ -262,8 +262,6 @@ export function createProfile({
       if (question.what === 'capture-answer') return screen.accept(asker.frame.id, question.sdp)
       return permissions.answer(question, asker)
     },
-    /** The addresses of its pages. */
-    shown: () => [...pages.all().values()].filter((page) => page.alive()).map((page) => page.url()),
     /** The first "no" counts; headers of all rules add up. */
     localRule(request: LocalRequest): LocalAnswer {
       let headers: Readonly<Record<string, string>> | undefined

@@ -75,8 +75,8 @@ export function createProfiles({
   const byContext = new Map<string, Made>()
   /** The engine's context of each page session. */
   const contexts = new Map<string, string>()
-  /** What pages show still, in sessions that they left for another one's, by page session. */
-  const left = new Map<string, { readonly home: Made; readonly url: string }>()
+  /** What the engine still has of pages, by page session. The address of one that gave way to another is kept. */
+  const bodies = new Map<string, { readonly home: Made; readonly page: EnginePage; url?: string }>()
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
@@ -103,8 +103,8 @@ export function createProfiles({
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
     pages(user) {
-      const ofUser = [...left.values()].filter(({ home }) => home.user === user)
-      return [...(byUser.get(user)?.shown() ?? []), ...ofUser.map(({ url }) => url)]
+      const ofUser = [...bodies.values()].filter(({ home }) => home.user === user)
+      return ofUser.map(({ page, url }) => url ?? page.main.url())
     },
     ownPorts,
     through,
@@ -127,7 +127,7 @@ export function createProfiles({
     // Not before: the first work with files in the background takes 15 ms to begin with.
     void engineFolder.sweep()
     contexts.clear()
-    left.clear()
+    bodies.clear()
     byContext.clear()
     for (const { engineStarted } of made.values()) engineStarted()
     // Heard before anybody else does, so that a page's context is known when the page is readied.
@@ -135,7 +135,7 @@ export function createProfiles({
       const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
       if (method === 'Target.detachedFromTarget') {
         contexts.delete(sessionId)
-        left.delete(sessionId)
+        bodies.delete(sessionId)
       }
       if (method !== 'Target.attachedToTarget') return
       if (targetInfo.browserContextId) contexts.set(sessionId, targetInfo.browserContextId)
@@ -307,8 +307,10 @@ export function createProfiles({
           const context = kind === 'page' ? contexts.get(session.id) : undefined
           const home = byContext.get(context ?? '') ?? (kind === 'page' ? get(page.partition()) : homeOf(page))
           homes.set(page, home)
-          // Where the engine hasn't told of its end, it is only the app that left.
-          session.onEnd(() => contexts.has(session.id) && left.set(session.id, { home, url: page.main.url() }))
+          if (kind === 'page') {
+            for (const before of bodies.values()) if (before.page === page) before.url ??= page.main.url()
+            bodies.set(session.id, { home, page })
+          }
           if (context && !byContext.has(context)) {
             byContext.set(context, home)
             home.cookies?.give()
