@@ -61,6 +61,7 @@ export function wireQuit({
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [
+        switching.stop,
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
         ...moves.stops,
         credentials.stop,

@@ -55,12 +55,13 @@ export function wireStart({
     stranger: knownServers.stranger,
     log,
   })
-  life.on('quit', doubted.quit)
 
   return {
     bootFolder,
     watch: doubted.watch,
     look: doubted.look,
+    /** A busy computer's page takes a moment to answer. */
+    stop: { name: 'page in doubt', run: doubted.quit, limitMs: 2_000 },
     /** The first window of a launch that the person sees. */
     async openFirst() {
       try {

@@ -221,6 +221,7 @@ export function wireSwitching(needs: Needs) {
     ...saving,
     openFirst: start.openFirst,
     lookAhead: start.look,
+    stop: start.stop,
     bootFolder: start.bootFolder,
     home,
     watch(window: AppWindow) {

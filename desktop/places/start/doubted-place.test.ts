@@ -50,7 +50,7 @@ test('a start opens the server of the last one again, unless its page hung or ha
   const cases: [what: string, opens: boolean[], Parameters<typeof opensAgain>[0]][] = [
     ['the app is killed while the page loads', [true, false], () => {}],
     ['the page takes the window along', [true, false], ({ window }) => window.destroy()],
-    ['the person quits at once', [true, true], ({ quit }) => quit()],
+    ['the person quits at once', [true, true], ({ quit, window }) => quit().then(window.destroy)],
     ['the app is killed later', [true, true], ({ clock }) => clock.pass(3_000)],
     ['the page hangs later', [false, false], ({ clock, page }) => clock.pass(3_000).then(page.hang)],
     ['it comes back', [true, true], ({ clock, page }) => clock.pass(3_000).then(page.hang).then(page.comeBack)],

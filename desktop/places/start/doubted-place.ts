@@ -48,7 +48,7 @@ export function createDoubtedPlace({
   let doubted: v.InferOutput<typeof stored> | undefined
   /** Opens although the last start ended with it. */
   let triedAgain: string | undefined
-  let proveNow = () => {}
+  let proveNow = async () => {}
   let looked: { readonly origin: string; readonly why: ReturnType<typeof stranger> } | undefined
 
   return {
@@ -77,7 +77,9 @@ export function createDoubtedPlace({
         triedAgain = undefined
         note(null)
       }
-      const prove = () => void (page.alive() && answers().catch(() => {}))
+      const prove = async () => {
+        if (page.alive()) await answers().catch(() => {})
+      }
       const doubt = (hangs: boolean) => {
         callOff()
         const place = activeRemote(places.current())
@@ -92,7 +94,7 @@ export function createDoubtedPlace({
       page.on('destroyed', () => callOff())
       proveNow = prove
     },
-    /** The person ends the app: a page that answers had no part in it. */
+    /** The person ends the app: a page that answers had no part in it. Settles once it has. */
     quit: () => proveNow(),
   }
 
