@@ -48,9 +48,9 @@ function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
 
 test('a page that saves file after file by itself is stopped until the person does something there', () => {
   const { engine, frame, behaviours } = begin()
-  const save = (files: number) => {
+  const save = (files: number, where = engine) => {
     for (let file = 0; file < files; file += 1)
-      engine.emit('Page.downloadWillBegin', { guid: `${file}`, suggestedFilename: 'x' })
+      where.emit('Page.downloadWillBegin', { guid: `${file}`, suggestedFilename: 'x' })
   }
   const context = { id: 1, name: 'features', auxData: { frameId: 'main' } }
   for (const each of [engine, frame]) each.emit('Runtime.executionContextCreated', { context })
@@ -64,9 +64,11 @@ test('a page that saves file after file by itself is stopped until the person do
   assert.deepEqual(behaviours, ['allowAndName'])
   save(30)
   assert.deepEqual(behaviours, ['allowAndName', 'deny'])
-  // As in the viewer of a document.
+  // As in the viewer of a document, or in a bot's app.
   act(frame)
   assert.deepEqual(behaviours, ['allowAndName', 'deny', 'allowAndName'])
+  save(30, frame)
+  assert.deepEqual(behaviours, ['allowAndName', 'deny', 'allowAndName', 'deny'])
 })
 
 test('a large download ends before the disk is full', async () => {

@@ -64,28 +64,30 @@ export function createDownloads({
     const kept = { behavior: 'allowAndName' as 'allow', downloadPath: folder }
     session.send('Page.setDownloadBehavior', left > 0 ? kept : { behavior: 'deny' })
   }
-  function allow(session: Session) {
-    left = most
-    decide(session)
+  function decideAnew() {
+    for (const session of sessions.values().take(1)) decide(session)
   }
 
   return {
     on: (run: (download: Download) => void) => events.on('download', run),
 
+    /** Frames too: a bot's app can save something, and the engine's viewer for documents has a button for it. */
     prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
-      // Frames tell it too: the engine's viewer for documents is one, with a button that saves.
+      const running = new Map<string, (progress: Progress | undefined) => void>()
+      if (kind === 'page') {
+        sessions.add(session)
+        left = most
+        decide(session)
+      }
       runInOwnWorld(session, 'acts', acts, () => {
         lastPress = performance.now()
-        if (left > 0) left = most
-        else for (const one of sessions.values().take(1)) allow(one)
+        const wereStopped = left <= 0
+        left = most
+        if (wereStopped) decideAnew()
       })
-      if (kind === 'frame') return
-      const running = new Map<string, (progress: Progress | undefined) => void>()
-      sessions.add(session)
-      allow(session)
       session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
         left -= 1
-        if (left === 0) decide(session)
+        if (left === 0) decideAnew()
         const { download, progress, decided } = begin({
           ...sourceOf(frameId, url),
           page,
@@ -103,8 +105,7 @@ export function createDownloads({
         if (event.state !== 'inProgress') running.delete(event.guid)
       })
       session.onEnd(() => {
-        sessions.delete(session)
-        for (const other of sessions.values().take(1)) decide(other)
+        if (sessions.delete(session)) decideAnew()
         // Nobody tells any more how they get on.
         for (const [guid, progress] of running) {
           progress(undefined)
