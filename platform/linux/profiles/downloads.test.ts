@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -31,7 +31,7 @@ function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
   const sessionOf = ({ on }: typeof engine) => {
     const send = (method: string, { behavior = '' }) =>
       method === 'Page.setDownloadBehavior' && behaviours.push(behavior)
-    return { on, onEnd() {}, send } as unknown as Session
+    return { on, onEnd: (run: () => void) => on('end', run), send } as unknown as Session
   }
   const downloads = createDownloads({
     folder: join(mkdtempSync(join(tmpdir(), 'downloads-')), 'Unfinished'),
@@ -88,4 +88,19 @@ test('a large download ends before the disk is full', async () => {
   room = 1e8
   grow()
   assert.equal((await (await large).ended).state, 'cancelled')
+})
+
+test('what the person is saving still comes when they go on to another page', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'downloads-'))
+  const { engine, downloads } = begin({ folder, extension: async () => ({ state: 'complete' }) })
+  const saved = new Promise((done) => {
+    downloads.on((download) => {
+      download.saveTo(join(folder, 'film'))
+      download.ended.then(done)
+    })
+  })
+  engine.emit('Page.downloadWillBegin', { guid: '1', suggestedFilename: 'film' })
+  writeFileSync(join(folder, '1'), '')
+  engine.emit('end', {})
+  assert.deepEqual(await saved, { state: 'completed', path: join(folder, 'film') })
 })

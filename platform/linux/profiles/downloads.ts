@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
 import { constants, copyFile, mkdir, open, rename, rm, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
 import type { Page } from '../../pages.ts'
@@ -19,6 +20,14 @@ const [lastRoom, small] = [256 * 2 ** 20, 10 * 2 ** 20]
 type Began = Source & Pick<Download, 'name' | 'lastPress'> & { page: Page; part: string; stop(): void }
 type Ended = Awaited<Download['ended']>
 type Progress = Protocol.Page.DownloadProgressEvent
+
+/** What the extension knows of a download. */
+interface ExtensionsView {
+  readonly state: 'in_progress' | 'interrupted' | 'complete'
+  readonly bytesReceived: number
+  readonly totalBytes: number
+}
+const sizesOf = ({ bytesReceived, totalBytes }: ExtensionsView) => ({ receivedBytes: bytesReceived, totalBytes })
 
 /** What is known of the request that became a download. */
 export interface Source {
@@ -106,11 +115,8 @@ export function createDownloads({
       })
       session.onEnd(() => {
         if (sessions.delete(session)) decideAnew()
-        // Nobody tells any more how they get on.
-        for (const [guid, progress] of running) {
-          progress(undefined)
-          cancel(guid)
-        }
+        // The person went on to another page, and it still comes.
+        for (const [guid, progress] of running) follow(guid, progress).catch(() => progress(undefined))
       })
     },
   }
@@ -126,6 +132,21 @@ export function createDownloads({
       }
     })()`
     extension(script).catch((error) => log(`download not ended: ${error.message}`))
+  }
+
+  /** How a download gets on whose page is gone. */
+  async function follow(guid: string, progress: (event: Progress | undefined) => void) {
+    const look = `chrome.downloads.search({ filenameRegex: '${guid}' }).then(([found]) => found)`
+    for (;;) {
+      const found = (await extension(look)) as ExtensionsView | undefined
+      if (found?.state !== 'in_progress') {
+        return progress(
+          found && { guid, ...sizesOf(found), state: found.state === 'complete' ? 'completed' : 'canceled' },
+        )
+      }
+      progress({ guid, ...sizesOf(found), state: 'inProgress' })
+      await sleep(1000, undefined, { ref: false })
+    }
   }
 
   function begin({ part, stop, ...facts }: Began) {
