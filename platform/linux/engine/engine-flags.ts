@@ -50,6 +50,8 @@ const withheld = [
   // These wake a site's worker when its page is long gone, the first by way of the engine's maker.
   'PushMessaging',
   'BackgroundFetch',
+  // It lets a site's worker live on without its page, and so pass for one of the next page's.
+  'SharedWorkerExtendedLifetime',
 ]
 
 /** What every start of the engine is given, besides the page to open. */

@@ -80,19 +80,20 @@ test('every request to this computer passes the rules of its own session', async
   assert.equal(lastTo('/closed'), undefined)
 })
 
-test('a page from elsewhere that was left for another session reaches no program here while it still shows', async () => {
+test('a page from elsewhere that was left reaches no program here while it still shows, nor does what it leaves behind', async () => {
   const next = `http://127.0.0.1:${port}`
   profiles.keepApart((origin) => origin === next)
   await own.load(site)
   const away = pages.open({})
   await away.load(`http://away.leads-here.example:${port}/`)
   const ask = `setInterval(() => fetch('http://127.0.0.1:${port}/asked', { referrerPolicy: 'no-referrer' }), 50)`
-  await away.run(
-    `void (document.body.innerHTML = \`<iframe sandbox="allow-scripts" srcdoc="<script>${ask}</script>">\`)`,
-  )
+  await away.run(`
+    new SharedWorker('data:text/javascript,' + encodeURIComponent(\`${ask}\`), { extendedLifetime: true })
+    document.body.innerHTML = \`<iframe sandbox="allow-scripts" srcdoc="<script>${ask}</script>">\``)
   await away.load(`${next}/slow`)
   profiles.keepApart(() => false)
   away.close()
+  for (const _ of [1, 2]) await own.load(`${site}/slow`)
   assert.ok(!heard.some(({ url }) => url === '/asked'))
 })
 

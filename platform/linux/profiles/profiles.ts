@@ -38,6 +38,8 @@ const lost = 60_000
 const unlocking = 10_000
 /** Milliseconds that the last cookies may take on their way to the disk. */
 const patience = 2000
+/** Milliseconds that a page's frames and workers may go on after it has ended. */
+const dying = 1000
 
 type Made = ReturnType<typeof createProfile> & {
   /** What the engine signs in as on the road to this computer, which tells whose rules count. */
@@ -135,7 +137,7 @@ export function createProfiles({
       const { sessionId, targetInfo } = params as Protocol.Target.AttachedToTargetEvent
       if (method === 'Target.detachedFromTarget') {
         contexts.delete(sessionId)
-        bodies.delete(sessionId)
+        setTimeout(() => bodies.delete(sessionId), dying).unref()
       }
       if (method !== 'Target.attachedToTarget') return
       if (targetInfo.browserContextId) contexts.set(sessionId, targetInfo.browserContextId)
