@@ -103,6 +103,20 @@ export function settleArrived(record: SendRecord, rows: readonly PlanRow[]) {
   }
 }
 
+/**
+ * The folder with this computer's bots can be another one than before: on a new disk, or made anew where the old one
+ * wasn't there. Nobody deleted what that one lacks.
+ */
+export function settleFolder(record: SendRecord, folder: string, here: Items) {
+  const before = record.value('from')
+  if (before === folder) return
+  record.atOnce(() => {
+    for (const name of before === null ? [] : (['sent', 'on'] as const))
+      for (const key of [...record.all(name).keys()]) if (!here.has(key)) record.put(name, key, undefined)
+    record.set('from', folder)
+  })
+}
+
 function adopt(record: SendRecord, key: string, nameThere: string) {
   const mine = record.get('creating', key)
   settle(record, key, mine === undefined ? [] : [['name', [mine, nameThere]]])

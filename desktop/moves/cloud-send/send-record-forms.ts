@@ -113,6 +113,7 @@ const handedOver = v.looseObject({
 
 const values = v.object({
   environmentId: v.fallback(v.nullable(v.string()), null),
+  from: v.fallback(v.nullable(v.string()), null),
   dismissed: v.fallback(v.string(), ''),
   last: outcome,
   whole: outcome,

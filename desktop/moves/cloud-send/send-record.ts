@@ -58,6 +58,8 @@ export interface RecordMaps {
 export interface RecordValues {
   /** Which Cloud this is: another one at the same address begins anew. */
   environmentId: string | null
+  /** Whose things went: this computer's server, as it was known then. */
+  from: string | null
   dismissed: string
   last: SendOutcome | null
   whole: SendOutcome | null

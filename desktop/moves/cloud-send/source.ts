@@ -1,4 +1,5 @@
 import { readBytes, readJson } from '../../ground/requests.ts'
+import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import type { CallOptions } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
@@ -29,6 +30,7 @@ const ENCODED = '[\\w%.-]'
 
 /** All that a send may ask of its source, each route matched whole. With `scope`, a choice of bots narrows it. */
 const ROUTES: readonly { readonly route: string; readonly scope?: true }[] = [
+  { route: DESCRIPTOR },
   { route: '/api/cloud-send' },
   { route: '/api/cloud-send\\?move=1', scope: true },
   { route: '/api/cloud-send/manifest', scope: true },

@@ -88,7 +88,7 @@ test('My Cloud’s switches follow this computer’s, and what is deleted here s
   assert.ok(asked().every((one) => one.startsWith('GET ')))
 })
 
-test('a bot that was deleted here is archived there once, and never by a computer that lists no bots', async (t) => {
+test('a bot that was deleted here is archived there once, and none by a computer that lists no bots or lost its folder', async (t) => {
   const { here, there, from, start } = await withScout(t)
   await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
   await there.call('POST', '/api/bots', { id: 'pip', name: 'Pip' })
@@ -107,6 +107,12 @@ test('a bot that was deleted here is archived there once, and never by a compute
   await there.call('PATCH', '/api/bots/juno', { hidden: false })
   assert.equal((await mirror({ records: true })).archived, 0)
   assert.deepEqual(await hidden(), [])
+
+  await here.call('POST', '/api/bots', { id: 'kiwi', name: 'Kiwi' })
+  await mirror({ records: true })
+  await here.call('DELETE', '/api/bots/kiwi')
+  from.wish({ identity: 'made-anew' })
+  assert.equal((await mirror({ records: true })).archived, 0)
 })
 
 test('what My Cloud runs tells whether this computer may run the bots, and what must stop there when it leaves', async (t) => {

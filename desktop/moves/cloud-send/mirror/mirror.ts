@@ -1,3 +1,6 @@
+import * as v from 'valibot'
+import { cleaner } from '../../../ground/forms.ts'
+import { DESCRIPTOR } from '../../../ground/server-identity.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { itemKey, type PlanRow, type SendItem, type SendKind, type SendSummary } from '../kinds.ts'
@@ -14,7 +17,7 @@ import {
 import type { Carriers, Pass, SendSource } from '../pass.ts'
 import { waitingRows } from '../plan.ts'
 import { planByRecord } from '../recorded-plan.ts'
-import { settleArrived, settleNewBots } from '../recording.ts'
+import { settleArrived, settleFolder, settleNewBots } from '../recording.ts'
 import type { SendRecord } from '../send-record.ts'
 import { createSource, noAnswerHere } from '../source.ts'
 import { readSummary } from '../summary.ts'
@@ -37,6 +40,7 @@ const MIRRORED_KINDS: readonly SendKind[] = [
 ]
 const rank = ({ kind }: PlanRow) => MIRRORED_KINDS.indexOf(kind)
 const ROUTE = summaryRoute(true)
+const description = cleaner(v.object({ environmentId: v.string() }))
 
 /** What a pass takes along beside the conversations. */
 export interface MirrorOptions {
@@ -208,6 +212,9 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
       const { here, there } = await lookAtBoth(session)
       if (!records) return { here, there }
       await meet(to, session)
+      const who = description(await source.json(DESCRIPTOR))
+      if (!who) throw noAnswerHere()
+      settleFolder(record(to), who.environmentId, here.items)
       settleNewBots(record(to), there.items)
       const first = await carryAll(here, there, () => true)
       // What a new bot does by itself goes once the bot is there.
