@@ -12,7 +12,7 @@ import { openWorkspace } from './workspace.ts'
 
 const needs = { now: Date.now, newId: () => crypto.randomUUID(), diskFull: () => false }
 
-test('a backup that somebody changed gets no key, writes nowhere else, and keeps no server from starting', (t) => {
+test('a backup that somebody changed gets no key, writes nowhere else, and keeps no server from starting', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'backup-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const password = 'twelve letters'
@@ -25,11 +25,11 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   // As an archive from an old computer brings it.
   mkdirSync(join(there.dataDir, 'workspaces', bot), { recursive: true })
   writeFileSync(Buffer.from(join(there.dataDir, 'workspaces', bot, 'caf\xe9.txt'), 'latin1'), 'coffee')
-  const readFiles = (place: typeof there) => {
+  const readFiles = async (place: typeof there) => {
     const files = createBotFiles(place)
-    return files.list().map(({ path, size }) => String(files.read(path, 0, size)))
+    return (await files.list()).map(({ path, size }) => String(files.read(path, 0, size)))
   }
-  assert.deepEqual(readFiles(there), ['coffee'])
+  assert.deepEqual(await readFiles(there), ['coffee'])
   const made = createBackups(there)
   const packed = unseal(made.read(made.make(password)) as Buffer, password)
   const own = openWorkspace(here)
@@ -65,7 +65,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada'], 1, 0],
   )
-  assert.deepEqual(readFiles(here), ['coffee'])
+  assert.deepEqual(await readFiles(here), ['coffee'])
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 })

@@ -11,9 +11,11 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
+import { setImmediate as turn } from 'node:timers/promises'
 import type { FileNeeds } from './attachments.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
+const PART = 2 ** 20
 
 interface Arriving {
   readonly path: string
@@ -35,16 +37,18 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
   }
 
   return {
-    /** Of some bots, or of all. */
-    list(bots: Iterable<string> = ['']) {
+    /** Of some bots, or of all. Whoever asks for something else meanwhile needn't wait while a long film is read. */
+    async list(bots: Iterable<string> = ['']) {
       const folders = [...bots].flatMap((bot) =>
         ['workspaces', 'task-workspaces'].map((folder) => join(dataDir, folder, bot)),
       )
-      return folders.flatMap(filesIn).flatMap((file) => {
+      const listed = []
+      for (const file of folders.flatMap(filesIn)) {
         const path = relative(dataDir, file.toString())
-        if (!BOT_FILE.test(path)) return []
-        return ifReadable(() => ({ path, size: statSync(file).size, sha256: hashOf(file) })) ?? []
-      })
+        const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
+        if (found) listed.push({ path, ...found })
+      }
+      return listed
     },
     read(path: string, offset: number, length: number): Buffer | undefined {
       try {
@@ -74,7 +78,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         rmSync(draft)
         return { received: 0, taken: false }
       }
-      const there = statSync(to, { throwIfNoEntry: false }) && hashOf(to)
+      const there = statSync(to, { throwIfNoEntry: false }) && sha256Of(to)
       if (there !== undefined && there !== sha256 && there !== expect) return 'conflict'
       mkdirSync(dirname(to), { recursive: true })
       renameSync(draft, to)
@@ -89,29 +93,38 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     return filesIn(join(dataDir, kind, bot)).find((one) => one.toString() === file) ?? file
   }
 
-  function hashOf(file: string | Buffer): string {
+  async function lookAt(file: Buffer) {
     const { size, mtimeMs } = statSync(file)
     const stamp = `${size} ${mtimeMs}`
-    const key = Buffer.from(file).toString('latin1')
+    const key = file.toString('latin1')
     const held = known.get(key)
-    if (held?.stamp === stamp) return held.sha256
-    const sha256 = sha256Of(file)
+    if (held?.stamp === stamp) return { size, sha256: held.sha256 }
+    const hash = createHash('sha256')
+    for (const part of partsOf(file)) {
+      hash.update(part)
+      if (part.length === PART) await turn()
+    }
+    const sha256 = hash.digest('hex')
     known.set(key, { stamp, sha256 })
-    return sha256
+    return { size, sha256 }
   }
 }
 
-/** Bit by bit: files of more than 2 GB can't be read at once. */
-function sha256Of(path: string | Buffer): string {
+function sha256Of(path: string): string {
   const hash = createHash('sha256')
-  const bytes = Buffer.alloc(2 ** 20)
+  for (const part of partsOf(path)) hash.update(part)
+  return hash.digest('hex')
+}
+
+/** Files of more than 2 GB can't be read at once. */
+function* partsOf(path: string | Buffer) {
+  const bytes = Buffer.alloc(PART)
   const file = openSync(path, 'r')
   try {
-    for (let read = readSync(file, bytes); read > 0; read = readSync(file, bytes)) hash.update(bytes.subarray(0, read))
+    for (let read = readSync(file, bytes); read > 0; read = readSync(file, bytes)) yield bytes.subarray(0, read)
   } finally {
     closeSync(file)
   }
-  return hash.digest('hex')
 }
 
 /**
@@ -131,7 +144,10 @@ export function ifReadable<Found>(read: () => Found): Found | undefined {
   try {
     return read()
   } catch (error) {
-    if (!['ENOENT', 'ENOTDIR', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-    return undefined
+    return unlessUnreadable(error)
   }
+}
+
+function unlessUnreadable(error: unknown): undefined {
+  if (!['ENOENT', 'ENOTDIR', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
 }

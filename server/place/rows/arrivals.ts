@@ -35,13 +35,15 @@ export const rows: Rows<Place> = (place) => {
     row({
       at: 'GET /api/cloud-send/manifest',
       who: ['owner'],
-      answer({ query }) {
+      async answer({ query }) {
         const some = place.choices.of(query)
+        const leaveOut = (name: string) => query.get(name) === '0'
+        // First, since all the rest is of one moment.
+        const listed = leaveOut('files') ? {} : { files: await files.list(some) }
         const isAsked = (bot = '') => !some || some.has(bot)
         const mine = bots.all().filter(({ id }) => isAsked(id))
         const facts = Map.groupBy(some ? [] : learned.all(), ({ removed }) => removed === true)
         const heads = chats.all().filter(({ id, bot }) => isAsked(bot) && chats.rows(id).end() > 0)
-        const leaveOut = (name: string) => query.get(name) === '0'
         return {
           v: 1,
           appVersion: place.version,
@@ -81,7 +83,7 @@ export const rows: Rows<Place> = (place) => {
           automations: automations
             .all()
             .map(({ id: key, enabled, nextRunAt }) => ({ key, on: key.startsWith('call:') ? !!nextRunAt : enabled })),
-          ...(!leaveOut('files') && { files: files.list(some) }),
+          ...listed,
           ...(!leaveOut('attachments') && {
             attachments: [...new Set(heads.flatMap(({ id }) => travel.attachmentsOf(id)))],
           }),

@@ -19,9 +19,9 @@ export const rows: Rows<Place> = ({ dataDir, control, choices }) => {
     row({
       at: 'GET /api/cloud-send/files',
       who: ['owner'],
-      answer({ query }) {
+      async answer({ query }) {
         const path = query.get('path')
-        if (path === null) return { v: 1, files: files.list(choices.of(query)), space: control.state().disk }
+        if (path === null) return { v: 1, files: await files.list(choices.of(query)), space: control.state().disk }
         const bytes = files.read(path, Number(query.get('offset')), Number(query.get('length')))
         return bytes ? sentBytes(bytes, 'application/octet-stream') : refused(404, 'there is no such file')
       },

@@ -83,8 +83,8 @@ export const rows: Rows<Place> = ({ dataDir, control, sharedWith, workspace: { b
     row({
       at: 'GET /api/bot-moves/:bot/size',
       who: ['owner'],
-      answer({ path: { bot = '' } }) {
-        const mine = files.list([bot])
+      async answer({ path: { bot = '' } }) {
+        const mine = await files.list([bot])
         const bytes = mine.reduce((sum, { size }) => sum + size, 0)
         return { bytes, files: mine.length, cap: FILES_MAX, overCap: mine.length > FILES_MAX }
       },
