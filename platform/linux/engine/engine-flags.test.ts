@@ -4,14 +4,15 @@ import { daemon } from '../bus/bus.ts'
 import { startOwnBus } from '../bus/own-bus.ts'
 import { startSite } from '../pages/features/sample-site.ts'
 
-test('no page has the engine tell other programs what it plays, or open a sheet of its own over the window', async (t) => {
+test('no page has the engine tell other programs what it plays, send off what is said, or open a sheet of its own', async (t) => {
   const own = await startOwnBus(t)
   process.env.DBUS_SESSION_BUS_ADDRESS = own.address
   const { site, open, stop } = await startSite({ '/chat': '<title>My chat</title>' })
   t.after(stop)
   const page = open()
   await page.load(`${site}/chat`)
-  assert.equal(await page.run('typeof PaymentRequest'), 'undefined')
+  const offered = `['PaymentRequest', 'webkitSpeechRecognition', 'SpeechRecognition'].filter((name) => name in window)`
+  assert.deepEqual(await page.run(offered), [])
 
   const { send } = await page.session()
   await send('Runtime.evaluate', {

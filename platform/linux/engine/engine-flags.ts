@@ -52,6 +52,9 @@ const withheld = [
   'BackgroundFetch',
   // It lets a site's worker live on without its page, and so pass for one of the next page's.
   'SharedWorkerExtendedLifetime',
+  // The engine's maker would be sent what the person says to a server of their own.
+  'ScriptedSpeechRecognition',
+  'UnprefixedSpeechRecognition',
 ]
 
 /** What every start of the engine is given, besides the page to open. */
@@ -79,6 +82,8 @@ export function engineFlags({
     '--disable-component-update',
     `--component-updater=url-source=http://${nowhere}/`,
     `--gaia-url=http://${nowhere}/`,
+    // It would ask its maker for one as soon as a page uses the microphone.
+    '--disable-optimization-guide-model-downloads-for-benchmarking',
     // It fetches dictionaries from there, also those that it was told not to use.
     `--host-rules=MAP redirector.gvt1.com ${nowhere}`,
     '--disable-backgrounding-occluded-windows',
