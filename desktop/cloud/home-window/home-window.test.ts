@@ -43,8 +43,8 @@ function made(state = connected()) {
     news: undefined as CloudAccountState | undefined,
     /** The window's session there, and when it ends. */
     session: undefined as { expiresAt?: number } | undefined,
-    /** The domains of the window's cookies. */
-    cookies: ['a.example'],
+    /** What the window's cookies hold, by their domains. */
+    cookies: new Map([['a.example', 'session']]),
     page: '',
     loads: true,
     fullDisk: false,
@@ -147,17 +147,16 @@ function made(state = connected()) {
     async fetch(url, { method = '', signal }) {
       asked.push(method + url)
       if (now.health === 'late') await new Promise((_, fail) => signal?.addEventListener('abort', fail))
-      if (typeof now.health !== 'number' || now.cookies.includes('.example')) throw new TypeError('fetch failed')
+      if (typeof now.health !== 'number' || now.cookies.get('.example')) throw new TypeError('fetch failed')
       return new Response(null, { status: now.health })
     },
     sessionAt: async () => now.session as CloudSession | undefined,
     dropOthersCookies: (origin) =>
       dropOthersCookies(
         {
-          list: async () => now.cookies.map((domain) => ({ name: domain, domain, path: '/' }) as Cookie),
-          async remove(_, name) {
-            now.cookies = now.cookies.filter((domain) => domain !== name)
-          },
+          list: async () =>
+            [...now.cookies].map(([domain, value]) => ({ ...{ name: domain, domain, value }, path: '/' }) as Cookie),
+          remove: async (_, name) => void now.cookies.delete(name),
         },
         origin,
       ),
@@ -200,10 +199,15 @@ test('while My Cloud is away the screen says so, and it opens by itself; a look 
 
 test('My Cloud that refuses what others had the window keep for its domain opens with the next try', async () => {
   const { window, clock, now, went } = made()
-  now.cookies.push('.a.example', '.example')
+  now.cookies.set('.a.example', 'x'.repeat(4_000)).set('.example', 'x'.repeat(4_000))
   await window.show()
   await clock.pass(2_000)
-  assert.deepEqual([went.at(-1), now.cookies], [`${cloud}/pair`, ['a.example', '.a.example']])
+  assert.deepEqual([went.at(-1), [...now.cookies.keys()]], [`${cloud}/pair`, ['a.example', '.a.example']])
+
+  now.cookies.set('.example', 'a sign-in at another server')
+  await window.show()
+  await clock.pass(2_000)
+  assert.ok(now.cookies.has('.example'), 'each time that My Cloud is away, the person is signed out elsewhere')
 })
 
 test('the last click wins over looks, slow answers and screens', async () => {
