@@ -204,10 +204,11 @@ test('My Cloud that refuses what others had the window keep for its domain opens
   await clock.pass(2_000)
   assert.deepEqual([went.at(-1), [...now.cookies.keys()]], [`${cloud}/pair`, ['a.example', '.a.example']])
 
-  now.cookies.set('.example', 'a sign-in at another server')
-  await window.show()
-  await clock.pass(2_000)
-  assert.ok(now.cookies.has('.example'), 'each time that My Cloud is away, the person is signed out elsewhere')
+  const away = made()
+  away.now.cookies.set('.example', 'a sign-in at another server')
+  await away.window.show()
+  await away.clock.pass(2_000)
+  assert.equal(away.now.cookies.size, 2, 'each time that My Cloud is away, the person is signed out elsewhere')
 })
 
 test('the last click wins over looks, slow answers and screens', async () => {
