@@ -424,6 +424,15 @@ test('a page whose session ended is signed in anew, once, and is back where it w
   }
   assert.ok(codes() >= 5 && codes() <= 9, String(codes()))
   assert.equal(now.page, `${cloud}/chats/b1?view=2`)
+
+  // It sticks for half a minute each time. Of the ten codes in ten minutes, the person needs some for other places.
+  await clock.pass(600_000)
+  const before = codes()
+  for (let time = 0; time < 20; time += 1) {
+    void window.repair()
+    await clock.pass(31_000)
+  }
+  assert.ok(codes() - before <= 7, String(codes() - before))
 })
 
 test('a place that sends its page to sign in although a code is on its way is tried again, back at its route', async () => {
