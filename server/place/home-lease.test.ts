@@ -79,3 +79,26 @@ test('bots work at one of two places at a time, and each run of a routine happen
   await clock.pass(3 * MINUTE)
   assert.ok((await lease({ routines: next })).routines['routine:r1'] > clock.now())
 })
+
+test('a Cloud whose disk was full as a computer’s lease ran out has nothing run again', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'lease-'))
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home, clock, sockets: false })
+  t.after(async () => {
+    await world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const cloud = await world.cloud({ name: 'My Cloud' })
+  const { call } = await ownerAt(world, cloud)
+  await call('POST', '/api/bots', { id: 'zelk', name: 'Zelk' })
+  await call('POST', '/api/routines', { id: 'r1', botId: 'zelk', title: 'r1', prompt: 'r1', every: MINUTE })
+  const ask = async (due: number) => {
+    const body = { v: 1, holder: 'mac', computer: 'Mac', routines: { 'routine:r1': due } }
+    return Object((await call('POST', '/api/home-lease', body)).body).routines?.['routine:r1']
+  }
+  const due = await ask(0)
+  cloud.wish({ fullDisk: true })
+  await clock.pass(3 * MINUTE + 1)
+  cloud.wish({})
+  assert.ok((await ask(due + MINUTE)) > due, 'the computer ran it once')
+})

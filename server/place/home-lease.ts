@@ -48,20 +48,26 @@ export function createHomeLease({
 
   function watch() {
     callOff()
-    const { until = 0, silentUntil } = home() ?? {}
-    if (isHeld()) callOff = clock.after(until - clock.now(), lapse)
+    if (isHeld()) callOff = clock.after((home()?.until ?? 0) - clock.now(), lapse)
     // It ran out while this place was down.
-    else if (until > 0 && silentUntil === undefined) lapse()
+    else if (hasRunOut()) lapse()
+  }
+
+  /** Nobody has noted yet that its computer fell silent. */
+  function hasRunOut() {
+    const { until = 0, silentUntil } = home() ?? {}
+    return until > 0 && !isHeld() && silentUntil === undefined
+  }
+
+  function noteSilence() {
+    const { until = 0, runs = [] } = home() ?? {}
+    const silentUntil = until - LASTS_MS + GOES_ON_MS
+    homes.change('home', { silentUntil })
+    fellSilent(runs, silentUntil)
   }
 
   function lapse() {
-    const { until = 0, runs = [] } = home() ?? {}
-    const silentUntil = until - LASTS_MS + GOES_ON_MS
-    const kept = store.fits(() => {
-      homes.change('home', { silentUntil })
-      fellSilent(runs, silentUntil)
-    })
-    if (kept) changed()
+    if (store.fits(noteSilence)) changed()
     else callOff = clock.after(FULL_DISK_MS, lapse)
   }
 
@@ -70,6 +76,10 @@ export function createHomeLease({
     isHeld,
     state: () => state,
     rests: () => isHeld() || state === 'waiting',
+    /** For whoever is about to take it or give it back: the disk may have been full as it ran out. */
+    settle() {
+      if (hasRunOut()) store.atOnce(noteSilence)
+    },
     /** Of what this computer would run next, all that fell due while it ran them and before it fell silent. */
     lateAt(holder: string, next: Readonly<Record<string, number>>): Readonly<Record<string, number>> {
       const known = home()

@@ -31,6 +31,7 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     who: ['owner'],
     body: ask,
     answer({ body }) {
+      homeLease.settle()
       const before = homeLease.home()
       const isHolders = before?.holder === body.holder
       // Whoever ran them says how far they are. Whoever takes them over hears it from here.
