@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -58,6 +59,17 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
   assert.equal(bring(tellsKeys), true)
+  // The server is killed as it clears up, with the backup half gone.
+  const remove = fs.rmSync
+  const clearing = t.mock.method(fs, 'rmSync', (path: string, options?: fs.RmOptions) => {
+    if (path !== join(here.dataDir, 'backups')) return remove(path, options)
+    for (const name of readdirSync(path)) remove(join(path, name, 'workspaces'), { recursive: true, force: true })
+    throw new Error('killed')
+  })
+  syncBuiltinESMExports()
+  assert.throws(() => finishRestore(here.dataDir), /killed/)
+  clearing.mock.restore()
+  syncBuiltinESMExports()
   finishRestore(here.dataDir)
   const { bots, secrets, store, close } = openWorkspace(here)
   t.after(close)

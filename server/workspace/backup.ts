@@ -75,6 +75,8 @@ export function finishRestore(dataDir: string) {
     rmSync(join(dataDir, name), { recursive: true, force: true })
     if (existsSync(join(made, name))) renameSync(join(made, name), join(dataDir, name))
   }
+  // First: done again with what is left of the backup by then, it would lose the rest.
+  rmSync(nextFile(dataDir))
   rmSync(join(dataDir, 'backups'), { recursive: true })
 }
 
