@@ -351,7 +351,9 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     await ask('PATCH /api/bots/guest', { toolScope: deep }),
     await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
+    await bring({ rows: [{ ...row, at: -1e20 }] }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
+    await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: { ...record, every: 1e6, from: -1e20 } }),
   ]
   assert.deepEqual(
     answers.map(({ status }) => status),

@@ -3,6 +3,7 @@ import { MOVE_BOT_PARTS } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, refused, row } from '../../http.ts'
 import { type Automation, type Run, SHORTEST_MS } from '../../workspace/automations.ts'
 import type { Place } from '../place.ts'
+import { time } from './travelling-chats.ts'
 
 const KEY = /^(?<kind>routine|call|webhook|app-event|imported-skill|library-skill|bot):(?<id>[\w-]{1,128})$/
 const keyOf = (text: string | null) => KEY.exec(text ?? '')?.groups as { kind: string; id: string } | undefined
@@ -16,7 +17,7 @@ const automation = v.looseObject({
   prompt: v.string(),
   changedAt: v.number(),
   every: v.optional(v.pipe(v.number(), v.minValue(SHORTEST_MS))),
-  from: v.optional(v.number()),
+  from: v.optional(time),
 })
 const taken = v.object({
   v: v.literal(1),

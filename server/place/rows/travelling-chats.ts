@@ -7,8 +7,8 @@ import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
-/** The latest that a date can be. */
-const time = v.pipe(v.number(), v.maxValue(8.64e15))
+/** Up to the latest that a date can be. Further off on either side, no page can draw it, nor anybody count from it. */
+export const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
 const task = v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time })
 const line = v.looseObject({
