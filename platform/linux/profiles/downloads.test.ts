@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -103,4 +104,18 @@ test('what the person is saving still comes when they go on to another page', as
   writeFileSync(join(folder, '1'), '')
   engine.emit('end', {})
   assert.deepEqual(await saved, { state: 'completed', path: join(folder, 'film') })
+})
+
+test('what a frame saves that is gone by then ends, since nobody counts it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'downloads-'))
+  const [told, stray] = [randomUUID(), randomUUID()]
+  const ended = new Promise<string>((done) => {
+    const { engine, downloads } = begin({ folder, extension: async (script) => done(script) })
+    downloads.on((download) => download.saveTo(join(folder, 'saved')))
+    engine.emit('Page.downloadWillBegin', { guid: told, suggestedFilename: 'x' })
+  })
+  for (const guid of [told, stray]) writeFileSync(join(folder, `${guid}.crdownload`), '')
+  const alive = setInterval(() => {}, 1000)
+  assert.ok((await ended).includes(stray))
+  clearInterval(alive)
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, rmSync, watch } from 'node:fs'
 import { constants, copyFile, mkdir, open, rename, rm, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -16,6 +16,11 @@ import type { Extension } from './extension.ts'
 const most = 20
 /** Nothing works on a full disk. All those files together fit into its last room, unless one of them is larger than this. */
 const [lastRoom, small] = [256 * 2 ** 20, 10 * 2 ** 20]
+
+/** How long the engine may take to tell of a file that is there, in milliseconds. */
+const telling = 2000
+/** A file that the engine is writing or has written, by the id that it tells. */
+const file = /^([\da-f-]{36})(\.crdownload)?$/
 
 type Began = Source & Pick<Download, 'name' | 'lastPress'> & { page: Page; part: string; stop(): void }
 type Ended = Awaited<Download['ended']>
@@ -57,12 +62,15 @@ export function createDownloads({
 }) {
   const events = createEmitter<{ download: Download }>()
   const sessions = new Set<Session>()
+  /** By id, whether a page's session told of it. */
+  const told = new Map<string, boolean>()
   let left = most
   let lastPress = 0
   try {
     // At once: the engine's start would wait for the threads that work in the background.
     rmSync(folder, { recursive: true, force: true })
     mkdirSync(folder, { recursive: true, mode: 0o700 })
+    watch(folder, { persistent: false }, (_, name) => meet(name ?? '')).on('error', () => {})
   } catch (error) {
     log(`folder for downloads not ready: ${(error as Error).message}`)
   }
@@ -75,6 +83,23 @@ export function createDownloads({
   }
   function decideAnew() {
     for (const session of sessions.values().take(1)) decide(session)
+  }
+  function count() {
+    left -= 1
+    if (left === 0) decideAnew()
+  }
+
+  /** Of what a frame saves that was gone before the answer came, nobody is told. It could fill the disk. */
+  function meet(name: string) {
+    const [, guid] = file.exec(name) ?? []
+    if (!guid || told.has(guid)) return
+    told.set(guid, false)
+    setTimeout(() => {
+      if (told.get(guid)) return
+      count()
+      cancel(guid)
+      rm(join(folder, guid), { force: true }).catch(() => {})
+    }, telling).unref()
   }
 
   return {
@@ -95,8 +120,8 @@ export function createDownloads({
         if (wereStopped) decideAnew()
       })
       session.on('Page.downloadWillBegin', ({ guid, frameId, url, suggestedFilename }) => {
-        left -= 1
-        if (left === 0) decideAnew()
+        told.set(guid, true)
+        count()
         const { download, progress, decided } = begin({
           ...sourceOf(frameId, url),
           page,
