@@ -51,6 +51,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   for (const change of [
     `insert into files values ('workspaces/../../../../beside', 'x')`,
     `update records set value = 'x' where kind = 'bot'`,
+    `insert into records values ('automation', 'routine:1', 9, 'null')`,
     'drop table files',
   ])
     assert.equal(bring(change), false, change)
