@@ -1,6 +1,8 @@
 import { join } from 'node:path'
+import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
+import { openPasses } from '../moves/cloud-send/passes.ts'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
@@ -20,7 +22,8 @@ export interface LeavingHomeNeeds extends Ground {
 }
 
 /** This computer as the home that all its bots leave, wherever they go. */
-export function openLeavingHome({ shell, places, localServer, mainWindow, switching, t, log }: LeavingHomeNeeds) {
+export function openLeavingHome(given: LeavingHomeNeeds) {
+  const { shell, places, defaultDir, localServer, mainWindow, switching, t, log } = given
   const { life, power } = shell
   const { clean } = switching
   const request = clean.realCopy(localServer.request)
@@ -44,6 +47,7 @@ export function openLeavingHome({ shell, places, localServer, mainWindow, switch
         if (!clean.ownCopy()) throw new Error(t('native.home.ownCopyNotRunning'))
         return localServer.secret(what)
       },
+      passes: openPasses(jsonFile(join(defaultDir, 'desktop-passes.json'))),
     },
     /** What every move of all bots asks of this computer. */
     needs: {

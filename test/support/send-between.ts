@@ -2,8 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createCloudSend } from '../../desktop/moves/cloud-send/cloud-send.ts'
 import type { Carriers } from '../../desktop/moves/cloud-send/pass.ts'
+import { openPasses } from '../../desktop/moves/cloud-send/passes.ts'
 import { createSendRecords, type RecordFiles, realFiles } from '../../desktop/moves/cloud-send/send-records.ts'
 import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
@@ -73,6 +75,7 @@ async function startSend({
   const here = await ownerAt(world, from)
   const page = await ownerAt(world, to)
   const files = under(blade)
+  const passes = jsonFile(join(from.dataDir, 'passes.json'))
   return createCloudSend({
     source: {
       ask: (route, { method }) => blade.request(`${method} ${route} here`, () => here.fetch(route, { method })),
@@ -81,6 +84,7 @@ async function startSend({
         blade.request(`${what.kind.endsWith('release') ? 'ASK' : 'GET'} ${what.kind}`, async () =>
           from.answerPrivately(what),
         ),
+      passes: openPasses({ ...passes, write: (value) => blade.write('passes', () => passes.write(value)) }),
     },
     cloud: {
       origin: () => to.origin,

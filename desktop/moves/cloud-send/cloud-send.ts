@@ -9,6 +9,7 @@ import { letGo } from './let-go.ts'
 import { createMirror } from './mirror/mirror.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
 import type { Carriers, TeamMove } from './pass.ts'
+import { UNCOUNTED } from './passes.ts'
 import { type PatienceNeeds, patientSession, unanswered } from './patience.ts'
 import { waitingRows } from './plan.ts'
 import { planByRecord } from './recorded-plan.ts'
@@ -126,6 +127,7 @@ export function createCloudSend({
 
   const mirror = createMirror({
     source: createSource(asked),
+    passes: asked.passes ?? UNCOUNTED,
     carriers,
     t,
     origin: () => cloud.origin() ?? throwNoCloud(),

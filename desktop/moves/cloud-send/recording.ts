@@ -1,5 +1,6 @@
 import { EMPTY, type PlanRow, type SendItem } from './kinds.ts'
 import type { Pass } from './pass.ts'
+import type { Passes } from './passes.ts'
 import type { SendRecord, SentPair } from './send-record.ts'
 
 type Items = ReadonlyMap<string, SendItem>
@@ -104,17 +105,22 @@ export function settleArrived(record: SendRecord, rows: readonly PlanRow[]) {
 }
 
 /**
- * The folder with this computer's bots can be another one than before: on a new disk, or made anew where the old one
- * wasn't there. Nobody deleted what that one lacks.
+ * The folder with this computer's bots can be another one than before: on a new disk, made anew where the old one
+ * wasn't there, or put back to an earlier day. Nobody deleted what that one lacks.
  */
-export function settleFolder(record: SendRecord, folder: string, here: Items) {
+export function settleFolder(record: SendRecord, here: Items, { id, passes }: { id: string; passes: Passes }) {
   const before = record.value('from')
-  if (before === folder) return
+  const cloud = record.value('environmentId') ?? ''
+  const [counted, recorded] = [passes.count(cloud), record.value('passes')]
+  const isOther = before !== null && (before !== id || counted < recorded)
   record.atOnce(() => {
-    for (const name of before === null ? [] : (['sent', 'on'] as const))
+    for (const name of isOther ? (['sent', 'on'] as const) : [])
       for (const key of [...record.all(name).keys()]) if (!here.has(key)) record.put(name, key, undefined)
-    record.set('from', folder)
+    if (before !== id) record.set('from', id)
   })
+  // The folder's first: an app that ends in between must not take it for an older one.
+  const next = Math.max(counted, recorded) + 1
+  if (passes.save(cloud, next)) record.set('passes', next)
 }
 
 function adopt(record: SendRecord, key: string, nameThere: string) {

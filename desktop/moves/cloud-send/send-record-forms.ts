@@ -114,6 +114,7 @@ const handedOver = v.looseObject({
 const values = v.object({
   environmentId: v.fallback(v.nullable(v.string()), null),
   from: v.fallback(v.nullable(v.string()), null),
+  passes: v.fallback(count, 0),
   dismissed: v.fallback(v.string(), ''),
   last: outcome,
   whole: outcome,

@@ -60,6 +60,8 @@ export interface RecordValues {
   environmentId: string | null
   /** Whose things went: this computer's server, as it was known then. */
   from: string | null
+  /** How often they were compared. Their own folder tells less once it is put back to an earlier day. */
+  passes: number
   dismissed: string
   last: SendOutcome | null
   whole: SendOutcome | null

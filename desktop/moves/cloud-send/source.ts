@@ -3,6 +3,7 @@ import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import type { CallOptions } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
+import type { Passes } from './passes.ts'
 
 /** Asks the server whose things go as its owner. Fails only when nothing answered. */
 export type AskSource = (
@@ -17,6 +18,8 @@ const MOST_BYTES = 2 ** 30
 export interface AskedSource {
   readonly ask: AskSource
   readonly secret: SendSource['secret']
+  /** Kept with its things. */
+  readonly passes?: Passes
   /** The most that it can have to say. Read, it takes twenty times the memory; too much of it would end the app. */
   readonly mostBytes?: number
   /** The longest that it may take to say it: whatever else moves waits meanwhile. */

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { createBlade } from '../../../../test/support/cuts.ts'
 import { sendBetween } from '../../../../test/support/send-between.ts'
+import { jsonFile } from '../../../ground/json-file.ts'
 import { createCarriers } from '../carriers.ts'
 
 const ROUTINES = '/api/routines'
@@ -88,7 +91,7 @@ test('My Cloud’s switches follow this computer’s, and what is deleted here s
   assert.ok(asked().every((one) => one.startsWith('GET ')))
 })
 
-test('a bot that was deleted here is archived there once, and none by a computer that lists no bots or lost its folder', async (t) => {
+test('a bot that was deleted here is archived there once, and none by a computer that lists no bots, lost its folder or put it back', async (t) => {
   const { here, there, from, start } = await withScout(t)
   await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
   await there.call('POST', '/api/bots', { id: 'pip', name: 'Pip' })
@@ -113,6 +116,21 @@ test('a bot that was deleted here is archived there once, and none by a computer
   await here.call('DELETE', '/api/bots/kiwi')
   from.wish({ identity: 'made-anew' })
   assert.equal((await mirror({ records: true })).archived, 0)
+
+  const passes = jsonFile(join(from.dataDir, 'passes.json'))
+  const earlier = passes.read()
+  for (const id of ['lime', 'plum']) await here.call('POST', '/api/bots', { id, name: id })
+  await mirror({ records: true })
+  await here.call('DELETE', '/api/bots/lime')
+  passes.write(earlier)
+  assert.equal((await mirror({ records: true })).archived, 0)
+  await here.call('DELETE', '/api/bots/plum')
+  // The app is killed once only the folder has counted the pass.
+  const blade = createBlade({ at: 1, how: 'killed before' })
+  void (await start({ blade })).mirror({ records: true })
+  await blade.fell
+  assert.equal(blade.effects[0], 'passes')
+  assert.equal((await (await start()).mirror({ records: true })).archived, 1)
 })
 
 test('what My Cloud runs tells whether this computer may run the bots, and what must stop there when it leaves', async (t) => {

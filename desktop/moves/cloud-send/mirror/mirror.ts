@@ -15,6 +15,7 @@ import {
   unusable,
 } from '../outcome.ts'
 import type { Carriers, Pass, SendSource } from '../pass.ts'
+import type { Passes } from '../passes.ts'
 import { waitingRows } from '../plan.ts'
 import { planByRecord } from '../recorded-plan.ts'
 import { settleArrived, settleFolder, settleNewBots } from '../recording.ts'
@@ -60,6 +61,7 @@ export interface MirrorOptions {
 
 interface Needs {
   readonly source: SendSource
+  readonly passes: Passes
   readonly carriers: Carriers
   readonly t: NativeText
   /** Fails while this computer has no My Cloud. */
@@ -73,7 +75,7 @@ interface Needs {
 }
 
 /** Keeps My Cloud in step with a computer that runs the bots itself, and says when it may. It never deletes anything. */
-export function createMirror({ source, carriers, t, origin, open, record, meet, quietly }: Needs) {
+export function createMirror({ source, passes, carriers, t, origin, open, record, meet, quietly }: Needs) {
   /** What My Cloud held when both sides were last compared: the conversations need no more than that. */
   let last: { readonly origin: string; readonly there: SendSummary } | undefined
 
@@ -214,7 +216,7 @@ export function createMirror({ source, carriers, t, origin, open, record, meet, 
       await meet(to, session)
       const who = description(await source.json(DESCRIPTOR))
       if (!who) throw noAnswerHere()
-      settleFolder(record(to), who.environmentId, here.items)
+      settleFolder(record(to), here.items, { id: who.environmentId, passes })
       settleNewBots(record(to), there.items)
       const first = await carryAll(here, there, () => true)
       // What a new bot does by itself goes once the bot is there.
