@@ -3,6 +3,8 @@ import { h, unseen } from '../shared/elements.js'
 const PAUSE_MS = 10 * 60_000
 /** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */
 const LONG = 50_000
+/** Texts that the person has had shown whole. They stay so when the conversation is drawn anew. */
+const whole = new Set()
 const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
 
 /** One row of a conversation; the time stands above it where there was a pause before. */
@@ -26,11 +28,13 @@ export const halfWritten = (text) =>
 
 /** The person asks for the rest of a very long text. */
 function words(text) {
-  const shown = h('p', { dir: 'auto' }, linked(text.slice(0, LONG)))
-  if (text.length <= LONG) return shown
+  const isWhole = text.length <= LONG || whole.has(text)
+  const shown = h('p', { dir: 'auto' }, linked(isWhole ? text : text.slice(0, LONG)))
+  if (isWhole) return shown
   const rest = h('button', { class: 'quiet', onclick: showRest }, 'Show the rest')
   return [shown, rest]
   function showRest() {
+    whole.add(text)
     shown.replaceChildren(...linked(text))
     rest.remove()
   }
