@@ -2,14 +2,14 @@ import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { createMadeUpClock } from '../../test/support/made-up-clock.ts'
 import { ownerAt } from '../../test/support/pass-between.ts'
 import { openWorld } from '../world.ts'
 
 const MINUTE = 60_000
 
-test('bots work at one of two places at a time, and each run of a routine happens once', async (t) => {
+async function openHere(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'lease-'))
   const clock = createMadeUpClock()
   const world = await openWorld({ home, clock, sockets: false })
@@ -17,6 +17,11 @@ test('bots work at one of two places at a time, and each run of a routine happen
     await world.close()
     rmSync(home, { recursive: true, force: true })
   })
+  return { world, clock }
+}
+
+test('bots work at one of two places at a time, and each run of a routine happens once', async (t) => {
+  const { world, clock } = await openHere(t)
   const [computer, cloud] = [await world.server({ name: 'Mac' }), await world.cloud({ name: 'My Cloud' })]
   const [here, there] = [await ownerAt(world, computer), await ownerAt(world, cloud)]
   const routine = { id: 'r1', botId: 'zelk', title: 'r1', prompt: 'r1', every: MINUTE }
@@ -81,13 +86,7 @@ test('bots work at one of two places at a time, and each run of a routine happen
 })
 
 test('a Cloud whose disk was full as a computer’s lease ran out has nothing run again', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'lease-'))
-  const clock = createMadeUpClock()
-  const world = await openWorld({ home, clock, sockets: false })
-  t.after(async () => {
-    await world.close()
-    rmSync(home, { recursive: true, force: true })
-  })
+  const { world, clock } = await openHere(t)
   const cloud = await world.cloud({ name: 'My Cloud' })
   const { call } = await ownerAt(world, cloud)
   await call('POST', '/api/bots', { id: 'zelk', name: 'Zelk' })
