@@ -10,7 +10,7 @@ export const PAIR_FLOOR_MS = 3_000
 const LIMIT_MS = 300_000
 /** A page that can't connect for this long is likely blocked here: the person is told the address. */
 const HINT_MS = 60_000
-/** A page that was signed in anew counts as loaded once it has stood this long: some sessions don’t stick for long. */
+/** A page that was signed in anew counts as loaded once it has stood this long: some sessions don't stick for long. */
 const STANDS_MS = 120_000
 
 export type CloudLook = 'yes' | 'asleep' | 'failing' | 'no'
