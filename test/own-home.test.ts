@@ -26,7 +26,12 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   await here(`fwb.workspaces.local.create('Café')`)
   await here(`fwb.workspaces.state().then(({ profileName }) => profileName === 'Café')`)
   const id = await here('fwb.workspaces.homeOffers().then(([id]) => id)')
-  await here(`fwb.workspaces.makeHome('${id}')`)
+  // The page can give way to the next one with the answer.
+  await until('the choice', async () => {
+    const page = await first.pages.showing('Your team is at home')
+    await page.run(`fwb.workspaces.makeHome('${id}')`).catch(() => {})
+    return json(file('own-home-choice.json'))
+  })
   assert.equal(phase(), undefined, 'another workspace runs')
 
   await here('fwb.workspaces.thisComputer().then(() => true)')
