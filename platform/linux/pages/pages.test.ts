@@ -159,7 +159,12 @@ test('a page whose process ends before it shows anything gets a new one, and is 
   page.load(`${site}/never`).catch(() => {})
   await until(() => asked, Boolean)
   const session = await page.session()
-  for (const pid of processesOf(engine.pid() ?? 0, 'renderer')) process.kill(pid, 'SIGKILL')
+  // The engine asks for the address before the page’s process has begun.
+  const processes = await until(
+    () => processesOf(engine.pid() ?? 0, 'renderer'),
+    ({ length }) => length > 0,
+  )
+  for (const pid of processes) process.kill(pid, 'SIGKILL')
   await until(
     () => asked,
     (times) => times > 1,
