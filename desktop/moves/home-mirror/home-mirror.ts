@@ -97,6 +97,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     lease,
     homeless: new Map(),
     failed: new Map(),
+    held: new Set(),
     isStill: false,
     over: isOver,
     computer: () => name,

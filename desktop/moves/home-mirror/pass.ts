@@ -30,6 +30,8 @@ export interface Mirror {
   readonly homeless: Map<string, string>
   /** Conversations that couldn't come, with how often in a row. */
   readonly failed: Map<string, number>
+  /** Conversations of which this computer has what came from My Cloud, as was seen since the app started. */
+  readonly held: Set<string>
   /** This computer's copy stands still, and nobody knows for what. */
   isStill: boolean
   /** The app is closing, or the computer falls asleep. */
@@ -150,14 +152,14 @@ async function notWaiting({ needs, turn, note, settleLeft }: Mirror, { cloud }: 
   return true
 }
 
-async function notPulled({ needs, turn, note, homeless, failed }: Mirror, { cloud, records }: Look) {
+async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, { cloud, records }: Look) {
   // Their bots may have come since.
   if (records) homeless.clear()
   const wasRunning = turn.mode() === 'running'
   try {
     const pulled = needs.state.pulled(cloud.origin)
     const sides = { session: await needs.session(), local: needs.local }
-    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless, failed })
+    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless, failed, held })
     if (messages || conversations) {
       needs.log(`home mirror: brought ${messages} messages and ${conversations} conversations from My Cloud`)
     }

@@ -17,6 +17,7 @@ async function bothWithScout(t: TestContext) {
   const pulled = new Map()
   const homeless = new Map()
   const failed = new Map()
+  const held = new Set<string>()
   const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
   const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}, bot = 'scout') =>
     side.call('POST', CHATS, {
@@ -46,7 +47,7 @@ async function bothWithScout(t: TestContext) {
     pulled,
     add,
     asked,
-    pull: () => pullChats({ session: there, local, pulled, homeless, failed }),
+    pull: () => pullChats({ session: there, local, pulled, homeless, failed, held }),
     async rows(threadId: string) {
       const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
       return (body as { rows: { id: string; text: string }[] }).rows
@@ -147,12 +148,16 @@ test('a conversation that My Cloud can’t hand over keeps all others away for a
   assert.equal((await rows('broken')).length, 1)
 })
 
-test('a pull that is cut off goes on from where it was, and its file names no Cloud that it can’t know', async (t) => {
-  const { there, from, pulled, add, pull } = await bothWithScout(t)
+test('a pull that is cut off goes on from where it was, what was lost here since comes again, and its file names no Cloud that it can’t know', async (t) => {
+  const { there, from, pulled, add, pull, last } = await bothWithScout(t)
   for (const one of ['first', 'second']) await add(there, one, ['a1'])
   from.wish({ wishes: [{ at: `POST ${CHATS}`, nth: 4, answer: { status: 503, body: { error: 'No room.' } } }] })
   await assert.rejects(pull(), { message: 'No room.', status: 503 })
   assert.deepEqual([...pulled.keys()], ['first'])
+  from.wish({})
+  // The power went before its row was on the disk.
+  pulled.set('second', await last('second'))
+  assert.equal((await pull()).messages, 1)
 
   let written: unknown = {
     v: 1,

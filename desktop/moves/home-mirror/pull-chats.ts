@@ -8,15 +8,20 @@ import { type BothSides, bringAttachment, missingHere } from './attachments.ts'
 import type { Pulled } from './mirror-state.ts'
 
 const ROUTE = '/api/cloud-send/chats'
+const START = { after: 0, id: '' }
 const IDS_PAGE = 5_000
 /** The most that one pull reads of one conversation. */
 const PAGES_MAX = 10_000
 /** The first tries for which all others wait: five minutes, while this computer would run the bots. */
 const TRIES = 20
+/** So many conversations are looked at in one request. */
+const AT_ONCE = 200
 
 const listing = cleanerInTurns(v.objectAsync({ dataDir: v.string(), conversations: fittingInTurns(chatHead) }))
 const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
-const lacking = cleaner(v.object({ conversations: v.tuple([v.object({ missing: v.array(v.unknown()) })]) }))
+const lacking = cleaner(
+  v.object({ conversations: v.array(v.object({ threadId: v.string(), missing: v.array(v.unknown()) })) }),
+)
 
 /**
  * Brings the rows that My Cloud gathered while this computer was away. Rows that are here stay as they are. Fails when
@@ -28,6 +33,7 @@ export async function pullChats({
   pulled,
   homeless = new Map(),
   failed = new Map(),
+  held = new Set(),
 }: BothSides & {
   readonly pulled: Pulled
   /**
@@ -37,12 +43,15 @@ export async function pullChats({
   readonly homeless?: Map<string, string>
   /** How often in a row a conversation couldn't come though both sides answered: a broken one must not keep the bots away. */
   readonly failed?: Map<string, number>
+  /** Conversations of which this computer has what came, as was seen since the app started. */
+  readonly held?: Set<string>
 }) {
   const brought = { conversations: 0, messages: 0, waiting: 0 }
   const listed = await session.call('GET', ROUTE)
   const there = listed.ok ? await listing(listed.body) : undefined
   if (!there) throw failedBy(listed, 'My Cloud did not list its conversations.')
   const { dataDir } = there
+  await beginAnewWhereLost(there.conversations.map(({ threadId }) => threadId))
   for (const head of there.conversations) {
     const { threadId } = head
     try {
@@ -59,6 +68,26 @@ export async function pullChats({
   }
   return brought
 
+  /**
+   * What came can be gone here: the power went before it was on the disk, or the folder was put back to an earlier day.
+   */
+  async function beginAnewWhereLost(threads: readonly string[]) {
+    const unsure = threads.flatMap((threadId) => {
+      const cursor = pulled.get(threadId)
+      return cursor && cursor !== 'removed' && cursor.id && !held.has(threadId) ? [{ threadId, ids: [cursor.id] }] : []
+    })
+    while (unsure.length) {
+      const conversations = unsure.splice(0, AT_ONCE)
+      const answer = await local.call('POST', `${ROUTE}/verify`, { v: 1, conversations })
+      // It keeps nothing back: the next pull asks again.
+      if (!answer.ok) return
+      for (const { threadId, missing } of lacking(answer.body)?.conversations ?? []) {
+        if (missing.length) pulled.set(threadId, START)
+        held.add(threadId)
+      }
+    }
+  }
+
   async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
     const cursor = pulled.get(threadId)
     if (cursor === 'removed' || (cursor?.after === last && cursor.id === lastId)) return
@@ -71,7 +100,7 @@ export async function pullChats({
       pulled.set(threadId, { after: last, id: lastId })
       return
     }
-    let from = cursor ?? { after: 0, id: '' }
+    let from = cursor ?? START
     for (let pages = 0; pages < PAGES_MAX; pages += 1) {
       const route = `${ROUTE}/rows?thread=${threadId}&after=${from.after}&id=${encodeURIComponent(from.id)}`
       const answer = await session.call('GET', route)
@@ -124,7 +153,7 @@ export async function pullChats({
           conversations: [{ threadId, ids: page.ids }],
         })
         if (!checked.ok) throw failedBy(checked, 'Marlzelk on this computer did not answer.')
-        if (lacking(checked.body)?.conversations[0].missing.length !== 0) return false
+        if (lacking(checked.body)?.conversations[0]?.missing.length !== 0) return false
       }
       if (!page.more) return true
     }
