@@ -106,7 +106,7 @@ export function settleArrived(record: SendRecord, rows: readonly PlanRow[]) {
 
 /**
  * The folder with this computer's bots can be another one than before: on a new disk, made anew where the old one
- * wasn't there, or put back to an earlier day. Nobody deleted what that one lacks.
+ * wasn't there, or put back to an earlier day. Nobody deleted what that one lacks, or changed what it has as it once was.
  */
 export function settleFolder(record: SendRecord, here: Items, { id, passes }: { id: string; passes: Passes }) {
   const before = record.value('from')
@@ -114,8 +114,20 @@ export function settleFolder(record: SendRecord, here: Items, { id, passes }: { 
   const [counted, recorded] = [passes.count(cloud), record.value('passes')]
   const isOther = before !== null && (before !== id || counted < recorded)
   record.atOnce(() => {
-    for (const name of isOther ? (['sent', 'on'] as const) : [])
-      for (const key of [...record.all(name).keys()]) if (!here.has(key)) record.put(name, key, undefined)
+    if (isOther) {
+      for (const key of [...record.all('on').keys()]) if (!here.has(key)) record.put('on', key, undefined)
+      for (const path of [...record.all('files').keys()]) record.put('files', path, undefined)
+      for (const [key, pairs] of [...record.all('sent')]) {
+        const mine = here.get(key)?.parts
+        if (!mine) record.put('sent', key, undefined)
+        else
+          settle(
+            record,
+            key,
+            new Map([...pairs].map(([part, [last, theirs]]) => [part, [mine.get(part) ?? last, theirs]])),
+          )
+      }
+    }
     if (before !== id) record.set('from', id)
   })
   // The folder's first: an app that ends in between must not take it for an older one.

@@ -119,11 +119,17 @@ test('a bot that was deleted here is archived there once, and none by a computer
 
   const passes = jsonFile(join(from.dataDir, 'passes.json'))
   const earlier = passes.read()
+  const entitle = (title: string) => here.call('PATCH', '/api/bots/scout', { title })
   for (const id of ['lime', 'plum']) await here.call('POST', '/api/bots', { id, name: id })
+  await entitle('Finds the way')
   await mirror({ records: true })
   await here.call('DELETE', '/api/bots/lime')
+  await entitle('New')
   passes.write(earlier)
   assert.equal((await mirror({ records: true })).archived, 0)
+  const { body } = await there.call('GET', '/api/bots?messages=0')
+  const { bots } = body as { bots: { id: string; title?: string }[] }
+  assert.equal(bots.find(({ id }) => id === 'scout')?.title, 'Finds the way')
   await here.call('DELETE', '/api/bots/plum')
   // The app is killed once only the folder has counted the pass.
   const blade = createBlade({ at: 1, how: 'killed before' })
