@@ -132,7 +132,12 @@ test('the app comes to the computer where it is opened from another one with the
   const startOn = (boot: string) => createOneStart({ folder, screen: ':0', boot, log: assert.fail })
   const [downstairs, upstairs] = [startOn('one'), startOn('two')]
   assert.ok(downstairs.take() && !upstairs.take() && upstairs.isElsewhere())
+  let now = 0
+  const clock = t.mock.method(performance, 'now', () => (now += 30_000))
+  assert.ok(!(await upstairs.takeOver({ ask: true })), 'it sleeps')
+  clock.mock.restore()
   downstairs.onOther(() => assert.fail(), downstairs.giveBack)
+  assert.ok(!upstairs.take(), 'awake, it goes on')
   assert.ok(await upstairs.takeOver({ ask: true }))
   upstairs.giveBack()
   t.mock.restoreAll()

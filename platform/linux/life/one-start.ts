@@ -59,9 +59,12 @@ export function createOneStart({
      * this screen can be the one that gets it.
      */
     async takeOver({ ask }: { ask: boolean }): Promise<boolean> {
+      const other = readText(runningOn)
       if (ask) noteScreen('')
       const end = performance.now() + longestEnd
       while (!take() && isElsewhere() && performance.now() < end) await sleep(50)
+      // An app that slept through this must not end as it wakes: nobody waits any more.
+      if (!held && other && readText(runningOn) === '') noteScreen(other)
       return held !== undefined
     },
     /** A later session's screen can have the same name. */
