@@ -1,19 +1,21 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createEngine } from './start-engine.ts'
 
-test('an engine that can’t run here says what it misses', async (t) => {
+test('an engine that can’t run here says what it misses, and its socket is out of reach of sandboxed programs', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
+  process.env.XDG_RUNTIME_DIR = folder
   const program = join(folder, 'chromium')
   const says = [
     '[1:1:ERROR:content/host.cc:130] No sandbox! Install "sandbox". Or live dangerously.',
     '[1:ERROR:third_party/crashpad/util.cc:63] no folder',
   ]
-  writeFileSync(program, `#!/bin/sh\necho '${says.join('\n')}' >&2\nexit 1`, { mode: 0o755 })
+  const script = ['#!/bin/sh', `printf %s "$TMPDIR" >'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
+  writeFileSync(program, script.join('\n'), { mode: 0o755 })
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const engine = createEngine({ folder, program, switches: new Map(), log() {} })
   engine.onDown(() => setImmediate(() => t.mock.timers.tick(5000)))
@@ -24,4 +26,6 @@ test('an engine that can’t run here says what it misses', async (t) => {
     { message: reason },
   )
   assert.equal(await off, reason)
+  await new Promise(setImmediate) // The last start’s tick needs the clock.
+  assert.equal(readFileSync(join(folder, 'told'), 'utf8'), folder)
 })

@@ -134,8 +134,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         ...process.env,
         ...home.environment(),
         PATH: [openers, process.env.PATH].join(delimiter),
-        // Without a folder for its socket it doesn't start, and everybody can use up the room for names in the usual place.
-        TMPDIR: takesFolders(tmpdir()) ? tmpdir() : folder,
+        TMPDIR: socketFolder(folder),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
         BREAKPAD_DUMP_LOCATION: '/proc',
@@ -228,6 +227,16 @@ function runs(path: string) {
   } catch {
     return false
   }
+}
+
+/**
+ * Where the engine has its socket, without which it doesn't start. Whoever reaches that can have it load an app that reads all
+ * of the person's files. The common temporary folder is open to programs that the person keeps in a sandbox, and everybody
+ * can use up its room for names.
+ */
+function socketFolder(otherwise: string): string {
+  const folders = [process.env.XDG_RUNTIME_DIR, tmpdir()]
+  return folders.find((path) => path && takesFolders(path)) ?? otherwise
 }
 
 function takesFolders(path: string) {
