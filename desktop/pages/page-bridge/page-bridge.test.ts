@@ -94,6 +94,7 @@ test('facts of the desktop stand on the page', () => {
 
 test('what needs the person’s click sends nothing without it', async () => {
   const place = 'Choose a place to open it.'
+  const login = 'Turn on the switch to open Marlzelk at login.'
   const between = "Choose this from Settings on this computer's page."
   const ownCloud = () => remote({ now: { 'this-computer:page': true } })
   const cases: [string, unknown[], MadeUpPage, string | undefined][] = [
@@ -104,13 +105,8 @@ test('what needs the person’s click sends nothing without it', async () => {
     ['workspaces.menu', [], remote(), 'Choose Places to see them.'],
     ['rail.openComputer', ['phone'], own(), 'Choose Switch to This computer.'],
     ['rail.act', ['plan'], own(), 'Choose what to open.'],
-    [
-      'openAtLogin.set',
-      [true],
-      remote({ now: { 'home:page': true } }),
-      'Turn on the switch to open Marlzelk at login.',
-    ],
-    ['openAtLogin.set', [false], remote({ now: { 'home:page': true } }), undefined],
+    ['openAtLogin.set', [true], remote({ now: { 'home:page': true } }), login],
+    ['openAtLogin.set', [false], remote({ now: { 'home:page': true } }), login],
     ['exportDiagnostics', [], remote({ now: { 'home:page': true } }), 'Choose to save a report.'],
     ['openAtLogin.set', [true], own(), undefined],
     ['openExternal', ['https://a.example'], ownCloud(), 'Choose the link to open it.'],

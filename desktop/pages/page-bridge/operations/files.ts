@@ -34,10 +34,8 @@ export function fileOperations({ ask, shell }: BridgeTools) {
     setCredential: ask('credential:set', [asIs, asIs, asIs]),
     openAtLogin: {
       state: ask('open-at-login:state'),
-      set: ask('open-at-login:set', [yes], {
-        click: 'Turn on the switch to open Marlzelk at login.',
-        clickFor: (on: boolean) => on,
-      }),
+      // Off, no routine runs after the computer starts anew until the person opens the app.
+      set: ask('open-at-login:set', [yes], { click: 'Turn on the switch to open Marlzelk at login.' }),
     },
     credentialStore: {
       unreadable: ask('credential-store:unreadable'),
