@@ -39,5 +39,7 @@ export interface Child {
   stop(how?: 'at-once'): boolean
   /** Whether it takes the connections to this port of the computer's now. One that has let go of a port never does. */
   listensOn(port: number): boolean
+  /** Whether it has used a disk since this was last asked, or waits for one: it is at work, though it may answer nobody. */
+  usesDisk(): boolean
   readonly on: On<{ spawn: undefined; message: unknown; exit: number }>
 }

@@ -48,6 +48,8 @@ export interface Profile {
    * Refuse it, or give the headers to add; a page can neither see nor send them.
    */
   localRequests(rule: (request: LocalRequest) => 'refuse' | Readonly<Record<string, string>> | undefined): Off
+  /** Tells of a page's request to this computer that has waited long for its answer to begin, also when the page gave up. */
+  onUnanswered(run: (url: string) => void): Off
   /** Tells of each answered request whose address starts with `https:` and whose path starts so. */
   onAnswered(
     path: string,

@@ -207,17 +207,22 @@ test('the workspace that the person left the app in opens again, on the first se
   await next.ended
 })
 
-/** What a server that won't stop is given before the app ends without it. */
-const STOPS_SOON = { 'this-computer/server-child/server-launcher.ts': { UTILITY_SERVER_STOP_TIMEOUT_MS: 1_000 } }
+/** How long a server that stands still, or won't stop, is waited for. */
+const SOON = {
+  'profiles/local-proxy.ts': { SILENCE_MS: 100 },
+  'this-computer/server-child/silent-server.ts': { ANSWER_MS: 100 },
+  'this-computer/server-child/server-launcher.ts': { UTILITY_SERVER_STOP_TIMEOUT_MS: 1_000 },
+}
 
-test('a server that dies comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
+test('a server that dies or stands still comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, STOPS_SOON)
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, SOON)
   const page = await pagesAt(port).showing('Your team is at home')
-  const killServer = () => process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), 'SIGKILL')
-  killServer()
+  const toServer = (signal: NodeJS.Signals) =>
+    process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), signal)
+  toServer('SIGKILL')
   await until('the end of the server', () => home.log().includes('exited code=137'))
   await page.run('location.reload()').catch(() => {})
   await until('a new server', () => home.log().split('server ready').length === 3)
@@ -225,7 +230,8 @@ test('a server that dies comes back with its page, and nobody takes its port mea
 
   const again = await pagesAt(port).showing('Your team is at home')
   await again.run(`typed = 'half a sentence'`)
-  killServer()
+  toServer('SIGSTOP')
+  await again.run(`void fetch('/api/brand').catch(() => {})`)
   await until('its end', () => home.log().split('exited code=137').length === 3)
   await assert.rejects(strangerOn(DESKTOP_PORTS[0]), /EADDRINUSE/)
   await until('a third server', () => home.log().split('server ready').length === 4)

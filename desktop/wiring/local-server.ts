@@ -31,8 +31,9 @@ import { createQuietRestart } from '../this-computer/server-child/quiet-restart.
 import { serverChildLaunch } from '../this-computer/server-child/server-child-entry.ts'
 import { createServerFetch } from '../this-computer/server-child/server-fetch.ts'
 import { createServerLauncher } from '../this-computer/server-child/server-launcher.ts'
-import { installServerSessions } from '../this-computer/server-child/server-session.ts'
+import { installServerSessions, targetsServer } from '../this-computer/server-child/server-session.ts'
 import { createServerSupervisor } from '../this-computer/server-child/server-supervisor.ts'
+import { createSilentServer } from '../this-computer/server-child/silent-server.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
 
@@ -61,7 +62,7 @@ export function wireLocalServer(needs: Needs) {
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
-  const toServer = createServerFetch({ server, packaged })
+  const toServer = createServerFetch({ server, packaged, unanswered: () => endSilentServer() })
   const proxy = createSystemProxy()
   const proxyKnown = proxy.refresh()
 
@@ -176,6 +177,14 @@ export function wireLocalServer(needs: Needs) {
     proxyKnown: () => proxyKnown,
     log,
   })
+
+  const endSilentServer = createSilentServer({
+    server: readyChild,
+    port: () => server.port,
+    end: (child) => launcher.endServer(child),
+    log,
+  })
+  shell.profiles.get().onUnanswered((url) => void (targetsServer(url, server.port) && endSilentServer()))
 
   /** Asks the server as its owner. */
   const request = (path: string, init: Partial<Sending> = {}): Promise<Response> =>

@@ -23,6 +23,8 @@ export interface MemoryChild {
   atEnd(run: () => void): void
   /** Goes on running when it is asked to stop; "at-once" still ends it. */
   stubborn: boolean
+  /** Whether it uses the disk. */
+  atWork: boolean
   /** Whether it has its ports. */
   listening: boolean
 }
@@ -68,6 +70,7 @@ export function createChildren(begin: (child: MemoryChild) => void = () => {}) {
       },
       atEnd: (run) => void events.on('exit', run),
       stubborn: false,
+      atWork: false,
       listening: true,
     }
     children.push(child)
@@ -92,6 +95,7 @@ export function createChildren(begin: (child: MemoryChild) => void = () => {}) {
         return true
       },
       listensOn: () => running && child.listening,
+      usesDisk: () => running && child.atWork,
       on: events.on,
     }
 

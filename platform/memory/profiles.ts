@@ -93,6 +93,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
       local.add(entry)
       return () => void local.delete(entry)
     },
+    onUnanswered: () => () => {},
     onAnswered: (path, run) =>
       events.on('answered', (answer) => {
         const { protocol, pathname } = new URL(answer.url)

@@ -8,11 +8,22 @@ import { ownerToken } from './desktop-mutation-token.ts'
 import { desktopServerHeaders } from './desktop-server-auth.ts'
 import { isServing, type LocalServer } from './local-server.ts'
 
+const SILENCE_MS = 10_000
+
 /**
  * Asks this computer's server as its owner, and nobody else: no proxy, nobody whom an answer names, and no program that
  * has taken the server's port since.
  */
-export function createServerFetch({ server, packaged }: { server: LocalServer; packaged: boolean }): Fetch {
+export function createServerFetch({
+  server,
+  packaged,
+  unanswered = () => {},
+}: {
+  server: LocalServer
+  packaged: boolean
+  /** A request has waited long for its answer to begin, whether or not somebody still waits. */
+  unanswered?: () => void
+}): Fetch {
   // Imported by its name, the module loads a second HTTP client.
   const { request } = process.getBuiltinModule('node:http')
 
@@ -39,7 +50,11 @@ export function createServerFetch({ server, packaged }: { server: LocalServer; p
         },
       })
       asking.on('error', fail)
-      asking.on('response', (answer) => done(responseOf(answer)))
+      const silence = setTimeout(unanswered, SILENCE_MS).unref()
+      asking.on('response', (answer) => {
+        clearTimeout(silence)
+        done(responseOf(answer))
+      })
       signal.addEventListener('abort', () => asking.destroy(signal.reason), { once: true })
       if (file) pipeline(Readable.fromWeb(file as ReadableStream), asking).catch(fail)
       else asking.end(body)

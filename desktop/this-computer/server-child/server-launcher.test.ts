@@ -100,3 +100,13 @@ test('nobody asks a server anything once it is told to end, unless it won’t', 
   child.listening = false
   assert.equal(isServing(server), false, 'whoever has its port is somebody else')
 })
+
+test('a start that failed leaves nothing behind that stands still, and leaves work on old data to go on', async () => {
+  for (const atWork of [false, true]) {
+    const { start, clock, child } = launch(async () => ({ outcome: 'timeout', waitedMs: 60_000 }))
+    assert.ok(child)
+    Object.assign(child, { stubborn: true, atWork })
+    await clock.pass(UTILITY_SERVER_STOP_TIMEOUT_MS)
+    assert.deepEqual([(await start).abort, child.running], [atWork, atWork])
+  }
+})

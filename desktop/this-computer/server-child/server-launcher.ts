@@ -61,7 +61,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
   let kept: KeptPort | undefined
   let served = false
 
-  return { startServerAgain, startServerPackaged, stopUtilityServer }
+  return { startServerAgain, startServerPackaged, stopUtilityServer, endServer }
 
   async function startServerOn(socket: KeptPort, dataDir = needs.dataDir()): Promise<ServerStartResult> {
     // From here to the fork nothing waits, so that two starts can never both fork a child.
@@ -107,7 +107,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
 
   async function giveUp(child: Child, port: number, identity: ServerIdentityOutcome): Promise<ServerStartResult> {
     log(bootFailureMessage(port, identity))
-    const stopped = await stopUtilityServer(child)
+    const stopped = await endServer(child)
     if (!stopped) log(`child on port ${port} did not exit after termination; refusing to start a sibling server`)
     server.stuck = !stopped
     if (!served) {
@@ -214,5 +214,16 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
     // One that would not end is still the only server there is.
     if (!gone && served) Object.assign(server, { proc: child, ready: true })
     return gone
+  }
+  /**
+   * As `stopUtilityServer`, and by force where the child stands still, since nothing may start beside it. One that uses the
+   * disk may be bringing old data up to date, and would have to begin again each time.
+   */
+  async function endServer(child: Child): Promise<boolean> {
+    child.usesDisk() // What it has done so far doesn't count.
+    if (await stopUtilityServer(child)) return true
+    if (child.usesDisk()) return false
+    child.stop('at-once')
+    return stopUtilityServer(child)
   }
 }

@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import type { StartChild } from '../../children.ts'
 import { createEmitter } from '../../emitter.ts'
 import { type ChildAhead, spawnChild } from './child-ahead.ts'
+import { watchDiskUse } from './disk-use.ts'
 import { watchListeningSocket } from './listening-socket.ts'
 
 interface Events {
@@ -35,6 +36,7 @@ export function createStartChild({
     const begun = ahead?.take({ name, env, port }, program)
     const child = begun ?? start()
     const listening = new Map<number, () => boolean>()
+    let usedDisk: (() => boolean) | undefined
 
     if (begun) setImmediate(emit, 'spawn', undefined)
     else child?.on('spawn', () => emit('spawn', undefined))
@@ -61,6 +63,11 @@ export function createStartChild({
         const listens = listening.get(port) ?? watchListeningSocket(child.pid, port)
         listening.set(port, listens)
         return listens()
+      },
+      usesDisk() {
+        if (!child?.pid) return false
+        usedDisk ??= watchDiskUse(child.pid)
+        return usedDisk()
       },
       on,
     }

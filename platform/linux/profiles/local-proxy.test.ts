@@ -26,6 +26,7 @@ const proxy = await openLocalProxy({
   pages: () => [],
   ownPorts: { signedIn() {}, isTaken: () => false },
   through: () => server5,
+  unanswered() {},
   refused: () => {},
 })
 const signedIn = `Basic ${Buffer.from(`me:${proxy.password}`).toString('base64')}`

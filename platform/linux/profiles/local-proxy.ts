@@ -20,11 +20,13 @@ interface Caller {
 }
 
 /** Where a request goes on to, and what it says there. */
-type Onward = RequestOptions & { readonly headers: RawHeaders } & Checked
+type Onward = RequestOptions & { readonly url: string; readonly headers: RawHeaders } & Checked
 /** Whether the rule still lets it there, once there is a connection. */
 type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
 
 const tlsHello = 0x16
+/** Far longer than anybody takes to begin an answer that isn't worked on. */
+const SILENCE_MS = 10_000
 const signInFirst = `HTTP/1.1 407 Proxy Authentication Required\r\n${headerLines([
   ...['Proxy-Authenticate', 'Basic realm="local"'],
   ...['Content-Length', '0', 'Connection', 'close'],
@@ -39,6 +41,7 @@ export async function openLocalProxy({
   pages,
   ownPorts,
   through,
+  unanswered,
   refused,
 }: {
   /** Asked with the name a partition signed in by. */
@@ -48,6 +51,8 @@ export async function openLocalProxy({
   ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
+  /** A request to this computer has waited long for its answer to begin. */
+  unanswered(user: string, url: string): void
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
   refused(): void
 }) {
@@ -122,6 +127,7 @@ export async function openLocalProxy({
     const at = Number(url.port || 80)
     const server = through(user, host)
     return {
+      url: url.href,
       host,
       port: at,
       allowed: () => judge() !== 'refuse' && !(isAnother && ownPorts.isTaken(url)),
@@ -146,6 +152,7 @@ export async function openLocalProxy({
     const headers = [...way.headers, 'Connection', 'keep-alive', ...(chunked ? ['Transfer-Encoding', 'chunked'] : [])]
     // A server may close an idle connection just as it is used again. Only what has no body can be said twice.
     const agent = hasBody ? single : kept
+    const silence = setTimeout(unanswered, SILENCE_MS, caller.user, way.url).unref()
     send(!hasBody)
 
     function send(again: boolean) {
@@ -153,6 +160,7 @@ export async function openLocalProxy({
       const abandon = () => onward.destroy()
       response.once('close', abandon)
       onward.on('response', (answer) => {
+        clearTimeout(silence)
         if (response.destroyed) return void answer.destroy()
         // The engine would take another's 407 for ours.
         const status = answer.statusCode === 407 ? 502 : (answer.statusCode ?? 502)

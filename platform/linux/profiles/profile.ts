@@ -1,3 +1,4 @@
+import { createEmitter } from '../../emitter.ts'
 import type { Page } from '../../pages.ts'
 import type { LocalRequest, Profile, StoredKind } from '../../profiles.ts'
 import type { OwnSecrets } from '../bus/secrets.ts'
@@ -112,6 +113,7 @@ export function createProfile({
     pickSavePath,
     log,
   })
+  const events = createEmitter<{ unanswered: string }>()
   const localRules = new Set<(request: LocalRequest) => LocalAnswer>()
   let agent: string | undefined
   let captureRule: Parameters<Profile['setDisplayCapture']>[0] | undefined
@@ -202,6 +204,7 @@ export function createProfile({
       localRules.add(own)
       return () => void localRules.delete(own)
     },
+    onUnanswered: (run) => events.on('unanswered', run),
     onAnswered: answers.on,
     setPermissions: permissions.set,
     setDisplayCapture(rule) {
@@ -272,6 +275,7 @@ export function createProfile({
       }
       return headers
     },
+    unanswered: (url: string) => events.emit('unanswered', url),
     through: (loopback: boolean) => (proxy && (!loopback || proxy.loopback) ? proxy.server : undefined),
   }
 }

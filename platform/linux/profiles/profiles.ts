@@ -110,6 +110,7 @@ export function createProfiles({
     },
     ownPorts,
     through,
+    unanswered: (user, url) => byUser.get(user)?.unanswered(url),
     refused: signInAgain,
   })
   function through(user: string, host: string) {
