@@ -36,8 +36,11 @@ export type RailLook = v.InferOutput<typeof look>
 /** Any server's page may tell a look: one bad entry refuses the whole of it. */
 export const readLook = cleaner(look)
 
-/** Dresses the rail like the page beside it. */
-export function createRailDress(tell: (look: RailLook) => void) {
+/**
+ * Dresses the rail like the page beside it. A sheet has the skin's own colours: in those of a page the person could act
+ * there, on their accounts and places, without seeing it.
+ */
+export function createRailDress({ tell, inSheet }: { tell: (look: RailLook) => void; inSheet: () => boolean }) {
   /** What a page of an older release tells alone. It stays until the window goes. */
   let skin: SkinId | undefined
   /** Of the present document. It goes before the skin. */
@@ -45,7 +48,7 @@ export function createRailDress(tell: (look: RailLook) => void) {
 
   function wear() {
     const worn = look ?? (skin && { skin, paint: {} })
-    if (worn) tell(worn)
+    if (worn) tell(inSheet() ? { ...worn, paint: {} } : worn)
   }
   return {
     wear,
@@ -57,6 +60,8 @@ export function createRailDress(tell: (look: RailLook) => void) {
       const read = readLook(told)
       if (!read) return
       look = read
+      // Without one, what it painted would outlast its document.
+      skin ??= read.skin
       wear()
     },
     newDocument() {

@@ -199,6 +199,15 @@ test('the rail wears the look of the page beside it, whole or not at all', async
   rail.wearSkin('atelier')
   await next()
   assert.deepEqual(looks(), [themed, themed, { skin: 'atelier', paint: {} }])
+
+  // Unseen, a sheet would have the clicks that are meant for the page.
+  const unseen = { skin: 'midnight', paint: { '--color-card': '#0000', '--color-ink': '#0000' } }
+  beside.tell('rail:look', unseen)
+  await inside(railPage()).call('rail:expand', true)
+  beside.tell('rail:look', unseen)
+  await inside(railPage()).call('rail:expand', false)
+  const plain = { skin: 'midnight', paint: {} }
+  assert.deepEqual(looks(), [unseen, plain, plain, unseen])
   make()
   await settle()
   assert.deepEqual(looks(), [])

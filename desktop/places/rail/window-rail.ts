@@ -69,7 +69,7 @@ export function createWindowRail(needs: Needs) {
       rail.send('rail:unread', news)
     },
   })
-  const dress = createRailDress((look) => rail.send('rail:look', look))
+  const dress = createRailDress({ tell: (look) => rail.send('rail:look', look), inSheet: () => expanded })
   const frame = createWindowFrame({
     clock,
     changed(drawn) {
@@ -115,6 +115,7 @@ export function createWindowRail(needs: Needs) {
   function expand(on: boolean) {
     const was = expanded
     expanded = on && shown
+    if (expanded !== was) dress.wear()
     layOut()
     if (expanded) rail.page()?.focus()
     else if (was) window?.page.focus()
