@@ -119,13 +119,9 @@ export function settleFolder(record: SendRecord, here: Items, { id, passes }: { 
       for (const path of [...record.all('files').keys()]) record.put('files', path, undefined)
       for (const [key, pairs] of [...record.all('sent')]) {
         const mine = here.get(key)?.parts
-        if (!mine) record.put('sent', key, undefined)
-        else
-          settle(
-            record,
-            key,
-            new Map([...pairs].map(([part, [last, theirs]]) => [part, [mine.get(part) ?? last, theirs]])),
-          )
+        const asItIs = [...pairs].map(([part, [last, theirs]]) => [part, [mine?.get(part) ?? last, theirs]] as const)
+        if (mine) settle(record, key, asItIs)
+        else record.put('sent', key, undefined)
       }
     }
     if (before !== id) record.set('from', id)

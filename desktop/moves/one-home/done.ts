@@ -13,6 +13,7 @@ const botList = cleaner(v.object({ bots: v.array(v.object({ cwd: lenient(v.strin
 /** Once it is settled, there is still something to do here now and then. */
 export async function steady(move: Move, { cloud, waits }: Look): Promise<void> {
   const { needs, clock, later } = move
+  if (cloud?.ready && needs.ownCopy()) await standStill(move, current(move))
   if (cloud?.ready && needs.ownCopy() && waits === 0) await topUp(move, current(move))
   if (cloud?.paid && needs.ownCopy()) await forget(move, current(move))
 
@@ -27,6 +28,14 @@ export async function steady(move: Move, { cloud, waits }: Look): Promise<void> 
 }
 
 const current = ({ journal }: Move) => journal.read() as OneHomeJournal
+
+/** Put back to a day before the move, this computer would go on with all that its bots do at their home. */
+async function standStill({ needs, log }: Move, { cloud }: OneHomeJournal) {
+  if (await needs.local.frozen().catch(() => true)) return
+  const answer = await needs.local.freeze(cloud.origin, cloud.name)
+  if ('busy' in answer) throw new Error(`this computer stops once ${answer.busy || 'its work'} is done`)
+  log('one home: this computer ran its bots although they live elsewhere, and stopped')
+}
 
 /** What follows the switch, and is tried again at each look until it is done. */
 export async function settle(move: Move): Promise<void> {

@@ -317,7 +317,7 @@ test('a move follows its Cloud to another address, and never goes on to another 
   assert.deepEqual([done.journal()?.cloud.origin, done.did()], [old, []])
 })
 
-test('once done, a newer app tops up, and the copy here goes when it is old and My Cloud paid for', async () => {
+test('once done, a newer app tops up, the copy here stands still, and goes when it is old and My Cloud paid for', async () => {
   const { start, did, ends, journal, clock } = madeUpMove({ phase: 'done', doneAt: NOON, version: '0.9.0', lent: true })
   const home = start()
   ends.pass = fails(ERROR)
@@ -326,6 +326,10 @@ test('once done, a newer app tops up, and the copy here goes when it is old and 
   ends.pass = () => {}
   await clock.pass(HOUR)
   assert.deepEqual([did(), journal()?.version], [['top-up', 'let go'], '1.0.0'])
+  // Its folder was put back to a day before the move.
+  ends.frozen = false
+  await home.kick()
+  assert.deepEqual(did(), ['freeze'])
   await clock.pass(29 * 24 * HOUR)
   assert.deepEqual(did(), [])
   ends.cloud = ends.cloud && { ...ends.cloud, paid: false }
