@@ -22,6 +22,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
 
   const sent = openWorkspace(there)
   const { id: bot } = sent.bots.add({ name: 'Ada' })
+  sent.store.records('link-guest').put({ id: 'stranger' })
   sent.close()
   // As an archive from an old computer brings it.
   mkdirSync(join(there.dataDir, 'workspaces', bot), { recursive: true })
@@ -35,6 +36,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const packed = unseal(made.read(made.make(password)) as Buffer, password)
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
+  own.store.records('link-guest').put({ id: 'friend' })
   own.close()
   // Left by a program that a bot ran here.
   mkdirSync(join(here.dataDir, 'workspaces'))
@@ -78,6 +80,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada'], 1, 0],
   )
+  assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
   assert.deepEqual(await readFiles(here), ['coffee'])
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])

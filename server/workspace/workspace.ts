@@ -12,8 +12,11 @@ import { type Named, openStore } from './store.ts'
 export const STORE_FILE = 'workspace.db'
 /** The folders whose files belong to the person: what they attached, and what their bots work on. */
 export const FOLDERS = ['attachments', 'workspaces', 'task-workspaces']
-/** Who is signed in where, and which place runs the bots, is a place's own, not the person's. */
-export const OWN_KINDS = ['session', 'pairing', 'home-lease', 'home-shared', 'home-inbox', 'mover']
+/** Who is signed in where, which place runs the bots, and whose bots work with them is a place's own, not the person's. */
+export const OWN_KINDS = [
+  ...['session', 'pairing', 'home-lease', 'home-shared', 'home-inbox', 'mover'],
+  ...['link', 'link-guest', 'link-invite', 'link-ended'],
+]
 /** Whatever happens to the bots, a place keeps these and every key. */
 export const KEPT_KINDS = [...OWN_KINDS, 'login', 'secret', '1password', 'connection']
 
