@@ -54,6 +54,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into files values ('workspaces/../../../../beside', 'x')`,
     `update records set value = 'x' where kind = 'bot'`,
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
+    `update records set value = json_remove(value, '$.name') where kind = 'bot'`,
+    `insert into lines values ('chat:1', 1, 'row', '{"id":"row"}')`,
     'drop table files',
   ])
     assert.equal(bring(change), false, change)

@@ -7,6 +7,7 @@ import { filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore } from './store.ts'
+import { isUsable } from './usable.ts'
 import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
 /** All that a restore replaces. */
@@ -122,9 +123,9 @@ function unpack(backup: Uint8Array, folder: string) {
       update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
         where kind = 'automation';
     `)
-    const all = 'select value from records union all select value from lines'
-    const isNothing = `json_type(value, '$.id') is not 'text'`
-    if (db.prepare(`select 1 from (${all}) where ${isNothing}`).get()) throw new Error('no backup')
+    const all = 'select kind, value from records union all select line, value from lines'
+    for (const { kind, value } of db.prepare(all).iterate())
+      if (!isUsable(String(kind), JSON.parse(String(value)))) throw new Error('no backup')
     for (const { path, bytes } of db.prepare('select path, bytes from packed.files').iterate()) {
       const to = resolve(folder, String(path))
       if (![BOTS_FILE, ...FOLDERS].includes(relative(folder, to).split(sep)[0] ?? '')) throw new Error('no backup')

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { MOVE_BOT_PARTS } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, refused, row } from '../../http.ts'
-import { type Automation, type Run, SHORTEST_MS } from '../../workspace/automations.ts'
+import type { Automation, Run } from '../../workspace/automations.ts'
+import { automation } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
-import { time } from './travelling-chats.ts'
 
 const KEY = /^(?<kind>routine|call|webhook|app-event|imported-skill|library-skill|bot):(?<id>[\w-]{1,128})$/
 const keyOf = (text: string | null) => KEY.exec(text ?? '')?.groups as { kind: string; id: string } | undefined
@@ -11,14 +11,6 @@ const isSkill = (kind: string) => kind === 'imported-skill' || kind === 'library
 const MOVE_FIELDS: ReadonlySet<string> = new Set(Object.values(MOVE_BOT_PARTS).flat())
 const SHOWN_RUNS = 1_000
 
-const automation = v.looseObject({
-  botId: v.string(),
-  title: v.string(),
-  prompt: v.string(),
-  changedAt: v.number(),
-  every: v.optional(v.pipe(v.number(), v.minValue(SHORTEST_MS))),
-  from: v.optional(time),
-})
 const taken = v.object({
   v: v.literal(1),
   key: v.string(),

@@ -3,21 +3,11 @@ import { isRecord } from '../../../desktop/ground/forms.ts'
 import { type Rows, refused, row, sentBytes } from '../../http.ts'
 import type { Room } from '../../workspace/chat-travel.ts'
 import type { Row, Task } from '../../workspace/chats.ts'
+import { line, task } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
 const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
-/** Up to the latest that a date can be. Further off on either side, no page can draw it, nor anybody count from it. */
-export const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
-/** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
-const task = v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time })
-const line = v.looseObject({
-  id: v.string(),
-  text: v.string(),
-  at: time,
-  parent: v.nullable(v.string()),
-  attachments: v.optional(v.array(v.string())),
-})
 const arriving = v.object({
   conversations: v.array(
     v.object({

@@ -1,0 +1,35 @@
+import * as v from 'valibot'
+import { SHORTEST_MS } from './automations.ts'
+
+/** Up to the latest that a date can be. Further off on either side, no page can draw it, nor anybody count from it. */
+const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
+
+/** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
+export const task = v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time })
+export const line = v.looseObject({
+  id: v.string(),
+  text: v.string(),
+  at: time,
+  parent: v.nullable(v.string()),
+  attachments: v.optional(v.array(v.string())),
+})
+export const automation = v.looseObject({
+  botId: v.string(),
+  title: v.string(),
+  prompt: v.string(),
+  changedAt: v.number(),
+  every: v.optional(v.pipe(v.number(), v.minValue(SHORTEST_MS))),
+  from: v.optional(time),
+})
+
+const records: Readonly<Record<string, v.GenericSchema>> = {
+  bot: v.looseObject({ threadId: v.string(), name: v.pipe(v.string(), v.nonEmpty()) }),
+  conversation: v.looseObject({ task }),
+  room: v.looseObject({ threadId: v.string(), name: v.string(), members: v.array(v.string()) }),
+  automation,
+}
+const any = v.looseObject({ id: v.string() })
+
+/** Whether the server can work with a thing that somebody else wrote into its store. */
+export const isUsable = (kind: string, value: unknown) =>
+  v.is(any, value) && v.is(kind.startsWith('chat:') ? line : (records[kind] ?? any), value)
