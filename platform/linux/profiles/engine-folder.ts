@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
@@ -67,6 +67,21 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
 
     /** The same for those that all partitions share. Only before the engine starts. */
     settleAll: (settings: Settings) => write(sharedFile, settings),
+
+    /**
+     * The engine counts what it does in a file that it maps. Where the file system writes to new places, as btrfs does, a
+     * full disk would end it there. It counts in memory where it finds a file in place of the folder. Only before it starts.
+     */
+    countInMemory() {
+      const counts = join(folder, 'BrowserMetrics')
+      if (statSync(counts, { throwIfNoEntry: false })?.isFile()) return
+      try {
+        rmSync(counts, { recursive: true, force: true })
+        writeFileSync(counts, '')
+      } catch (error) {
+        log(`the engine counts on the disk: ${(error as Error).message}`)
+      }
+    },
 
     /**
      * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys.

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { networkInterfaces } from 'node:os'
@@ -106,6 +107,12 @@ test('a frame at an address that only the engine can read ends neither the app n
   timeout: 20_000,
 }, async () => {
   await pages.open({}).load('data:text/html,<iframe src="http://a%20b/"></iframe>')
+})
+
+test('the engine maps no counts of its own, which a full btrfs disk would end it by', async () => {
+  await own.load(site)
+  const maps = globSync('/proc/[0-9]*/maps')
+  assert.equal(spawnSync('grep', ['-hs', `${folder}/engine/BrowserMetrics`, ...maps], { encoding: 'utf8' }).stdout, '')
 })
 
 test('what a page stores is soon on the disk, however much it stored before', { timeout: 30_000 }, async () => {

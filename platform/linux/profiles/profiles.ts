@@ -201,6 +201,7 @@ export function createProfiles({
     const [{ port }] = await Promise.all([proxy, earlierEngineGone(folder)])
     // It would ask the person for a name and a password over any page whose server wants them, and send those along.
     engineFolder.settleAll({ auth: { schemes: '', http_auth_allowed_for_origins: [`http://127.0.0.1:${port}`] } })
+    engineFolder.countInMemory()
     return port
   }
 
