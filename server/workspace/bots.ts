@@ -13,6 +13,8 @@ export interface Bot {
 }
 
 const MOST_BOTS = 50
+/** Lists have all bots whole, and no app reads one of more than 64 MB. */
+const MOST_BYTES = 2 ** 20
 export const BOTS_FILE = 'bots.json'
 
 export function createBots({
@@ -27,10 +29,18 @@ export function createBots({
   newId(): string
 }) {
   const bots = store.records<Bot>('bot')
-  /** For the desktop, which looks into the folder while no server runs on it. */
-  const listed = <Changed extends Bot | boolean | undefined>(changed: Changed): Changed => {
-    replaceFile(join(dataDir, BOTS_FILE), JSON.stringify(bots.all()))
-    return changed
+  /** Also for the desktop, which looks into the folder while no server runs on it. */
+  const listed = <Changed>(change: () => Changed): Changed =>
+    store.atOnce(() => {
+      const changed = change()
+      replaceFile(join(dataDir, BOTS_FILE), JSON.stringify(bots.all()))
+      return changed
+    })
+  /** One that is too long already may still become shorter, or leave. */
+  const checked = <Given extends Partial<Bot>>(next: Given, before: Partial<Bot> = {}): Given => {
+    if (bytesOf(next) > Math.max(MOST_BYTES, bytesOf(before)))
+      throw Object.assign(new Error('the bot’s texts are too long'), { code: 'EFBIG' })
+    return next
   }
 
   return {
@@ -39,13 +49,16 @@ export function createBots({
     full: () => bots.all().length >= MOST_BOTS,
     /** Taken by its id: one that is there stays as it is. */
     add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
-      bots.get(id) ?? listed(bots.put({ ...fields, id, threadId, createdAt: now() })),
-    remove: (id: string) => bots.remove(id) && listed(true),
+      bots.get(id) ?? listed(() => bots.put(checked({ ...fields, id, threadId, createdAt: now() }))),
+    remove: (id: string) => listed(() => bots.remove(id)),
     /** Null takes a field away. */
-    change: (id: string, fields: Readonly<Record<string, unknown>>) =>
-      listed(
-        bots.change(id, Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, value ?? undefined]))),
-      ),
+    change(id: string, given: Readonly<Record<string, unknown>>) {
+      const fields = Object.fromEntries(Object.entries(given).map(([name, value]) => [name, value ?? undefined]))
+      checked({ ...bots.get(id), ...fields }, bots.get(id))
+      return listed(() => bots.change(id, fields))
+    },
   }
 }
+
+const bytesOf = ({ movedTo: _, ...bot }: Partial<Bot>) => Buffer.byteLength(JSON.stringify(bot))
 export type Bots = ReturnType<typeof createBots>

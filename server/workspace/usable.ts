@@ -5,7 +5,11 @@ import { SHORTEST_MS } from './automations.ts'
 const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
-export const task = v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time })
+export const task = v.pipe(
+  v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time }),
+  // Lists of bots have it whole.
+  v.check((given) => JSON.stringify(given).length <= 10_000),
+)
 export const line = v.looseObject({
   id: v.string(),
   text: v.string(),
