@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
+import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
 import * as v from 'valibot'
 import type { Clock } from './clock.ts'
@@ -206,7 +207,7 @@ function failed(error: NodeJS.ErrnoException): Answer {
   }
   if (error instanceof SyntaxError) return refused(400, 'the request is not valid JSON')
   if (error.code === 'EFBIG') return refused(413, 'the request is too big')
-  if (error.code === 'ENOSPC') return refused(507, 'the disk is full')
+  if (error.code === 'ENOSPC' || error.errno === -constants.errno.EDQUOT) return refused(507, 'the disk is full')
   console.error(error)
   return refused(500, 'the server failed at this')
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -235,7 +235,14 @@ test('a killed server comes back with everything that was written, and gives the
   const { bots } = await until('the server', () => ask('/api/bots'))
   const send = { method: 'POST', body: JSON.stringify({ text: 'wait 1', sendId: 'm1' }) }
   await ask(`/api/bots/${bots[0].id}/messages`, send)
-  const before = contentOf(dataDir)
+  const copy = folder(t)
+  cpSync(dataDir, copy, { recursive: true })
+  const before = contentOf(copy)
+  // As where the person's share of a disk is used up.
+  execFileSync('prlimit', [`--pid=${first.pid}`, '--fsize=1'])
+  const more = { method: 'POST', body: JSON.stringify({ text: 'more', sendId: 'm2' }) }
+  assert.deepEqual(await ask(`/api/bots/${bots[0].id}/messages`, more), { error: 'the disk is full' })
+  assert.ok(!existsSync(join(dataDir, 'workspace.db-shm')), 'a full btrfs disk would end the server by this file')
   first.kill('SIGKILL')
   await once(first, 'exit')
   assert.deepEqual(contentOf(dataDir), before)
@@ -350,6 +357,7 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     await ask('PATCH /api/bots/guest', { title: 'Scout'.repeat(1_000) }),
     await ask('PATCH /api/bots/guest', { toolScope: deep }),
     await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
+    await bring({ task: { title: 'Hello', updatedAt: 1, look: 'Hello'.repeat(10_000) } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
     await bring({ rows: [{ ...row, at: -1e20 }] }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
@@ -359,6 +367,11 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     answers.map(({ status }) => status),
     answers.map(() => 400),
   )
+  // Part by part, too: a list of bots that is too long to be read would keep the person from all of them.
+  const tools = await ask('PATCH /api/bots/guest', { tools: 'x'.repeat(600_000) })
+  const soul = await ask('PATCH /api/bots/guest', { soul: 'x'.repeat(600_000) })
+  assert.deepEqual([tools.status, soul.status], [200, 413])
+  assert.equal((await ask('PATCH /api/bots/guest', { tools: null })).status, 200)
 
   const circle = [row, { ...row, id: 'r2', parent: 'r1' }]
   assert.equal((await bring({ rows: circle })).status, 200)

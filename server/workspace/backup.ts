@@ -1,12 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
-import { openStore } from './store.ts'
+import { openDatabase, openStore } from './store.ts'
 import { isUsable } from './usable.ts'
 import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
@@ -85,10 +84,10 @@ export function finishRestore(dataDir: string) {
 function pack(dataDir: string): Buffer {
   const file = join(dataDir, `backup-${randomBytes(8).toString('hex')}.db`)
   try {
-    const store = new DatabaseSync(join(dataDir, STORE_FILE))
+    const store = openDatabase(join(dataDir, STORE_FILE))
     store.prepare('vacuum into ?').run(file)
     store.close()
-    const db = new DatabaseSync(file)
+    const db = openDatabase(file)
     db.exec(`delete from records where ${KEPT}; create table files (path text, bytes blob)`)
     const add = db.prepare('insert into files values (?, ?)')
     for (const path of [join(dataDir, BOTS_FILE), ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name)))]) {
@@ -113,7 +112,7 @@ function unpack(backup: Uint8Array, folder: string) {
   const packed = join(folder, 'packed.db')
   writeFileSync(packed, backup, { mode: 0o600 })
   openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
-  const db = new DatabaseSync(join(folder, STORE_FILE))
+  const db = openDatabase(join(folder, STORE_FILE))
   try {
     db.prepare('attach ? as packed').run(packed)
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
@@ -139,7 +138,7 @@ function unpack(backup: Uint8Array, folder: string) {
 }
 
 function takeKeys(store: string, { from }: { readonly from: string }) {
-  const db = new DatabaseSync(store)
+  const db = openDatabase(store)
   db.prepare('attach ? as own').run(from)
   db.exec(`insert into records select * from own.records where ${KEPT}`)
   db.close()

@@ -4,7 +4,7 @@ import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { FOLDERS, OWN_KINDS, STORE_FILE } from './workspace.ts'
 
-/** Everything that a data folder holds for the person, so that two can be compared. A running server may go on. */
+/** Everything that a data folder holds for the person, so that two can be compared. One that runs in this process may go on. */
 export function contentOf(dataDir: string) {
   const db = new DatabaseSync(join(dataDir, STORE_FILE), { readOnly: true })
   const records = db.prepare('select kind, id, value from records order by kind, id').all()

@@ -1,5 +1,6 @@
 import { closeSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
 
 export interface Named {
   readonly id: string
@@ -46,14 +47,24 @@ const TABLES = `
   ) without rowid;
   create unique index if not exists lines_by_id on lines (line, id);
 `
-const SQLITE_FULL = 13
+/** A full disk, and what SQLite calls a quota that is used up: a write that failed. */
+const NO_ROOM = [13, 778]
+/** How long a server before this one takes to be gone. */
+const ENDING_MS = 5_000
 /** How long a full disk is left alone before the next try. */
 export const FULL_DISK_MS = 5_000
+
+/**
+ * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
+ * full disk would end the process where the file system writes to new places, as btrfs does.
+ */
+export const openDatabase = (file: string) =>
+  new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
 
 /** One file for all that a place keeps in records, with this process as its only writer. */
 export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   closeSync(openSync(file, 'a', 0o600))
-  const db = new DatabaseSync(file)
+  const db = openDatabase(file)
   db.exec(TABLES)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
@@ -136,9 +147,10 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         db.exec('commit')
         return result
       } catch (error) {
-        db.exec('rollback')
+        // A full disk ends it by itself.
+        if (db.isTransaction) db.exec('rollback')
         kinds.clear()
-        throw error
+        throw named(error)
       } finally {
         together = false
       }
@@ -180,7 +192,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     try {
       sql(text).run(...values)
     } catch (error) {
-      throw (error as { errcode?: number }).errcode === SQLITE_FULL ? noSpace() : error
+      throw named(error)
     }
   }
 
@@ -195,4 +207,5 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 }
 export type Store = ReturnType<typeof openStore>
 
+const named = (error: unknown) => (NO_ROOM.includes(Object(error).errcode) ? noSpace() : error)
 const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
