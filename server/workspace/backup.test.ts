@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
-import fs, { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import childProcess, { execFileSync } from 'node:child_process'
+import fs, { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -66,8 +66,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.equal(bring(tellsKeys), true)
   // The server is killed as it clears up, with the backup half gone.
   const remove = fs.rmSync
+  const synced = t.mock.method(childProcess, 'spawnSync')
   const clearing = t.mock.method(fs, 'rmSync', (path: string, options?: fs.RmOptions) => {
     if (path !== join(here.dataDir, 'backups')) return remove(path, options)
+    assert.ok(synced.mock.callCount(), 'a power cut would leave neither the backup nor what came of it')
     for (const name of readdirSync(path)) remove(join(path, name, 'workspaces'), { recursive: true, force: true })
     throw new Error('killed')
   })
@@ -86,4 +88,25 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(await readFiles(here), ['coffee'])
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
+})
+
+test('a power cut takes no more than the last second', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'power-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const before = openWorkspace({ ...needs, dataDir: folder })
+  t.after(before.close)
+  before.bots.add({ name: 'Ada' })
+  t.mock.timers.tick(1000)
+
+  // What the system may not have written yet lies in files beside this one.
+  const dataDir = join(folder, 'next')
+  mkdirSync(dataDir)
+  copyFileSync(join(folder, 'workspace.db'), join(dataDir, 'workspace.db'))
+  const after = openWorkspace({ ...needs, dataDir })
+  t.after(after.close)
+  assert.deepEqual(
+    after.bots.all().map(({ name }) => name),
+    ['Ada'],
+  )
 })

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
@@ -43,6 +44,7 @@ export function createBackups({ dataDir, newId }: { readonly dataDir: string; ne
     /** The next start of the server puts it in place. */
     restore(id: string): boolean {
       if (!existsSync(openedAt(id))) return false
+      settle(dataDir)
       nextIn(dataDir).write({ id })
       return true
     },
@@ -75,10 +77,14 @@ export function finishRestore(dataDir: string) {
     rmSync(join(dataDir, name), { recursive: true, force: true })
     if (existsSync(join(made, name))) renameSync(join(made, name), join(dataDir, name))
   }
+  settle(dataDir)
   // First: done again with what is left of the backup by then, it would lose the rest.
   rmSync(nextFile(dataDir))
   rmSync(join(dataDir, 'backups'), { recursive: true })
 }
+
+/** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */
+const settle = (folder: string) => void spawnSync('sync', ['-f', folder])
 
 /** The workspace as one database, without anybody's keys and sign-ins. */
 function pack(dataDir: string): Buffer {

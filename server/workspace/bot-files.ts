@@ -71,8 +71,10 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       mkdirSync(dirname(draft), { recursive: true })
       const before = statSync(draft, { throwIfNoEntry: false })?.size ?? 0
       if (offset !== before || before + bytes.length > size) return { received: before, taken: false }
-      appendFileSync(draft, bytes)
-      if (before + bytes.length < size) return { received: before + bytes.length, taken: true }
+      const received = before + bytes.length
+      // The place that it comes from lets go of it then, and a power cut must not leave an empty one here.
+      appendFileSync(draft, bytes, { flush: received === size })
+      if (received < size) return { received, taken: true }
 
       if (sha256Of(draft) !== sha256) {
         rmSync(draft)

@@ -53,6 +53,8 @@ const NO_ROOM = [13, 778]
 const ENDING_MS = 5_000
 /** How long a full disk is left alone before the next try. */
 export const FULL_DISK_MS = 5_000
+/** After this, a write outlasts a power cut, too. Left to itself, the system takes half a minute. */
+const SETTLES_MS = 1_000
 
 /**
  * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
@@ -70,6 +72,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   const kinds = new Map<string, Map<string, Named>>()
   let position = Number(db.prepare('select max(position) as position from records').get()?.position ?? 0)
   let together = false
+  let settling: NodeJS.Timeout | undefined
 
   const store = {
     records<Kept extends Named>(kind: string): Records<Kept> {
@@ -175,7 +178,10 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
       })
       kinds.clear()
     },
-    close: () => db.close(),
+    close() {
+      clearTimeout(settling)
+      db.close()
+    },
   }
   return store
 
@@ -193,6 +199,16 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
       sql(text).run(...values)
     } catch (error) {
       throw named(error)
+    }
+    settling ??= setTimeout(settle, SETTLES_MS).unref()
+  }
+
+  function settle() {
+    settling = undefined
+    try {
+      db.exec('pragma wal_checkpoint')
+    } catch {
+      // On a full disk, the next write tries again.
     }
   }
 

@@ -98,7 +98,7 @@ export async function keepMade(
       const answer = await local.bytes(route, options)
       if (!answer) return new Response(null, { status: 404 })
       const bytes = newTexts(route, answer, isNew)
-      writeFileSync(answerIn(folder, route), bytes, { mode: 0o600 })
+      writeFileSync(answerIn(folder, route), bytes, { mode: 0o600, flush: true })
       return new Response(new Uint8Array(bytes))
     },
   })

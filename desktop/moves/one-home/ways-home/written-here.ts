@@ -156,7 +156,7 @@ function write({ needs: { written = '' } }: Move, value: Written) {
 
 async function keepPicture({ needs: { local, written = '' } }: Move, name: string) {
   const bytes = PICTURE_NAME.test(name) && (await local.bytes(PICTURE + name))
-  if (bytes) writeFileSync(join(written, name), bytes, { mode: 0o600 })
+  if (bytes) writeFileSync(join(written, name), bytes, { mode: 0o600, flush: true })
 }
 
 async function chatsHere({ needs: { local } }: Move) {
