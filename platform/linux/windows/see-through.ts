@@ -64,6 +64,7 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
     turn += 1
     const own = turn
     await lay()
+    await holdPresses()
     if (turn !== own || laid) return
     laid = true
     events.emit('ready', true)
@@ -76,8 +77,10 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
     if (turn !== own) return
     const surface = pane.surface()
     await surface?.clip(former)
+    await holdPresses()
     pane.place(box)
     await drawn()
+    await holdPresses()
     await surface?.clip()
   }
 
@@ -97,6 +100,11 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
   /** Settles once the page has painted itself in its new size. */
   function drawn() {
     return inOwnWorld(`(${hasSize})(${box.width}, ${box.height})`)
+  }
+
+  /** The page below can have the person click quickly, and this one come under their pointer. */
+  function holdPresses() {
+    return inOwnWorld('globalThis.holdPresses?.()')
   }
 
   function inOwnWorld(expression: string) {

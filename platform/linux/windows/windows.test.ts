@@ -13,6 +13,8 @@ import { watchWindowManager } from '../display/window-manager.ts'
 import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
+import { earlyPresses } from '../pages/features/early-presses.ts'
+import { ownWorld } from '../pages/features/own-world.ts'
 import { createPages } from '../pages/pages.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
 
@@ -42,7 +44,7 @@ before(async () => {
     engine,
     surfaces,
     blanks: createBlankPages({ engine, flags: async () => [], log: () => {} }),
-    features: [],
+    features: [earlyPresses],
     log: () => {},
   })
   windows = createWindows({
@@ -116,7 +118,7 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
   assert.equal(view.page.alive(), false)
 })
 
-test('where a see-through view paints nothing, the page below shows, and no script reads it', {
+test('where a see-through view paints nothing, the page below shows; no script reads it, and no click meant for it arrives', {
   timeout: 60_000,
 }, async () => {
   const window = windows.make({ title: 'Below', box })
@@ -149,13 +151,29 @@ test('where a see-through view paints nothing, the page below shows, and no scri
   view.place({ x: 0, y: 0, width: 36, height: 500 })
   await becomes(32, 'abcdef')
   await becomes(5, '123456')
+  const above = view.page as EnginePage
+  const session = await above.session()
+  const world = { frameId: (await session.send('Page.getFrameTree')).frameTree.frame.id, worldName: ownWorld }
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+  const passes = (time: number) =>
+    session.send('Runtime.evaluate', { contextId, expression: `performance.now = () => ${time}` })
+  await view.page.run(`heard = 0; onclick = () => void (heard += 1)`)
+  await passes(0)
   view.place({ x: 0, y: 0, width: 800, height: 500 })
   await becomes(796, 'abcdef')
   await becomes(300, '123456')
+  const clicked = async () => {
+    const click = ['mousemove', '--window', `${(await above.surface()).id}`, '300', '200', 'click', '1']
+    execFileSync('xdotool', click)
+    await new Promise((done) => setTimeout(done, 300))
+    return view.page.run('heard')
+  }
+  assert.equal(await clicked(), 0)
+  await passes(600)
+  assert.equal(await clicked(), 1)
   const readable = '[...document.querySelectorAll("*")].some((one) => one.shadowRoot || one.getContext || one.src)'
   assert.equal(await view.page.run(readable), false)
 
-  const session = await (view.page as EnginePage).session()
   session.send('Page.crash').catch(() => {})
   await new Promise((gone) => view.page.on('gone', gone))
   await view.page.load(mark('fedcba'))
