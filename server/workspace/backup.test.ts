@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { environmentId } from '../place/environment-id.ts'
 import { createBackups, finishRestore } from './backup.ts'
 import { createBotFiles } from './bot-files.ts'
 import { seal, unseal } from './sealed.ts'
@@ -90,7 +91,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 })
 
-test('a power cut takes no more than the last second', (t) => {
+test('a power cut takes no more than the last second, and no server’s name for itself', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'power-'))
   t.after(() => rmSync(folder, { recursive: true }))
   t.mock.timers.enable({ apis: ['setTimeout'] })
@@ -109,4 +110,10 @@ test('a power cut takes no more than the last second', (t) => {
     after.bots.all().map(({ name }) => name),
     ['Ada'],
   )
+
+  // A new file can be there without its text.
+  writeFileSync(join(dataDir, 'environment-id'), '')
+  const id = environmentId(dataDir, needs.newId)
+  assert.ok(id)
+  assert.equal(environmentId(dataDir, needs.newId), id)
 })
