@@ -46,6 +46,7 @@ export function createEngineSurface({
     chosen: undefined
     gone: undefined
   }>()
+  const states = new Set<number>()
   let parent = parking
   let box: Box | undefined
   let focused = false
@@ -87,10 +88,8 @@ export function createEngineSurface({
     raise() {
       if (!gone) X.ConfigureWindow(id, { stackMode: stackAbove })
     },
-    fillsScreen(now) {
-      if (gone) return
-      display.setNumbers(id, atoms._NET_WM_STATE, X.atoms.ATOM, now ? [atoms._NET_WM_STATE_FULLSCREEN] : [])
-    },
+    fillsScreen: (now) => tellState(atoms._NET_WM_STATE_FULLSCREEN, now),
+    inSight: (now) => tellState(atoms._NET_WM_STATE_HIDDEN, !now),
     park() {
       if (!gone) moveTo(parking)
     },
@@ -112,6 +111,14 @@ export function createEngineSurface({
         if (dialog === closed) dialog = undefined
       })
     },
+  }
+
+  /** What a window manager would tell it. */
+  function tellState(state: number, now: boolean) {
+    if (gone || states.has(state) === now) return
+    if (now) states.add(state)
+    else states.delete(state)
+    display.setNumbers(id, atoms._NET_WM_STATE, X.atoms.ATOM, [...states])
   }
 
   function moveTo(window: number) {

@@ -53,6 +53,8 @@ interface NativeWindowEvents {
   restore: undefined
   /** Fills the screen, or no longer. */
   'full-screen': boolean
+  /** Minimised or hidden, or no longer. */
+  'in-sight': boolean
   /** The person, or the desktop, wants the window closed. */
   'close-asked': undefined
   /** The X server has let go of it. */
@@ -369,6 +371,7 @@ export function createNativeWindow({
     if (state.maximised && !before.state.maximised) events.emit('maximise', undefined)
     if (isNormal(state) && !isNormal(before.state)) events.emit('restore', undefined)
     if (state.fullScreen !== before.state.fullScreen) events.emit('full-screen', state.fullScreen)
+    if (isInSight(state) !== isInSight(before.state)) events.emit('in-sight', isInSight(state))
     if (!same(box, before.box)) events.emit('placed', box)
   }
 }
@@ -376,6 +379,8 @@ export function createNativeWindow({
 function isNormal({ minimised, maximised, fullScreen }: WindowState): boolean {
   return !minimised && !maximised && !fullScreen
 }
+
+const isInSight = ({ visible, minimised }: WindowState) => visible && !minimised
 
 function same(a: Box, b: Box): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height

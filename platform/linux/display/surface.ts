@@ -22,6 +22,8 @@ export interface Surface {
   raise(): void
   /** Tells the page whether it fills the screen, as it had asked. */
   fillsScreen(now: boolean): void
+  /** Tells the page whether its window is there to be seen. One that isn't paints nothing, and can't keep the screen on. */
+  inSight(now: boolean): void
   /** Takes it out of sight; its page goes on. */
   park(): void
   onFocus(run: (focused: boolean) => void): Off

@@ -15,6 +15,9 @@ const disabledFeatures = [
   'EnableHangWatcher',
   // Other programs, and whoever sees the locked screen, would be told the title of a page that plays something.
   'HardwareMediaKeyHandling',
+  // Pages in minimised windows would stand still.
+  'InfiniteTabsFreezing',
+  'InfiniteTabsFreezingOnMemoryPressure',
   // It opens a sheet of the engine's own over the window.
   'WebPayments',
   // In place of a server without encryption, whoever has one with it at that host would show in the window.
@@ -88,6 +91,8 @@ export function engineFlags({
     `--host-rules=MAP redirector.gvt1.com ${nowhere}`,
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    // What pages in minimised windows do for the person mustn't wait for them.
+    '--disable-background-timer-throttling',
     // Whether to try a failed address again is the app's to say.
     '--disable-auto-reload',
     '--hide-crash-restore-bubble',

@@ -13,7 +13,8 @@ const [watched, stuck] = [3000, 0.7]
 const rest = 100
 
 /** The second picture is asked for once the first one is there. */
-const drawn = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(0))))'
+const drawn =
+  'document.hidden || new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(0))))'
 
 /**
  * One process of the engine draws all windows, one picture after the other, and a page can have it draw one for minutes.

@@ -103,6 +103,9 @@ export function createAppWindow({
   })
   native.on('keyboard', () => chosen.surface()?.takeKeyboard())
   native.on('size', (size) => main.place({ x: 0, y: 0, ...size }))
+  native.on('in-sight', (now) => {
+    for (const pane of panes.keys()) pane.inSight(now)
+  })
   native.on('close-asked', () => window.close())
   native.on('gone', end)
   page.on('destroyed', end)

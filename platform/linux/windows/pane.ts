@@ -23,6 +23,8 @@ export interface Pane {
   cover(whole?: Size): void
   /** Tells the page whether it fills the screen. */
   fillsScreen(now: boolean): void
+  /** Tells the page whether its window is there to be seen. */
+  inSight(now: boolean): void
   show(visible: boolean): void
   readonly on: On<PaneEvents>
 }
@@ -56,6 +58,7 @@ export function createPane(page: EnginePage): Pane {
   let wantsScreen = false
   let check: NodeJS.Timeout | undefined
   let wanted = true
+  let seen = true
   let painted = false
   let inside = false
   let body: Body | undefined
@@ -65,6 +68,7 @@ export function createPane(page: EnginePage): Pane {
     painted = false
     inside = false
     now.surface.place(box)
+    now.surface.inSight(seen)
     now.surface.onChosen(() => events.emit('chosen', undefined))
     if (wantsScreen) wantScreen(false)
     now.surface.onFullScreen(wantScreen)
@@ -106,6 +110,10 @@ export function createPane(page: EnginePage): Pane {
     fillsScreen(now) {
       body?.surface.fillsScreen(now)
       if (!now && wantsScreen) body?.session.send('Runtime.evaluate', { expression: exitFullScreen })
+    },
+    inSight(now) {
+      seen = now
+      body?.surface.inSight(now)
     },
     show(visible) {
       if (visible === wanted) return

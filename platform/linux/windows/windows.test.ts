@@ -114,6 +114,19 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
     () => page.run('innerWidth'),
     (width) => width === 1400,
   )
+  // Seen, a page may paint and keep the screen on.
+  for (const [change, state] of [
+    [() => window.set('minimised'), 'hidden'],
+    [window.show, 'visible'],
+    [window.hide, 'hidden'],
+    [window.show, 'visible'],
+  ] as const) {
+    change()
+    await until(
+      () => page.run('document.visibilityState'),
+      (now) => now === state,
+    )
+  }
   window.destroy()
   assert.equal(view.page.alive(), false)
 })
