@@ -203,7 +203,10 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       socket.end(['START', folder, program, ...common(), ...flags].join('\0'))
       await once(socket.resume(), 'close')
     } catch (error) {
-      log(`the engine opened no page: ${(error as Error).message}`)
+      const { code, message } = error as NodeJS.ErrnoException
+      log(`the engine opened no page: ${message}`)
+      // Its socket went with the folder of the desktop's session, and none would ever open again. The next engine has another.
+      if (code === 'ENOENT') endGroup(running?.child.pid)
     }
   }
 }

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { Page, PageEvents } from '../../pages.ts'
 import { createSurfaces } from '../display/surfaces.ts'
@@ -309,6 +309,12 @@ test('pages come back when the engine crashed, and nothing of its memory is kept
   execFileSync('pkill', ['-KILL', '-g', String(engine.pid()), '-f', 'type=(zygote|renderer)'])
   await again
   assert.equal(String(execFileSync('find', [settings, '-name', '*.dmp'])), '')
+
+  // With the folder of the desktop's session its socket goes, and it could open no further page.
+  rmSync(dirname(readlinkSync(join(folder, 'SingletonSocket'))), { recursive: true })
+  const ended = new Promise((done) => engine.onDown(done))
+  shown.push(pages.open({}))
+  await ended
   for (const page of shown) page.close()
 })
 
