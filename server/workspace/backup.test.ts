@@ -57,6 +57,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,
     `insert into lines values ('chat:1', 1, 'row', '{"id":"row"}')`,
+    `insert into records values ('turn', 'answer', 9, '{"id":"answer"}')`,
     'drop table files',
   ])
     assert.equal(bring(change), false, change)

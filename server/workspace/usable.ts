@@ -27,10 +27,28 @@ export const automation = v.looseObject({
 })
 
 const records: Readonly<Record<string, v.GenericSchema>> = {
-  bot: v.looseObject({ threadId: v.string(), name: v.pipe(v.string(), v.nonEmpty()) }),
+  bot: v.looseObject({
+    threadId: v.string(),
+    name: v.pipe(v.string(), v.nonEmpty()),
+    movedTo: v.optional(
+      v.looseObject({
+        team: v.looseObject({ id: v.string(), name: v.string() }),
+        held: v.array(v.string()),
+        until: v.optional(time),
+      }),
+    ),
+  }),
   conversation: v.looseObject({ task }),
   room: v.looseObject({ threadId: v.string(), name: v.string(), members: v.array(v.string()) }),
   automation,
+  /** An answer that is still being written. */
+  turn: v.looseObject({
+    threadId: v.string(),
+    to: v.string(),
+    says: v.string(),
+    until: time,
+    run: v.optional(v.looseObject({ automation: v.string(), id: v.string() })),
+  }),
 }
 const any = v.looseObject({ id: v.string() })
 
