@@ -206,7 +206,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       const { code, message } = error as NodeJS.ErrnoException
       log(`the engine opened no page: ${message}`)
       // Its socket went with the folder of the desktop's session, and none would ever open again. The next engine has another.
-      if (code === 'ENOENT') endGroup(running?.child.pid)
+      if (code === 'ENOENT' && !stopping) endGroup(running?.child.pid)
     }
   }
 }
