@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -43,4 +44,16 @@ test('with a partition that nobody needs, what its sites had answered goes', asy
     [one, other, again].map((cache) => existsSync(`${cache}`)),
     [true, false, true],
   )
+})
+
+test('what pages store gets past the system at once, where the disk can do that', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const { path, writeThrough } = createEngineFolder({ folder, log: () => {} })
+  const storage = join(path('persist:one'), 'Local Storage')
+  mkdirSync(storage, { recursive: true })
+  await writeThrough()
+  const flags = (path: string) => spawnSync('lsattr', ['-d', path], { encoding: 'utf8' }).stdout?.split(' ')[0]
+  spawnSync('chattr', ['+S', folder])
+  assert.equal(flags(storage), flags(folder))
 })

@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
@@ -134,6 +135,16 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
       } catch (error) {
         log(`old profiles not removed: ${(error as Error).message}`)
       }
+    },
+
+    /**
+     * Has the disk itself keep what pages store, such as a letter that isn't sent yet, as soon as the engine writes it. The
+     * system would hold it back for half a minute, and a power cut take it. Not every disk can.
+     */
+    async writeThrough() {
+      const names = (await readdir(folder)).filter((name) => name === 'Default' || name.startsWith(lasting))
+      const stores = names.map((name) => join(folder, name, 'Local Storage'))
+      return new Promise<void>((done) => execFile('chattr', ['-R', '+S', ...stores], () => done()))
     },
 
     /** As the partition's settings have it. The engine checks unless told otherwise. */

@@ -30,6 +30,8 @@ import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
 /** Milliseconds in which a new session may still come to the road without the password. */
 const settling = 5000
+/** For what a start has no time for. */
+const startIsOver = 10_000
 /** The code of such a failed load. */
 const proxyUnreachable = -130
 /** Milliseconds between two engines that are ended since they look for the road elsewhere. */
@@ -129,6 +131,9 @@ export function createProfiles({
   engine.onUp((root) => {
     // Not before: the first work with files in the background takes 15 ms to begin with.
     void engineFolder.sweep()
+    setTimeout(() => {
+      engineFolder.writeThrough().catch((error) => log(`a power cut can take letters: ${error.message}`))
+    }, startIsOver).unref()
     contexts.clear()
     bodies.clear()
     byContext.clear()
