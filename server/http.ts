@@ -1,12 +1,12 @@
 import { readdirSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
-import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
 import * as v from 'valibot'
 import type { Clock } from './clock.ts'
 import { wait } from './clock.ts'
 import type { Control, Wish } from './control.ts'
 import { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
+import { isNoRoom } from './no-room.ts'
 
 export { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
 
@@ -23,10 +23,10 @@ export { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
  *       }),
  *     ]
  *
- * A new file in `place/rows/` or `hosted/rows/` is found by itself. `body` is a form for JSON, 'bytes', or left out for
- * a row that reads none. What a row answers is sent as JSON; `answered`, `refused`,
- * `sentBytes` and `pageFile` say more. A form that
- * doesn't fit becomes a 400, and a full disk a 507. `:name` stands for one part of the path, `*` for all that follows.
+ * A new file in `place/rows/` or `hosted/rows/` is found by itself. `body` is a form for JSON, 'bytes', 'stream' for what
+ * is too big to be held in memory, or left out for a row that reads none. What a row answers is sent as JSON; `answered`,
+ * `refused`, `sentBytes` and `pageFile` say more. A form that doesn't fit becomes a 400, and a full disk a 507. `:name`
+ * stands for one part of the path, `*` for all that follows.
  */
 export function row<const Body extends BodyForm = undefined>(given: {
   readonly at: string
@@ -37,8 +37,14 @@ export function row<const Body extends BodyForm = undefined>(given: {
   return given as Row
 }
 
-type BodyForm = v.GenericSchema | 'bytes' | undefined
-type Read<Body> = Body extends v.GenericSchema ? v.InferOutput<Body> : Body extends 'bytes' ? Buffer : undefined
+type BodyForm = v.GenericSchema | 'bytes' | 'stream' | undefined
+type Read<Body> = Body extends v.GenericSchema
+  ? v.InferOutput<Body>
+  : Body extends 'bytes'
+    ? Buffer
+    : Body extends 'stream'
+      ? AsyncIterable<Uint8Array>
+      : undefined
 
 export interface Row {
   readonly at: string
@@ -185,6 +191,7 @@ function isDeeper(value: unknown, levels: number): boolean {
 
 async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<unknown> {
   if (!form) return undefined
+  if (form === 'stream') return body
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of body) {
@@ -207,7 +214,7 @@ function failed(error: NodeJS.ErrnoException): Answer {
   }
   if (error instanceof SyntaxError) return refused(400, 'the request is not valid JSON')
   if (error.code === 'EFBIG') return refused(413, 'the request is too big')
-  if (error.code === 'ENOSPC' || error.errno === -constants.errno.EDQUOT) return refused(507, 'the disk is full')
+  if (isNoRoom(error)) return refused(507, 'the disk is full')
   console.error(error)
   return refused(500, 'the server failed at this')
 }

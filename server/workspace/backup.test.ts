@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict'
 import childProcess, { execFileSync } from 'node:child_process'
-import fs, { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, {
+  appendFileSync,
+  copyFileSync,
+  createReadStream,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -34,7 +44,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   }
   assert.deepEqual(await readFiles(there), ['coffee'])
   const made = createBackups(there)
-  const packed = unseal(made.read(made.make(password)) as Buffer, password)
+  const packed = join(folder, 'packed.db')
+  await unseal(made.find(await made.make(password))?.path ?? '', packed, password)
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
   own.store.records('link-guest').put({ id: 'friend' })
@@ -43,12 +54,16 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   mkdirSync(join(here.dataDir, 'workspaces'))
   execFileSync('mkfifo', [join(here.dataDir, 'workspaces', 'pipe')])
 
-  function bring(change: string) {
-    const db = new DatabaseSync(':memory:')
-    db.deserialize(packed)
+  async function bring(change: string) {
+    const [changed, sealed] = [join(folder, 'changed.db'), join(folder, 'sealed')]
+    copyFileSync(packed, changed)
+    const db = new DatabaseSync(changed)
     db.exec(change)
+    db.close()
+    await seal(changed, sealed, password)
     const backups = createBackups(here)
-    const id = backups.open(backups.take(seal(db.serialize(), password)), password)
+    const id = await backups.open(await backups.take(createReadStream(sealed)), password)
+    for (const file of [changed, sealed]) rmSync(file)
     return id !== undefined && backups.restore(id)
   }
   for (const change of [
@@ -60,12 +75,12 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into records values ('turn', 'answer', 9, '{"id":"answer"}')`,
     'drop table files',
   ])
-    assert.equal(bring(change), false, change)
-  assert.deepEqual(readdirSync(folder), ['here', 'there'])
+    assert.equal(await bring(change), false, change)
+  assert.deepEqual(readdirSync(folder), ['here', 'packed.db', 'there'])
 
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
-  assert.equal(bring(tellsKeys), true)
+  assert.equal(await bring(tellsKeys), true)
   // The server is killed as it clears up, with the backup half gone.
   const remove = fs.rmSync
   const synced = t.mock.method(childProcess, 'spawnSync')
@@ -90,6 +105,20 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(await readFiles(here), ['coffee'])
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
+
+  // A long film comes whole, and so does a file whose name reads like another's.
+  const work = join(here.dataDir, 'workspaces', bot)
+  writeFileSync(Buffer.from(join(work, 'caf\xe8.txt'), 'latin1'), 'tea')
+  writeFileSync(join(work, 'film'), '')
+  truncateSync(join(work, 'film'), 2 ** 26)
+  appendFileSync(join(work, 'film'), 'end')
+  const [from, to] = [createBackups(here), createBackups(there)]
+  const whole = from.find(await from.make(password))?.path ?? ''
+  const id = await to.open(await to.take(createReadStream(whole)), password)
+  assert.ok(id && to.restore(id))
+  finishRestore(there.dataDir)
+  const sizes = (await createBotFiles(there).list()).map(({ size }) => size)
+  assert.deepEqual(new Set(sizes), new Set([3, 6, 2 ** 26 + 3]))
 })
 
 test('a power cut takes no more than the last second, and no server’s name for itself', (t) => {

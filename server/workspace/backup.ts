@@ -1,8 +1,22 @@
+import { isUtf8 } from 'node:buffer'
 import { spawnSync } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  closeSync,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { setImmediate as turn } from 'node:timers/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { isNoRoom } from '../no-room.ts'
 import { filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
@@ -12,6 +26,9 @@ import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
 /** All that a restore replaces. */
 const PARTS = [STORE_FILE, `${STORE_FILE}-wal`, `${STORE_FILE}-shm`, BOTS_FILE, ...FOLDERS]
+const PACKED = 'packed.db'
+/** A longer file comes in several parts. Apps that know of none take no backup of that size. */
+const PART = 64 * 2 ** 20
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
 
 /** Backups of a workspace, and those that are to take its place. A backup is one file, which only its password opens. */
@@ -19,25 +36,52 @@ export function createBackups({ dataDir, newId }: { readonly dataDir: string; ne
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
   const openedAt = (id: string) => join(folder, `${id}.opened`)
-  const keep = (bytes: Uint8Array) => {
-    const id = newId()
+
+  async function keep(write: (path: string) => Promise<void>) {
+    // One at a time: those that nobody came for would fill the disk.
+    if (!isReplacedNext(dataDir)) rmSync(folder, { recursive: true, force: true })
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    writeFileSync(pathOf(id), bytes, { mode: 0o600 })
-    return id
+    const id = newId()
+    try {
+      await write(pathOf(id))
+      return id
+    } catch (error) {
+      rmSync(pathOf(id), { force: true })
+      throw error
+    }
   }
 
   return {
-    make: (password: string) => keep(seal(pack(dataDir), password)),
-    take: keep,
-    read: (id: string) => (existsSync(pathOf(id)) ? readFileSync(pathOf(id)) : undefined),
+    make: (password: string) =>
+      keep(async (path) => {
+        const packed = `${path}.db`
+        try {
+          await pack(dataDir, packed)
+          await seal(packed, path, password)
+        } finally {
+          rmSync(packed, { force: true })
+        }
+      }),
+    take: (bytes: AsyncIterable<Uint8Array>) =>
+      keep((path) => pipeline(bytes, createWriteStream(path, { mode: 0o600 }))),
+    /** Where it lies, and how long it is. */
+    find(id: string) {
+      const size = statSync(pathOf(id), { throwIfNoEntry: false })?.size
+      return size === undefined ? undefined : { path: pathOf(id), size }
+    },
     /** Answers by which name it can be restored; nothing when the password doesn't open it. */
-    open(id: string, password: string): string | undefined {
+    async open(id: string, password: string): Promise<string | undefined> {
+      const opened = openedAt(id)
+      rmSync(opened, { recursive: true, force: true })
       try {
-        unpack(unseal(readFileSync(pathOf(id)), password), openedAt(id))
+        mkdirSync(opened, { mode: 0o700 })
+        await unseal(pathOf(id), join(opened, PACKED), password)
+        await unpack(opened)
         rmSync(pathOf(id))
         return id
-      } catch {
-        rmSync(openedAt(id), { recursive: true, force: true })
+      } catch (error) {
+        rmSync(opened, { recursive: true, force: true })
+        if (isNoRoom(error)) throw error
         return undefined
       }
     },
@@ -69,13 +113,14 @@ export function finishRestore(dataDir: string) {
     renameSync(draft, aside)
   }
 
-  const made = join(dataDir, 'backups', 'next')
-  rmSync(made, { recursive: true, force: true })
-  cpSync(join(dataDir, 'backups', `${id}.opened`), made, { recursive: true })
-  takeKeys(join(made, STORE_FILE), { from: join(aside, STORE_FILE) })
+  // Each moves once: what is there no more is in place already.
+  const opened = join(dataDir, 'backups', `${id}.opened`)
+  const store = join(opened, STORE_FILE)
+  if (existsSync(store)) takeKeys(store, { from: join(aside, STORE_FILE) })
   for (const name of PARTS) {
+    if (!existsSync(join(opened, name))) continue
     rmSync(join(dataDir, name), { recursive: true, force: true })
-    if (existsSync(join(made, name))) renameSync(join(made, name), join(dataDir, name))
+    renameSync(join(opened, name), join(dataDir, name))
   }
   settle(dataDir)
   // First: done again with what is left of the backup by then, it would lose the rest.
@@ -86,25 +131,43 @@ export function finishRestore(dataDir: string) {
 /** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */
 const settle = (folder: string) => void spawnSync('sync', ['-f', folder])
 
-/** The workspace as one database, without anybody's keys and sign-ins. */
-function pack(dataDir: string): Buffer {
-  const file = join(dataDir, `backup-${randomBytes(8).toString('hex')}.db`)
+/** The workspace as one database, without anybody's keys and sign-ins. Others are answered meanwhile. */
+async function pack(dataDir: string, file: string) {
+  const store = openDatabase(join(dataDir, STORE_FILE))
   try {
-    const store = openDatabase(join(dataDir, STORE_FILE))
     store.prepare('vacuum into ?').run(file)
-    store.close()
-    const db = openDatabase(file)
-    db.exec(`delete from records where ${KEPT}; create table files (path text, bytes blob)`)
-    const add = db.prepare('insert into files values (?, ?)')
-    for (const path of [join(dataDir, BOTS_FILE), ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name)))]) {
-      const bytes = ifReadable(() => readFileSync(path))
-      if (bytes) add.run(relative(dataDir, path.toString()), bytes)
-    }
-    db.exec('vacuum')
-    db.close()
-    return readFileSync(file)
   } finally {
-    rmSync(file, { force: true })
+    store.close()
+  }
+  const db = openDatabase(file)
+  try {
+    db.exec(`
+      pragma journal_mode = off;
+      pragma synchronous = off;
+      delete from records where ${KEPT};
+      vacuum;
+      create table files (path, bytes blob);
+    `)
+    const add = db.prepare('insert into files values (?, ?)')
+    const bytes = Buffer.alloc(PART)
+    for (const path of [
+      Buffer.from(join(dataDir, BOTS_FILE)),
+      ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name))),
+    ]) {
+      const name = path.subarray(Buffer.byteLength(dataDir) + 1)
+      const from = ifReadable(() => openSync(path, 'r'))
+      if (from === undefined) continue
+      try {
+        for (let read = PART; read === PART; await turn()) {
+          read = readSync(from, bytes)
+          add.run(isUtf8(name) ? name.toString() : name, bytes.subarray(0, read))
+        }
+      } finally {
+        closeSync(from)
+      }
+    }
+  } finally {
+    db.close()
   }
 }
 
@@ -113,10 +176,8 @@ function pack(dataDir: string): Buffer {
  * can't be read fails now, not at the start that puts it in place. Its automations are off: whoever brings the bots home
  * knows which of them ran.
  */
-function unpack(backup: Uint8Array, folder: string) {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const packed = join(folder, 'packed.db')
-  writeFileSync(packed, backup, { mode: 0o600 })
+async function unpack(folder: string) {
+  const packed = join(folder, PACKED)
   openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
   const db = openDatabase(join(folder, STORE_FILE))
   try {
@@ -131,11 +192,14 @@ function unpack(backup: Uint8Array, folder: string) {
     const all = 'select kind, value from records union all select line, value from lines'
     for (const { kind, value } of db.prepare(all).iterate())
       if (!isUsable(String(kind), JSON.parse(String(value)))) throw new Error('no backup')
-    for (const { path, bytes } of db.prepare('select path, bytes from packed.files').iterate()) {
-      const to = resolve(folder, String(path))
-      if (![BOTS_FILE, ...FOLDERS].includes(relative(folder, to).split(sep)[0] ?? '')) throw new Error('no backup')
-      mkdirSync(dirname(to), { recursive: true, mode: 0o700 })
-      writeFileSync(to, bytes as Uint8Array, { mode: 0o600 })
+    for (const { path, bytes } of db.prepare('select path, bytes from packed.files order by rowid').iterate()) {
+      // By its bytes, since not every name is text.
+      const name = relative('/', resolve('/', Buffer.from(path as string | Uint8Array).toString('latin1')))
+      if (![BOTS_FILE, ...FOLDERS].includes(name.split(sep)[0] ?? '')) throw new Error('no backup')
+      const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
+      mkdirSync(inFolder(dirname(name)), { recursive: true, mode: 0o700 })
+      appendFileSync(inFolder(name), bytes as Uint8Array, { mode: 0o600 })
+      await turn()
     }
   } finally {
     db.close()
@@ -146,6 +210,6 @@ function unpack(backup: Uint8Array, folder: string) {
 function takeKeys(store: string, { from }: { readonly from: string }) {
   const db = openDatabase(store)
   db.prepare('attach ? as own').run(from)
-  db.exec(`insert into records select * from own.records where ${KEPT}`)
+  db.exec(`insert or replace into records select * from own.records where ${KEPT}`)
   db.close()
 }

@@ -1,20 +1,34 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
 
 const [SALT, NONCE, TAG] = [16, 12, 16]
+const HEAD = SALT + NONCE + TAG
 
-/** Bytes that only their password opens. */
-export function seal(bytes: Uint8Array, password: string): Buffer {
+/** Copies a file, however large, as bytes that only their password opens. */
+export async function seal(from: string, to: string, password: string) {
   const [salt, nonce] = [randomBytes(SALT), randomBytes(NONCE)]
   const cipher = createCipheriv('aes-256-gcm', scryptSync(password, salt, 32), nonce)
-  const sealed = [cipher.update(bytes), cipher.final()]
-  return Buffer.concat([salt, nonce, cipher.getAuthTag(), ...sealed])
+  await pipeline(createReadStream(from), cipher, createWriteStream(to, { mode: 0o600, start: HEAD }))
+  const file = await open(to, 'r+')
+  try {
+    await file.write(Buffer.concat([salt, nonce, cipher.getAuthTag()]), 0, HEAD, 0)
+  } finally {
+    await file.close()
+  }
 }
 
-/** Fails with another password, and for what was changed. */
-export function unseal(bytes: Buffer, password: string): Buffer {
-  const [nonceAt, tagAt, dataAt] = [SALT, SALT + NONCE, SALT + NONCE + TAG]
-  const key = scryptSync(password, bytes.subarray(0, nonceAt), 32)
-  const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(nonceAt, tagAt))
-  decipher.setAuthTag(bytes.subarray(tagAt, dataAt))
-  return Buffer.concat([decipher.update(bytes.subarray(dataAt)), decipher.final()])
+/** Fails with another password, and for what was changed: the copy is nothing then. */
+export async function unseal(from: string, to: string, password: string) {
+  const head = Buffer.alloc(HEAD)
+  const file = await open(from)
+  try {
+    await file.read(head, 0, HEAD, 0)
+  } finally {
+    await file.close()
+  }
+  const [salt, nonce, tag] = [head.subarray(0, SALT), head.subarray(SALT, SALT + NONCE), head.subarray(SALT + NONCE)]
+  const decipher = createDecipheriv('aes-256-gcm', scryptSync(password, salt, 32), nonce).setAuthTag(tag)
+  await pipeline(createReadStream(from, { start: HEAD }), decipher, createWriteStream(to, { mode: 0o600 }))
 }

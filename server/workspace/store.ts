@@ -1,6 +1,7 @@
 import { closeSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
+import { isNoRoom } from '../no-room.ts'
 
 export interface Named {
   readonly id: string
@@ -47,8 +48,6 @@ const TABLES = `
   ) without rowid;
   create unique index if not exists lines_by_id on lines (line, id);
 `
-/** A full disk, and what SQLite calls a quota that is used up: a write that failed. */
-const NO_ROOM = [13, 778]
 /** How long a server before this one takes to be gone. */
 const ENDING_MS = 5_000
 /** How long a full disk is left alone before the next try. */
@@ -153,7 +152,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         // A full disk ends it by itself.
         if (db.isTransaction) db.exec('rollback')
         kinds.clear()
-        throw named(error)
+        throw error
       } finally {
         together = false
       }
@@ -164,7 +163,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         store.atOnce(run)
         return true
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return false
+        if (isNoRoom(error)) return false
         throw error
       }
     },
@@ -194,12 +193,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   }
 
   function write(text: string, ...values: SQLInputValue[]) {
-    if (diskFull()) throw noSpace()
-    try {
-      sql(text).run(...values)
-    } catch (error) {
-      throw named(error)
-    }
+    if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+    sql(text).run(...values)
     settling ??= setTimeout(settle, SETTLES_MS).unref()
   }
 
@@ -222,6 +217,3 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   }
 }
 export type Store = ReturnType<typeof openStore>
-
-const named = (error: unknown) => (NO_ROOM.includes(Object(error).errcode) ? noSpace() : error)
-const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })

@@ -1,3 +1,4 @@
+import { createReadStream } from 'node:fs'
 import { Readable } from 'node:stream'
 import * as v from 'valibot'
 import { type Clock, wait } from '../../clock.ts'
@@ -20,32 +21,31 @@ export const rows: Rows<Place> = (place) => {
       at: 'POST /api/workspace-backup/export',
       who: ['owner'],
       body: v.object({ password: v.pipe(v.string(), v.minLength(12)), clientState: v.looseObject({}) }),
-      answer: ({ body }) => ({ id: backups.make(body.password) }),
+      answer: async ({ body }) => ({ id: await backups.make(body.password) }),
     }),
     row({
       at: 'GET /api/workspace-backup/download/:id',
       who: ['owner'],
       answer({ path: { id = '' } }) {
-        const bytes = backups.read(id)
-        if (!bytes) return refused(404, 'there is no such backup')
+        const found = backups.find(id)
+        if (!found) return refused(404, 'there is no such backup')
         const slowly = place.control.state().backupMs
-        return sentBytes(slowly ? Readable.from(drip(bytes, slowly, place.clock)) : bytes, 'application/octet-stream', {
-          'content-length': String(bytes.length),
-        })
+        const bytes = slowly ? Readable.from(drip(found, slowly, place.clock)) : createReadStream(found.path)
+        return sentBytes(bytes, 'application/octet-stream', { 'content-length': String(found.size) })
       },
     }),
     row({
       at: 'POST /api/workspace-backup/upload',
       who: ['owner'],
-      body: 'bytes',
-      answer: ({ body }) => ({ id: backups.take(body) }),
+      body: 'stream',
+      answer: async ({ body }) => ({ id: await backups.take(body) }),
     }),
     row({
       at: 'POST /api/workspace-backup/preview',
       who: ['owner'],
       body: v.object({ id: v.string(), password: v.string() }),
-      answer({ body: { id, password } }) {
-        const opened = backups.open(id, password)
+      async answer({ body: { id, password } }) {
+        const opened = await backups.open(id, password)
         return opened ? { id: opened } : refused(400, 'this backup can’t be opened with this password')
       },
     }),
@@ -68,11 +68,10 @@ export const rows: Rows<Place> = (place) => {
 }
 
 /** A few bytes at a time. */
-async function* drip(bytes: Buffer, ms: number, clock: Clock) {
+async function* drip({ path, size }: { readonly path: string; readonly size: number }, ms: number, clock: Clock) {
   const parts = Math.ceil(ms / PAUSE_MS)
-  const size = Math.ceil(bytes.length / parts)
-  for (let part = 0; part < parts; part += 1) {
+  for await (const part of createReadStream(path, { highWaterMark: Math.ceil(size / parts) })) {
     await wait(clock, ms / parts)
-    yield bytes.subarray(part * size, (part + 1) * size)
+    yield part
   }
 }
