@@ -75,8 +75,9 @@ export function makeUpDisk() {
   for (const name of ['open', 'close', 'read', 'write', 'writev', 'fsync', 'fstat']) {
     const run = atOnce(name)
     now[name] = (...values) => {
-      const done = values.pop() as (error: unknown, answer?: unknown) => void
-      inTurn(() => run?.(...values)).then((answer) => process.nextTick(done, null, answer), done)
+      const done = values.pop() as (error: unknown, answer?: unknown, bytes?: unknown) => void
+      // Those that read or write tell of their bytes as well.
+      inTurn(() => run?.(...values)).then((answer) => process.nextTick(done, null, answer, values[1]), done)
     }
   }
   syncBuiltinESMExports()
