@@ -145,8 +145,9 @@ export function createAppWindow({
       pane.on('chosen', () => choose(pane)),
       pane.on('full-screen', (wanted) => {
         if (!wanted) return fullScreen.pane() === pane && fullScreen.end()
-        // A window that fills the screen gets the keyboard, while the person may be typing into another program.
-        if (native.state().focused) fullScreen.begin(pane)
+        // A window that fills the screen gets the keyboard, while the person may be typing into another program. Another
+        // page of the window would go on hearing them, and be covered.
+        if (native.state().focused && pane === chosen) fullScreen.begin(pane)
         else pane.fillsScreen(false)
       }),
     ]

@@ -232,11 +232,17 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   }
   await until(window.box, (now) => isDeepStrictEqual(now, box))
 
-  // While the person is in another window, it would take the keys that they type there.
+  // While the person is in another page, it would lie over that one.
+  const fill = { expression: 'document.documentElement.requestFullscreen()', userGesture: true, awaitPromise: true }
+  const fillScreen = async () => (await (view.page as EnginePage).session()).send('Runtime.evaluate', fill)
+  window.page.focus()
+  await until(window.page.focused, Boolean)
+  await fillScreen()
+  await until(seen, small)
+  // In another window, it would take the keys that they type there.
   const other = windows.make({ title: 'Password', box })
   await until(other.state, ({ focused }) => focused)
-  const fill = { expression: 'document.documentElement.requestFullscreen()', userGesture: true, awaitPromise: true }
-  await (await (view.page as EnginePage).session()).send('Runtime.evaluate', fill)
+  await fillScreen()
   await until(seen, small)
   assert.ok(other.state().focused)
   other.destroy()
