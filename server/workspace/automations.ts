@@ -3,6 +3,7 @@ import { FULL_DISK_MS, type Store } from './store.ts'
 
 /** From one run to the next. */
 export const SHORTEST_MS = 1000
+const YEAR_MS = 365 * 24 * 3_600_000
 
 export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
 
@@ -139,6 +140,12 @@ export function createAutomations({
   function plan() {
     callOff()
     if (!running) return
+    // By a clock that was years ahead, it would be years until they run again.
+    const latest = clock.now() + YEAR_MS
+    const astray = automations.all().filter(({ nextRunAt = 0, every = 0 }) => nextRunAt > latest + every)
+    store.fits(() => {
+      for (const one of astray) automations.change(one.id, next(one))
+    })
     const due = automations.all().flatMap(({ nextRunAt }) => nextRunAt ?? [])
     if (due.length) callOff = clock.after(Math.max(0, Math.min(...due) - clock.now()), runDue)
   }
