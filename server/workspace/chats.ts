@@ -100,7 +100,8 @@ export function createChats({
       const most = Math.min(count, all.end())
       let next = before === undefined ? conversations.get(threadId)?.leaf : all.get(before)?.parent
       while (next && found.length < most) {
-        const row = all.get(next)
+        // A bad disk may have lost it, and what was said before is still there.
+        const row = all.get(next) ?? all.before(found[0]?.id ?? next)
         if (!row) break
         found.unshift(row)
         next = row.parent

@@ -1,6 +1,7 @@
-import { closeSync, openSync } from 'node:fs'
+import { closeSync, openSync, renameSync, rmSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
+import { keepOldFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
 
 export interface Named {
@@ -25,6 +26,8 @@ export interface Line<Kept extends Named> {
   get(id: string): Kept | undefined
   /** For an entry that is still being written. */
   replace(value: Kept): void
+  /** The entry that came before this one; the newest for one that isn't there. */
+  before(id: string): Kept | undefined
   /** The oldest of them first. */
   newest(count: number): readonly Kept[]
   /** What came after a place in the line, each with its own place there. */
@@ -65,7 +68,7 @@ export const openDatabase = (file: string) =>
 /** One file for all that a place keeps in records, with this process as its only writer. */
 export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   closeSync(openSync(file, 'a', 0o600))
-  const db = openDatabase(file)
+  let db = openDatabase(file)
   db.exec(TABLES)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
@@ -120,6 +123,14 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         get: (id) => value(sql('select value from lines where line = ? and id = ?').get(line, id)),
         replace: (entry) =>
           void write('update lines set value = ? where line = ? and id = ?', JSON.stringify(entry), line, entry.id),
+        before: (id) =>
+          value(
+            sql(`
+              select value from lines where line = ?1
+                and number < ifnull((select number from lines where line = ?1 and id = ?2), 9e15)
+                order by number desc limit 1
+            `).get(line, id),
+          ),
         newest: (count) =>
           sql('select value from lines where line = ? order by number desc limit ?')
             .all(line, count)
@@ -152,10 +163,12 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         // A full disk ends it by itself.
         if (db.isTransaction) db.exec('rollback')
         kinds.clear()
-        throw error
+        if (!isDamaged(error)) throw error
       } finally {
         together = false
       }
+      mend()
+      return store.atOnce(run)
     },
     /** For what no request waits for: false when the disk is full. Nothing of it is kept then, and it can be tried again. */
     fits(run: () => void): boolean {
@@ -184,12 +197,39 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   }
   return store
 
-  function sql(text: string): StatementSync {
+  function sql(text: string) {
+    const ask =
+      <How extends 'all' | 'get' | 'run'>(how: How) =>
+      (...values: SQLInputValue[]): ReturnType<StatementSync[How]> => {
+        const answer = () => prepared(text)[how](...values) as ReturnType<StatementSync[How]>
+        try {
+          return answer()
+        } catch (error) {
+          if (together || !isDamaged(error)) throw error
+          mend()
+          return answer()
+        }
+      }
+    return { all: ask('all'), get: ask('get'), run: ask('run') }
+  }
+
+  function prepared(text: string): StatementSync {
     const known = statements.get(text)
     if (known) return known
     const made = db.prepare(text)
     statements.set(text, made)
     return made
+  }
+
+  /** One page that a bad disk damaged would keep the person from all conversations, and everything from moving. */
+  function mend() {
+    statements.clear()
+    db.close()
+    try {
+      copyReadable(file)
+    } finally {
+      db = openDatabase(file)
+    }
   }
 
   function write(text: string, ...values: SQLInputValue[]) {
@@ -217,3 +257,43 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   }
 }
 export type Store = ReturnType<typeof openStore>
+
+const SQLITE_CORRUPT = 11
+const isDamaged = (error: unknown) => (Object(error).errcode & 0xff) === SQLITE_CORRUPT
+
+/**
+ * Puts what can still be read of a damaged file in its place, and keeps that one beside it. Of the lines, what lies on
+ * damaged pages is lost. Fails where it would be more: whoever compares places would take it for deleted.
+ */
+function copyReadable(file: string) {
+  const mended = `${file}.mended`
+  rmSync(mended, { force: true })
+  const from = openDatabase(file)
+  const to = openDatabase(mended)
+  try {
+    to.exec(`${TABLES}; begin`)
+    const record = to.prepare('insert into records values (?, ?, ?, ?)')
+    for (const { kind, id, position, value } of from.prepare('select * from records').iterate())
+      record.run(kind as string, id as string, position as number, value as string)
+    const add = to.prepare('insert or ignore into lines values (?, ?, ?, ?)')
+    for (const order of ['line, number', 'line desc, number desc'])
+      try {
+        for (const { line, number, id, value } of from.prepare(`select * from lines order by ${order}`).iterate())
+          add.run(line as string, number as number, id as string, value as string)
+      } catch (error) {
+        // From the other end, it is read up to here.
+        if (!isDamaged(error)) throw error
+      }
+    to.exec('commit')
+  } catch (error) {
+    rmSync(mended)
+    throw error
+  } finally {
+    from.close()
+    to.close()
+  }
+  keepOldFile(file, Date.now())
+  // Its newest writes are in the copy, and belong to no other file.
+  rmSync(`${file}-wal`, { force: true })
+  renameSync(mended, file)
+}
