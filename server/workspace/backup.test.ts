@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
 import childProcess, { execFileSync } from 'node:child_process'
 import fs, {
-  appendFileSync,
   copyFileSync,
   createReadStream,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
-  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
@@ -109,16 +108,14 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   // A long film comes whole, and so does a file whose name reads like another's.
   const work = join(here.dataDir, 'workspaces', bot)
   writeFileSync(Buffer.from(join(work, 'caf\xe8.txt'), 'latin1'), 'tea')
-  writeFileSync(join(work, 'film'), '')
-  truncateSync(join(work, 'film'), 2 ** 26)
-  appendFileSync(join(work, 'film'), 'end')
-  const [from, to] = [createBackups(here), createBackups(there)]
+  writeFileSync(join(work, 'film'), 'a film'.repeat(100))
+  const [from, to] = [createBackups({ ...here, partBytes: 200 }), createBackups(there)]
   const whole = from.find(await from.make(password))?.path ?? ''
   const id = await to.open(await to.take(createReadStream(whole)), password)
   assert.ok(id && to.restore(id))
   finishRestore(there.dataDir)
-  const sizes = (await createBotFiles(there).list()).map(({ size }) => size)
-  assert.deepEqual(new Set(sizes), new Set([3, 6, 2 ** 26 + 3]))
+  const files = await readFiles(there)
+  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'a film'.repeat(100)]))
 })
 
 test('a power cut takes no more than the last second, and no server’s name for itself', (t) => {
@@ -146,4 +143,30 @@ test('a power cut takes no more than the last second, and no server’s name for
   const id = environmentId(dataDir, needs.newId)
   assert.ok(id)
   assert.equal(environmentId(dataDir, needs.newId), id)
+})
+
+test('a damaged page costs what was said on it, and keeps nobody from the rest', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'page-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const before = openWorkspace({ ...needs, dataDir: folder })
+  before.bots.add({ name: 'Ada' })
+  before.chats.open({ threadId: 'a', title: 'Counts' })
+  const say = ({ chats }: typeof before, text: string) => chats.write('a', { kind: 'text', role: 'user', text })
+  before.store.atOnce(() => {
+    for (let at = 0; at < 100; at += 1) say(before, `${at} `.repeat(300))
+  })
+  before.close()
+  const file = join(folder, 'workspace.db')
+  const bytes = readFileSync(file)
+  const page = Math.floor(bytes.indexOf('50 50 ') / 4096) * 4096
+  writeFileSync(file, bytes.fill('x', page, page + 4096))
+
+  const after = openWorkspace({ ...needs, dataDir: folder })
+  t.after(after.close)
+  const shown = () => after.chats.shown('a', 1000).map(({ text }) => Number.parseInt(text, 10))
+  const left = shown().length
+  assert.ok(left > 90 && left < 100, `${left} are left`)
+  say(after, '100')
+  assert.deepEqual([shown()[0], shown().at(-1), after.bots.all().length], [0, 100, 1])
+  assert.ok(readdirSync(folder).some((name) => name.startsWith('workspace.db.kept-')))
 })

@@ -17,7 +17,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as turn } from 'node:timers/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
-import { filesIn, ifReadable } from './bot-files.ts'
+import { below, filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
 import { openDatabase, openStore } from './store.ts'
@@ -32,7 +32,15 @@ const PART = 64 * 2 ** 20
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
 
 /** Backups of a workspace, and those that are to take its place. A backup is one file, which only its password opens. */
-export function createBackups({ dataDir, newId }: { readonly dataDir: string; newId(): string }) {
+export function createBackups({
+  dataDir,
+  newId,
+  partBytes = PART,
+}: {
+  readonly dataDir: string
+  newId(): string
+  readonly partBytes?: number
+}) {
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
   const openedAt = (id: string) => join(folder, `${id}.opened`)
@@ -56,7 +64,7 @@ export function createBackups({ dataDir, newId }: { readonly dataDir: string; ne
       keep(async (path) => {
         const packed = `${path}.db`
         try {
-          await pack(dataDir, packed)
+          await pack(dataDir, packed, partBytes)
           await seal(packed, path, password)
         } finally {
           rmSync(packed, { force: true })
@@ -132,7 +140,7 @@ export function finishRestore(dataDir: string) {
 const settle = (folder: string) => void spawnSync('sync', ['-f', folder])
 
 /** The workspace as one database, without anybody's keys and sign-ins. Others are answered meanwhile. */
-async function pack(dataDir: string, file: string) {
+async function pack(dataDir: string, file: string, partBytes: number) {
   const store = openDatabase(join(dataDir, STORE_FILE))
   try {
     store.prepare('vacuum into ?').run(file)
@@ -149,16 +157,16 @@ async function pack(dataDir: string, file: string) {
       create table files (path, bytes blob);
     `)
     const add = db.prepare('insert into files values (?, ?)')
-    const bytes = Buffer.alloc(PART)
+    const bytes = Buffer.alloc(partBytes)
     for (const path of [
       Buffer.from(join(dataDir, BOTS_FILE)),
       ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name))),
     ]) {
-      const name = path.subarray(Buffer.byteLength(dataDir) + 1)
+      const name = below(dataDir, path)
       const from = ifReadable(() => openSync(path, 'r'))
       if (from === undefined) continue
       try {
-        for (let read = PART; read === PART; await turn()) {
+        for (let read = partBytes; read === partBytes; await turn()) {
           read = readSync(from, bytes)
           add.run(isUtf8(name) ? name.toString() : name, bytes.subarray(0, read))
         }

@@ -1,7 +1,9 @@
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   appendFileSync,
   closeSync,
+  existsSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -44,7 +46,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       )
       const listed = []
       for (const file of folders.flatMap(filesIn)) {
-        const path = relative(dataDir, file.toString())
+        const path = textOf(below(dataDir, file))
         const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
       }
@@ -88,11 +90,12 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     },
   }
 
-  /** A name that was no text is known by what could be read of it. */
+  /** A name that is no text is known by what was made of it. */
   function bytesOf(file: string): string | Buffer {
-    if (!file.includes('\ufffd')) return file
-    const [kind = '', bot = ''] = relative(dataDir, file).split(sep)
-    return filesIn(join(dataDir, kind, bot)).find((one) => one.toString() === file) ?? file
+    if (existsSync(file)) return file
+    const path = relative(dataDir, file)
+    const [kind = '', bot = ''] = path.split(sep)
+    return filesIn(join(dataDir, kind, bot)).find((one) => textOf(below(dataDir, one)) === path) ?? file
   }
 
   async function lookAt(file: Buffer) {
@@ -127,6 +130,17 @@ function* partsOf(path: string | Buffer) {
   } finally {
     closeSync(file)
   }
+}
+
+/** A path within a folder. */
+export const below = (folder: string, path: Buffer) => path.subarray(Buffer.byteLength(join(folder, sep)))
+
+/** Names that aren't UTF-8 come from archives of old computers, mostly from western ones. */
+function textOf(path: Buffer): string {
+  const names = path.toString('latin1').split(sep)
+  return names
+    .map((name) => (isUtf8(Buffer.from(name, 'latin1')) ? Buffer.from(name, 'latin1').toString() : name))
+    .join(sep)
 }
 
 /**
