@@ -153,6 +153,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
       pragma journal_mode = off;
       pragma synchronous = off;
       delete from records where ${KEPT};
+      delete from lines where not json_valid(value);
       vacuum;
       create table files (path, bytes blob);
     `)

@@ -3,6 +3,7 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
+import { rowsOnPages } from './damaged-pages.ts'
 
 export interface Named {
   readonly id: string
@@ -51,6 +52,8 @@ const TABLES = `
   ) without rowid;
   create unique index if not exists lines_by_id on lines (line, id);
 `
+/** A long text can lie on a damaged page, too: SQLite doesn't notice, and the entry is nothing then. */
+const LINE = 'from lines where json_valid(value) and line = ?'
 /** How long a server before this one takes to be gone. */
 const ENDING_MS = 5_000
 /** How long a full disk is left alone before the next try. */
@@ -120,28 +123,28 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
             entry.id,
             JSON.stringify(entry),
           ),
-        get: (id) => value(sql('select value from lines where line = ? and id = ?').get(line, id)),
+        get: (id) => value(sql(`select value ${LINE} and id = ?`).get(line, id)),
         replace: (entry) =>
           void write('update lines set value = ? where line = ? and id = ?', JSON.stringify(entry), line, entry.id),
         before: (id) =>
           value(
             sql(`
-              select value from lines where line = ?1
+              select value ${LINE}1
                 and number < ifnull((select number from lines where line = ?1 and id = ?2), 9e15)
                 order by number desc limit 1
             `).get(line, id),
           ),
         newest: (count) =>
-          sql('select value from lines where line = ? order by number desc limit ?')
+          sql(`select value ${LINE} order by number desc limit ?`)
             .all(line, count)
             .reverse()
             .map((row) => value(row) as Kept),
         after: (place, count) =>
-          sql('select number, value from lines where line = ? and number > ? order by number limit ?')
+          sql(`select number, value ${LINE} and number > ? order by number limit ?`)
             .all(line, place, count)
             .map((row) => [Number(row.number), value(row) as Kept]),
         having: (field) =>
-          sql('select value from lines where line = ? and instr(value, ?) order by number')
+          sql(`select value ${LINE} and instr(value, ?) order by number`)
             .all(line, `"${field}":`)
             .map((row) => value(row) as Kept)
             .filter((entry) => Object.hasOwn(entry, field)),
@@ -269,6 +272,7 @@ function copyReadable(file: string) {
   const mended = `${file}.mended`
   rmSync(mended, { force: true })
   const from = openDatabase(file)
+  from.exec('pragma wal_checkpoint')
   const to = openDatabase(mended)
   try {
     to.exec(`${TABLES}; begin`)
@@ -276,14 +280,23 @@ function copyReadable(file: string) {
     for (const { kind, id, position, value } of from.prepare('select * from records').iterate())
       record.run(kind as string, id as string, position as number, value as string)
     const add = to.prepare('insert or ignore into lines values (?, ?, ?, ?)')
+    let isWhole = false
     for (const order of ['line, number', 'line desc, number desc'])
       try {
+        // From the other end, it is read up to the damage as well.
+        if (isWhole) break
         for (const { line, number, id, value } of from.prepare(`select * from lines order by ${order}`).iterate())
           add.run(line as string, number as number, id as string, value as string)
+        isWhole = true
       } catch (error) {
-        // From the other end, it is read up to here.
         if (!isDamaged(error)) throw error
       }
+    // What lies between has lost its way, and what was deleted has none.
+    const known = from.prepare('select 1 from lines indexed by lines_by_id where line = ? and id = ?')
+    if (!isWhole)
+      for (const [line, number, id, value, ...more] of rowsOnPages(file))
+        if (typeof line === 'string' && typeof number === 'number' && typeof id === 'string' && value && !more.length)
+          if (known.get(line, id)) add.run(line, number, id, value)
     to.exec('commit')
   } catch (error) {
     rmSync(mended)
