@@ -19,6 +19,7 @@ const handle = createHandler({
   rows: [
     row({ at: 'GET /notes/:id', who: 'anybody', answer: ({ path }) => ({ id: path.id }) }),
     row({ at: 'GET /notes/all', who: 'anybody', answer: () => notes }),
+    row({ at: 'POST /hello', who: 'anybody', body: 'bytes', answer: ({ body }) => body.length }),
     row({
       at: 'POST /notes',
       who: ['owner'],
@@ -73,6 +74,12 @@ test('a request that is too big is refused, and one that its caller calls off is
   const send = (body: NonNullable<RequestInit['body']>, signal: AbortSignal | null = null) =>
     fetch(`http://127.0.0.1:${server.port}/notes`, { method: 'POST', headers, body, signal, duplex: 'half' })
   assert.equal((await send(new Uint8Array(65 * 2 ** 20))).status, 413)
+  const hello = { method: 'POST', body: new Uint8Array(2 ** 17) }
+  for (const [signed, status] of [
+    [headers, 200],
+    [{}, 413],
+  ] as const)
+    assert.equal((await fetch(`http://127.0.0.1:${server.port}/hello`, { ...hello, headers: signed })).status, status)
 
   const endless = new ReadableStream({ start: (stream) => stream.enqueue(new Uint8Array(9)) })
   await assert.rejects(send(endless, AbortSignal.timeout(100)))

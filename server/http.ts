@@ -151,7 +151,7 @@ export function createHandler({ rows, identify, control, clock, power, restart }
     if (who !== 'anybody' && !who.includes(caller.role as Role)) return refused(403, 'this isn’t yours to do')
     try {
       const { headers, gone } = request
-      const body = await read(request.body, found.row.body)
+      const body = await read(request.body, found.row.body, caller.role === 'nobody' ? MOST_OF_NOBODY : MOST_BYTES)
       const asked = { path: found.path, query: url.searchParams, headers, body, caller, gone }
       const answer = await found.row.answer(asked as Asked<BodyForm>)
       return answer instanceof Answer ? answer : answered(answer)
@@ -179,6 +179,8 @@ async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Ans
 
 /** A whole body is held in memory. */
 const MOST_BYTES = 64 * 2 ** 20
+/** Whoever isn't signed in has only a few words to say, and any program on this computer could fill its memory. */
+const MOST_OF_NOBODY = 2 ** 16
 /** What lies thousands of levels deep can be kept, but not listed together with everything else. */
 const MOST_LEVELS = 500
 /** Makes no lists of what it looks at: years of conversations pass here. */
@@ -189,7 +191,7 @@ function isDeeper(value: unknown, levels: number): boolean {
   return false
 }
 
-async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<unknown> {
+async function read(body: AsyncIterable<Uint8Array>, form: BodyForm, most: number): Promise<unknown> {
   if (!form) return undefined
   if (form === 'stream') return body
   const chunks: Uint8Array[] = []
@@ -197,9 +199,9 @@ async function read(body: AsyncIterable<Uint8Array>, form: BodyForm): Promise<un
   for await (const chunk of body) {
     size += chunk.length
     // Read to its end all the same: who is still sending hears no answer.
-    if (size <= MOST_BYTES) chunks.push(chunk)
+    if (size <= most) chunks.push(chunk)
   }
-  if (size > MOST_BYTES) throw Object.assign(new Error('the request is too big'), { code: 'EFBIG' })
+  if (size > most) throw Object.assign(new Error('the request is too big'), { code: 'EFBIG' })
   const bytes = Buffer.concat(chunks)
   if (form === 'bytes') return bytes
   const json = bytes.length ? JSON.parse(bytes.toString()) : {}
