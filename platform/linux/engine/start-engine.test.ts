@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -9,16 +9,21 @@ test('an engine that can’t run here says what it misses, and its socket is out
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   process.env.XDG_RUNTIME_DIR = folder
+  const tooLong = join(folder, 'n'.repeat(60))
+  mkdirSync(tooLong)
   const program = join(folder, 'chromium')
   const says = [
     '[1:1:ERROR:content/host.cc:130] No sandbox! Install "sandbox". Or live dangerously.',
     '[1:ERROR:third_party/crashpad/util.cc:63] no folder',
   ]
-  const script = ['#!/bin/sh', `printf %s "$TMPDIR" >'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
+  const script = ['#!/bin/sh', `echo "$TMPDIR" >>'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
   writeFileSync(program, script.join('\n'), { mode: 0o755 })
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const engine = createEngine({ folder, program, switches: new Map(), log() {} })
-  engine.onDown(() => setImmediate(() => t.mock.timers.tick(5000)))
+  engine.onDown(() => {
+    process.env.XDG_RUNTIME_DIR = tooLong
+    setImmediate(() => t.mock.timers.tick(5000))
+  })
   const off = new Promise((told) => engine.onOff(told))
   const reason = 'The browser engine keeps ending (code 1). No sandbox! Install "sandbox".'
   await assert.rejects(
@@ -27,5 +32,6 @@ test('an engine that can’t run here says what it misses, and its socket is out
   )
   assert.equal(await off, reason)
   await new Promise(setImmediate) // The last start’s tick needs the clock.
-  assert.equal(readFileSync(join(folder, 'told'), 'utf8'), folder)
+  const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
+  assert.deepEqual([...new Set(told)], [folder, tmpdir()])
 })

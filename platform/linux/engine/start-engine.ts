@@ -242,7 +242,11 @@ function socketFolder(otherwise: string): string {
   return folders.find((path) => path && takesFolders(path)) ?? otherwise
 }
 
+/** In bytes. The engine ends at once where its socket's whole path has more than 107, and it adds 46. */
+const longestFolder = 60
+
 function takesFolders(path: string) {
+  if (Buffer.byteLength(path) > longestFolder) return false
   try {
     rmdirSync(mkdtempSync(join(path, 'engine-')))
     return true
