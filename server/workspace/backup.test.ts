@@ -145,7 +145,7 @@ test('a power cut takes no more than the last second, and no server’s name for
   assert.equal(environmentId(dataDir, needs.newId), id)
 })
 
-test('a damaged page costs what was said on it, and keeps nobody from the rest', (t) => {
+test('a damaged page costs what was said on it, and damaged settings no more than themselves', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'page-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const before = openWorkspace({ ...needs, dataDir: folder })
@@ -160,6 +160,7 @@ test('a damaged page costs what was said on it, and keeps nobody from the rest',
   const bytes = readFileSync(file)
   const page = Math.floor(bytes.indexOf('50 50 ') / 4096) * 4096
   writeFileSync(file, bytes.fill('x', page, page + 4096))
+  writeFileSync(join(folder, 'config.json'), '{ "language": "de", }')
 
   const after = openWorkspace({ ...needs, dataDir: folder })
   t.after(after.close)
@@ -168,5 +169,7 @@ test('a damaged page costs what was said on it, and keeps nobody from the rest',
   assert.ok(left > 90 && left < 100, `${left} are left`)
   say(after, '100')
   assert.deepEqual([shown()[0], shown().at(-1), after.bots.all().length], [0, 100, 1])
-  assert.ok(readdirSync(folder).some((name) => name.startsWith('workspace.db.kept-')))
+  assert.deepEqual([after.settings.read(), after.settings.change({ language: 'fr' })], [{}, { language: 'fr' }])
+  const kept = readdirSync(folder).flatMap((name) => name.match(/.*(?=\.kept-)/) ?? [])
+  assert.deepEqual(kept.sort(), ['config.json', 'workspace.db'])
 })
