@@ -109,6 +109,14 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const work = join(here.dataDir, 'workspaces', bot)
   writeFileSync(Buffer.from(join(work, 'caf\xe8.txt'), 'latin1'), 'tea')
   writeFileSync(join(work, 'film'), 'a film'.repeat(100))
+  // A program that went astray left folders within folders, too deep to be read.
+  const [deep, outer] = [join(work, 'd'.repeat(250)), join(work, 'outer')]
+  mkdirSync(deep)
+  for (let level = 0; level < 20; level += 1) {
+    mkdirSync(outer)
+    fs.renameSync(deep, join(outer, 'd'.repeat(250)))
+    fs.renameSync(outer, deep)
+  }
   const [from, to] = [createBackups({ ...here, partBytes: 200 }), createBackups(there)]
   const whole = from.find(await from.make(password))?.path ?? ''
   const id = await to.open(await to.take(createReadStream(whole)), password)

@@ -168,8 +168,8 @@ async function pack(dataDir: string, file: string, partBytes: number) {
       if (from === undefined) continue
       try {
         for (let read = partBytes; read === partBytes; await turn()) {
-          read = readSync(from, bytes)
-          add.run(isUtf8(name) ? name.toString() : name, bytes.subarray(0, read))
+          read = ifReadable(() => readSync(from, bytes)) ?? -1
+          if (read >= 0) add.run(isUtf8(name) ? name.toString() : name, bytes.subarray(0, read))
         }
       } finally {
         closeSync(from)

@@ -155,7 +155,10 @@ export function filesIn(folder: string | Buffer): readonly Buffer[] {
   })
 }
 
-/** Nothing where something was deleted just now, or is another user's. */
+/**
+ * Nothing where something was deleted just now, is another user's, lies too deep or on a damaged disk, or belongs to a
+ * computer that is away: it keeps nothing else back.
+ */
 export function ifReadable<Found>(read: () => Found): Found | undefined {
   try {
     return read()
@@ -164,6 +167,9 @@ export function ifReadable<Found>(read: () => Found): Found | undefined {
   }
 }
 
+/** These say that this process can't go on, whatever it reads. */
+const OWN_LIMITS = ['EMFILE', 'ENFILE', 'ENOMEM']
 function unlessUnreadable(error: unknown): undefined {
-  if (!['ENOENT', 'ENOTDIR', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+  const { code, syscall } = error as NodeJS.ErrnoException
+  if (!syscall || OWN_LIMITS.includes(code ?? '')) throw error
 }
