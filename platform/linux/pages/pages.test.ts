@@ -272,20 +272,23 @@ test('a page’s own workers run', { timeout: 20_000 }, async () => {
   page.close()
 })
 
-test('a site’s worker ends with its page', { timeout: 60_000 }, async () => {
+test('a site’s worker ends with its page, also where that goes on to another site', { timeout: 60_000 }, async () => {
   const page = pages.open({})
-  await page.load(`${site}/first`)
-  await page.run(
-    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)`,
-  )
   const root = await engine.root()
   const workers = async () => {
     const { targetInfos } = await root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
     return targetInfos.length
   }
-  assert.equal(await workers(), 1)
-  page.close()
-  await until(workers, (count) => count === 0)
+  const other = site.replace('127.0.0.1', 'localhost')
+  for (const [at, leave] of [[site, () => page.load(`${other}/first`)] as const, [other, page.close] as const]) {
+    await page.load(`${at}/first`)
+    await page.run(
+      `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)`,
+    )
+    assert.equal(await workers(), 1)
+    await leave()
+    await until(workers, (count) => count === 0)
+  }
 })
 
 test('pages come back when the engine crashed, and nothing of its memory is kept', { timeout: 60_000 }, async () => {

@@ -150,6 +150,16 @@ export function createPages({
     })
     kept.set(lastId, page)
     page.page.on('destroyed', () => kept.delete(page.page.id))
+    // Once the person has left a site, its worker has nothing more to tell them.
+    page.page.onBody(({ session, context }) => {
+      let shown = URL.parse(page.page.url())?.origin
+      session.on('Page.frameNavigated', ({ frame }) => {
+        if (frame.parentId) return
+        const left = shown
+        shown = URL.parse(frame.url)?.origin
+        if (left?.startsWith('http') && left !== shown) endWorkersOf(context)
+      })
+    })
     page.page.on('stopped', () => {
       // One that loads over and over must not keep menus and boxes from opening at once.
       if (lastStopped === page) return
@@ -252,6 +262,13 @@ export function createPages({
     // Its workers stand still at their start too, whether they are told of or not.
     const filter = [{ type: 'iframe' }, { type: 'worker' }]
     session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  }
+
+  function endWorkersOf(context: string) {
+    engine.root().then(
+      (root) => endWorkers(root, context, kept),
+      () => {},
+    )
   }
 
   function closeBody({ target, context }: Body) {
