@@ -1,4 +1,4 @@
-import { mkdir, stat } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { basename, dirname, extname, resolve } from 'node:path'
 import type { Desk, FolderPick, SavePick } from '../../desk.ts'
 import type { DeskTexts } from '../../desk-texts.ts'
@@ -6,7 +6,16 @@ import type { Folder } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { FileWish } from '../pages/features/file-choosers.ts'
 import { endingsOf } from './file-endings.ts'
-import { isFile, isFolder, isWritable, listFolder, mountedVolumes, nearestFolder } from './folders.ts'
+import {
+  foldersAmong,
+  isFile,
+  isFolder,
+  isThere,
+  isWritable,
+  listFolder,
+  mountedVolumes,
+  nearestFolder,
+} from './folders.ts'
 import { html, type Markup } from './look.ts'
 import { pickerStyle, placeIcons, upIcon } from './picker-look.ts'
 import { type OpenSheet, readPageScript } from './sheet.ts'
@@ -68,11 +77,10 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 
     async pickSavePath(options, over) {
       const picked = await pick({ ...options, button: options.button ?? texts.save }, over, async (path, picker) => {
-        const existing = await stat(path).catch(() => undefined)
-        if (existing?.isDirectory()) return { refused: named(texts.isFolder, path) }
+        if (await isFolder(path)) return { refused: named(texts.isFolder, path) }
         if (!(await isFolder(dirname(path)))) return { refused: named(texts.noFolder, dirname(path)) }
         if (!(await isWritable(dirname(path)))) return { refused: named(texts.unwritable, dirname(path)) }
-        if (!existing || (await replaces(path, picker))) return { path }
+        if (!(await isThere(path)) || (await replaces(path, picker))) return { path }
         return { refused: '' }
       })
       return picked?.[0]
@@ -191,10 +199,10 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
       path: folder(name),
       icon: name,
     }))
-    const there = await Promise.all(known.map(({ path }) => path !== home && isFolder(path)))
+    const there = await foldersAmong(known.map(({ path }) => path))
     return [
       { name: texts.home, path: home, icon: 'home' },
-      ...known.filter((_, index) => there[index]),
+      ...known.filter(({ path }) => path !== home && there.has(path)),
       { name: texts.computer, path: '/', icon: 'drive' },
       ...(await mountedVolumes()).map((volume) => ({ ...volume, icon: 'drive' as const })),
     ]
