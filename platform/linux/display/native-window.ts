@@ -371,8 +371,8 @@ export function createNativeWindow({
     if (state.maximised && !before.state.maximised) events.emit('maximise', undefined)
     if (isNormal(state) && !isNormal(before.state)) events.emit('restore', undefined)
     if (state.fullScreen !== before.state.fullScreen) events.emit('full-screen', state.fullScreen)
-    // A menu is drawn before it shows, and kept for the next time.
-    if (!options.menu && isInSight(state) !== isInSight(before.state)) events.emit('in-sight', isInSight(state))
+    // A menu, or what else says something beside the person's work, is drawn before it shows, and kept for the next time.
+    if (!options.neverFocused && isInSight(state) !== isInSight(before.state)) events.emit('in-sight', isInSight(state))
     if (!same(box, before.box)) events.emit('placed', box)
   }
 }
