@@ -5,9 +5,6 @@ import { createEngineSurface, type EngineSurface } from './engine-surface.ts'
 import { watchPresses } from './presses.ts'
 import type { Surface, Surfaces } from './surface.ts'
 
-/** How long the keyboard may take from a page to its dialog, in milliseconds. */
-const handOver = 500
-
 /** The engine's windows, kept out of sight until a page claims them. */
 export async function createSurfaces({
   display,
@@ -22,10 +19,6 @@ export async function createSurfaces({
   /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
   const claimed = new WeakSet<Surface>()
   const parking = await engine.windows.parking()
-  const unseen = X.AllocID()
-  X.CreateWindow(unseen, display.root, -10, -10, 1, 1, 0, 0, 0, 0, { overrideRedirect: true })
-  /** Which window of ours the person is in, or was last, and when they left it. */
-  let used = { window: 0, left: 0 }
 
   const onPress = await watchPresses({ display })
   onPress(() => {
@@ -65,11 +58,6 @@ export async function createSurfaces({
     caught.set(id, surface)
     surface.onTitle(() => match(id))
     surface.onGone(() => caught.delete(id))
-    surface.onFocus((focused) => {
-      const window = surface.parent()
-      if (focused) used = { window, left: Number.POSITIVE_INFINITY }
-      else if (used.window === window) used = { window, left: performance.now() }
-    })
     match(id)
   }
 
@@ -90,29 +78,9 @@ export async function createSurfaces({
       const page = caught.get((await display.property(id, X.atoms.WM_TRANSIENT_FOR))?.readUInt32LE() ?? 0)
       if (!page) return
       page.dialogOpened(closed.promise)
-      const window = page.parent()
-      // It takes the keyboard, and the person may be typing elsewhere.
-      if (used.window !== window || performance.now() - used.left > handOver) await holdBack(id, window)
       // It wants to stay above the page's own window, which no window manager knows.
-      display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [window])
+      display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [page.parent()])
     }
-  }
-
-  /** Keeps a dialog from the screen until the person comes to this window. */
-  function holdBack(id: number, window: number) {
-    // Otherwise the window manager passes the keyboard on to the page.
-    X.DeleteProperty(id, X.atoms.WM_TRANSIENT_FOR)
-    X.ReparentWindow(id, unseen, 0, 0)
-    return new Promise<void>((there) => {
-      const offs = Array.from(caught.values(), (surface) =>
-        surface.onFocus((focused) => {
-          if (!focused || surface.parent() !== window) return
-          for (const off of offs) off()
-          X.ReparentWindow(id, display.root, 0, 0)
-          there()
-        }),
-      )
-    })
   }
 
   async function match(id: number) {

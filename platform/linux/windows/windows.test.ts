@@ -311,28 +311,10 @@ test('a window keeps its place for its page when the engine starts again', { tim
   window.destroy()
 })
 
-test('a page that prints shows the desktop’s own dialog once the person is there, and goes on after it', {
-  timeout: 60_000,
-}, async () => {
+test('a page that prints shows the desktop’s own dialog, and goes on after it', { timeout: 60_000 }, async () => {
   const window = windows.make({ title: 'Prints', box })
   await window.page.load(field('Letter'))
-  const other = windows.make({ title: 'Other', box })
-  await other.page.load(field('Other'))
-  await clickAndType(other.page, 'Dear ')
   await window.page.run('void setTimeout(print)')
-  const surface = await (window.page as EnginePage).surface()
-  await until(() => surface.dialog() !== undefined, Boolean)
-  // Were it shown, it would take the keyboard before so much is written.
-  await until(
-    () => {
-      execFileSync('xdotool', ['type', 'a'])
-      return typed(other.page)
-    },
-    (value) => String(value).length > 20,
-  )
-  other.destroy()
-
-  window.focus()
   const dialog = ['search', '--onlyvisible', '--name', '^Print$']
   let shown = false
   await until(
