@@ -89,7 +89,9 @@ export function createEngineSurface({
       if (!gone) X.ConfigureWindow(id, { stackMode: stackAbove })
     },
     fillsScreen: (now) => tellState(atoms._NET_WM_STATE_FULLSCREEN, now),
-    inSight: (now) => tellState(atoms._NET_WM_STATE_HIDDEN, !now),
+    inSight(now) {
+      if (states.has(atoms._NET_WM_STATE_HIDDEN) === now) tellState(atoms._NET_WM_STATE_HIDDEN, !now)
+    },
     park() {
       if (!gone) moveTo(parking)
     },
@@ -113,9 +115,9 @@ export function createEngineSurface({
     },
   }
 
-  /** What a window manager would tell it. */
+  /** What a window manager would tell it. Also what hasn't changed: the page may have asked for something else. */
   function tellState(state: number, now: boolean) {
-    if (gone || states.has(state) === now) return
+    if (gone) return
     if (now) states.add(state)
     else states.delete(state)
     display.setNumbers(id, atoms._NET_WM_STATE, X.atoms.ATOM, [...states])
