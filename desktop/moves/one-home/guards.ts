@@ -22,6 +22,7 @@ export const GUARDS: readonly Guard[] = [
   { name: 'another account is signed in', ends: anotherAccount },
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
+  { name: 'this computer stands still again', ends: standsStillAgain },
   { name: 'the person keeps the bots here', ends: keptHere },
   { name: 'no move may begin', ends: mayNotBegin },
   { name: 'the move is done', ends: isDone },
@@ -100,6 +101,21 @@ async function homeGone(move: Move, { said }: Look) {
 async function switchingBack(move: Move) {
   const journal = move.journal.read()
   return journal?.phase === 'back' && journal.switchBack !== undefined && ((await move.ways.switchBack?.(move)) ?? true)
+}
+
+/**
+ * Its folder was put back to a day on which the bots lived on a Cloud that has ended since. Nobody else has them by now, and
+ * they would stand still for good.
+ */
+async function standsStillAgain({ journal, needs, log }: Move) {
+  const { phase, cloud, endedAt, gone, elsewhere } = journal.read() ?? {}
+  if (phase !== 'back' || endedAt === undefined) return false
+  const marker = await needs.local.marker().catch(() => undefined)
+  if (!marker?.frozen || marker.place || marker.cloud !== cloud?.origin) return false
+  await needs.local.unfreeze(gone || elsewhere ? { automations: 'off' } : { moved: true })
+  log('one home: this computer stood still for a home that has ended, and goes on')
+  needs.openLocal()
+  return false
 }
 
 async function keptHere(move: Move, look: Look) {

@@ -346,3 +346,10 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
   await home.kick()
   assert.deepEqual([did(), journal()?.forgot], [['forget'], true])
 })
+
+test('whoever puts this computer’s folder back to a day before their home ended has their bots go on', async () => {
+  const { start, did, ends } = madeUpMove({ phase: 'back', endedAt: NOON })
+  Object.assign(ends, { frozen: true, cloud: null })
+  await start().kick()
+  assert.deepEqual(did(), ['unfreeze', 'open local'])
+})
