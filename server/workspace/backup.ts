@@ -161,7 +161,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
     const bytes = Buffer.alloc(partBytes)
     for (const path of [
       Buffer.from(join(dataDir, BOTS_FILE)),
-      ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name))),
+      ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name), { linked: true })),
     ]) {
       const name = below(dataDir, path)
       const from = ifReadable(() => openSync(path, 'r'))

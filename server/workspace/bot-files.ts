@@ -3,7 +3,9 @@ import { createHash } from 'node:crypto'
 import {
   appendFileSync,
   closeSync,
+  copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -14,6 +16,7 @@ import {
 } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
+import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import type { FileNeeds } from './attachments.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
@@ -40,12 +43,13 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
 
   return {
     /** Of some bots, or of all. Whoever asks for something else meanwhile needn't wait while a long film is read. */
-    async list(bots: Iterable<string> = ['']) {
-      const folders = [...bots].flatMap((bot) =>
-        ['workspaces', 'task-workspaces'].map((folder) => join(dataDir, folder, bot)),
-      )
+    async list(bots?: Iterable<string>) {
+      const files = ['workspaces', 'task-workspaces'].flatMap((name) => {
+        const folder = join(dataDir, name)
+        return bots ? [...bots].flatMap((bot) => filesIn(join(folder, bot))) : filesIn(folder, { linked: true })
+      })
       const listed = []
-      for (const file of folders.flatMap(filesIn)) {
+      for (const file of files) {
         const path = textOf(below(dataDir, file))
         const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
@@ -82,12 +86,31 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         rmSync(draft)
         return { received: 0, taken: false }
       }
-      const there = statSync(to, { throwIfNoEntry: false }) && sha256Of(to)
+      makeFolders(path)
+      const found = lstatSync(to, { throwIfNoEntry: false })
+      const there = found && (found.isFile() ? sha256Of(to) : 'no file')
       if (there !== undefined && there !== sha256 && there !== expect) return 'conflict'
-      mkdirSync(dirname(to), { recursive: true })
-      renameSync(draft, to)
+      moveFile(draft, to)
       return 'stored'
     },
+  }
+
+  /**
+   * Makes the folders that a bot's file comes into. What has the name of one gives way, and stays beside it: a link can
+   * lead to the person's own things, where no other place may write.
+   */
+  function makeFolders(path: string) {
+    const [, own = ''] = BOT_FILE.exec(path) ?? []
+    const names = path.slice(own.length + 1).split('/')
+    let folder = join(dataDir, own)
+    mkdirSync(folder, { recursive: true })
+    for (const name of names.slice(0, -1)) {
+      folder = join(folder, name)
+      const found = lstatSync(folder, { throwIfNoEntry: false })
+      if (found?.isDirectory()) continue
+      if (found) renameSync(folder, freeNameBeside(folder))
+      mkdirSync(folder)
+    }
   }
 
   /** A name that is no text is known by what was made of it. */
@@ -112,6 +135,27 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     const sha256 = hash.digest('hex')
     known.set(key, { stamp, sha256 })
     return { size, sha256 }
+  }
+}
+
+/** At one stroke, also onto another disk. */
+function moveFile(from: string, to: string) {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const copy = `${to}.${process.pid}.tmp`
+    copyFileSync(from, copy)
+    appendFileSync(copy, '', { flush: true })
+    renameSync(copy, to)
+    rmSync(from)
+  }
+}
+
+function freeNameBeside(path: string): string {
+  for (let number = 1; ; number += 1) {
+    const name = keptBoth(path, null, number)
+    if (!lstatSync(name, { throwIfNoEntry: false })) return name
   }
 }
 
@@ -145,13 +189,15 @@ function textOf(path: Buffer): string {
 
 /**
  * All files below a folder, by the bytes of their names: an archive can bring names that are no text. A folder of another
- * user's keeps no other file back.
+ * user's keeps no other file back. With `linked`, folders right in it count also behind a link: the person may keep those
+ * of some bots on another disk.
  */
-export function filesIn(folder: string | Buffer): readonly Buffer[] {
+export function filesIn(folder: string | Buffer, { linked = false } = {}): readonly Buffer[] {
   const entries = ifReadable(() => readdirSync(folder, { withFileTypes: true, encoding: 'buffer' })) ?? []
   return entries.flatMap((entry) => {
     const path = Buffer.concat([Buffer.from(folder), Buffer.from(sep), entry.name])
-    return entry.isDirectory() ? filesIn(path) : entry.isFile() ? [path] : []
+    if (entry.isFile()) return [path]
+    return entry.isDirectory() || (linked && entry.isSymbolicLink()) ? filesIn(path) : []
   })
 }
 
