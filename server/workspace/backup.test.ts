@@ -10,6 +10,7 @@ import fs, {
   rmSync,
   writeFileSync,
 } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -126,18 +127,25 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'a film'.repeat(100)]))
 })
 
-test('a power cut takes no more than the last second, and no server’s name for itself', (t) => {
+test('a power cut takes no more than the last second, and no server’s name for itself', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'power-'))
   t.after(() => rmSync(folder, { recursive: true }))
+  const dataDir = join(folder, 'next')
+  mkdirSync(dataDir)
+  await using file = await open(folder)
+  const settled = new Promise<void>((done) => {
+    t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
+      copyFileSync(`/proc/self/fd/${this.fd}`, join(dataDir, 'workspace.db-wal'))
+      done()
+    })
+  })
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const before = openWorkspace({ ...needs, dataDir: folder })
   t.after(before.close)
   before.bots.add({ name: 'Ada' })
   t.mock.timers.tick(1000)
+  await settled
 
-  // What the system may not have written yet lies in files beside this one.
-  const dataDir = join(folder, 'next')
-  mkdirSync(dataDir)
   copyFileSync(join(folder, 'workspace.db'), join(dataDir, 'workspace.db'))
   const after = openWorkspace({ ...needs, dataDir })
   t.after(after.close)

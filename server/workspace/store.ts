@@ -1,4 +1,5 @@
 import { closeSync, openSync, renameSync, rmSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
@@ -78,6 +79,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   let position = Number(db.prepare('select max(position) as position from records').get()?.position ?? 0)
   let together = false
   let settling: NodeJS.Timeout | undefined
+  let isSettled = true
 
   const store = {
     records<Kept extends Named>(kind: string): Records<Kept> {
@@ -238,16 +240,20 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   function write(text: string, ...values: SQLInputValue[]) {
     if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
     sql(text).run(...values)
+    isSettled = false
     settling ??= setTimeout(settle, SETTLES_MS).unref()
   }
 
-  function settle() {
-    settling = undefined
+  /** In the background: a slow disk takes a good part of each second for it, in which nobody would be answered. */
+  async function settle() {
+    isSettled = true
     try {
-      db.exec('pragma wal_checkpoint')
+      await using newest = await open(`${file}-wal`)
+      await newest.datasync()
     } catch {
       // On a full disk, the next write tries again.
     }
+    settling = isSettled ? undefined : setTimeout(settle, SETTLES_MS).unref()
   }
 
   function hold(kind: string): Map<string, Named> {
