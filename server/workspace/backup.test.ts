@@ -177,6 +177,17 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   const page = Math.floor(bytes.indexOf('50 50 ') / 4096) * 4096
   writeFileSync(file, bytes.fill('x', page, page + 4096))
   writeFileSync(join(folder, 'config.json'), '{ "language": "de", }')
+  // A bad disk mostly says that it can't read a page. SQLite calls both damaged.
+  const read = fs.readSync as (...asked: unknown[]) => number
+  const reading = t.mock.method(fs, 'readSync', (...asked: unknown[]) => {
+    if (asked[4] === page) throw Object.assign(new Error('no sector'), { code: 'EIO' })
+    return read(...asked)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    reading.mock.restore()
+    syncBuiltinESMExports()
+  })
 
   const after = openWorkspace({ ...needs, dataDir: folder })
   t.after(after.close)

@@ -18,7 +18,13 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
     const size = head.readUInt16BE(16) === 1 ? 65_536 : head.readUInt16BE(16)
     const pageAt = (number: number) => {
       const page = Buffer.alloc(size)
-      return readSync(opened, page, 0, size, (number - 1) * size) === size ? page : undefined
+      try {
+        return readSync(opened, page, 0, size, (number - 1) * size) === size ? page : undefined
+      } catch (error) {
+        // The disk can't read it any more: it is as good as empty, and others come after it.
+        if ((error as NodeJS.ErrnoException).code === 'EIO') return page.fill(0)
+        throw error
+      }
     }
     // The first page has no rows of ours.
     for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number)) {
