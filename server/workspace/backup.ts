@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { spawnSync } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
 import {
   appendFileSync,
   closeSync,
@@ -85,6 +85,8 @@ export function createBackups({
         mkdirSync(opened, { mode: 0o700 })
         await unseal(pathOf(id), join(opened, PACKED), password)
         await unpack(opened)
+        // Minutes on a slow disk, in which others are answered.
+        await new Promise<void>((done) => execFile(...settling(opened), () => done()))
         rmSync(pathOf(id))
         return id
       } catch (error) {
@@ -96,7 +98,6 @@ export function createBackups({
     /** The next start of the server puts it in place. */
     restore(id: string): boolean {
       if (!existsSync(openedAt(id))) return false
-      settle(dataDir)
       nextIn(dataDir).write({ id })
       return true
     },
@@ -130,14 +131,14 @@ export function finishRestore(dataDir: string) {
     rmSync(join(dataDir, name), { recursive: true, force: true })
     renameSync(join(opened, name), join(dataDir, name))
   }
-  settle(dataDir)
+  spawnSync(...settling(dataDir))
   // First: done again with what is left of the backup by then, it would lose the rest.
   rmSync(nextFile(dataDir))
   rmSync(join(dataDir, 'backups'), { recursive: true })
 }
 
 /** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */
-const settle = (folder: string) => void spawnSync('sync', ['-f', folder])
+const settling = (folder: string) => ['sync', ['-f', folder]] as const
 
 /** The workspace as one database, without anybody's keys and sign-ins. Others are answered meanwhile. */
 async function pack(dataDir: string, file: string, partBytes: number) {
