@@ -65,6 +65,7 @@ export function createAppWindow({
   let title = firstTitle
   let alive = true
   let active = false
+  let seen = true
 
   const window = living<AppWindow>('window', {
     page,
@@ -104,6 +105,7 @@ export function createAppWindow({
   native.on('keyboard', () => chosen.surface()?.takeKeyboard())
   native.on('size', (size) => main.place({ x: 0, y: 0, ...size }))
   native.on('in-sight', (now) => {
+    seen = now
     for (const pane of panes.keys()) pane.inSight(now)
   })
   native.on('close-asked', () => window.close())
@@ -154,6 +156,7 @@ export function createAppWindow({
     panes.set(pane, () => {
       for (const off of offs) off()
     })
+    pane.inSight(seen)
     if (pane.ready()) enter(pane)
   }
 

@@ -126,7 +126,14 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
       () => page.run('document.visibilityState'),
       (now) => now === state,
     )
+    // As the places do whose sheet closes with the window.
+    if (state === 'hidden') window.detach(view)
+    else window.attach(view)
   }
+  await until(
+    () => view.page.run('document.visibilityState'),
+    (now) => now === 'visible',
+  )
   window.destroy()
   assert.equal(view.page.alive(), false)
 })
