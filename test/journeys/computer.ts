@@ -75,7 +75,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     },
     setKeyring(state: Keyring) {
       keyring = state
-      running?.desktop.system.setKeyring(state)
+      const { own, desktop } = running ?? {}
+      runAs(own, () => desktop?.system.setKeyring(state))
     },
     /** The app goes by a wrong clock. When routines fall due is its server's matter, whose clock stays right. */
     setClockOff(ms: number) {
@@ -117,8 +118,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     idle: (seconds: number) => its().desktop.system.setIdle(seconds),
     /** Nobody sits there any more, and the app has less to look after. */
     leave() {
+      const { own, desktop } = its()
       computer.idle(3_600)
-      for (const window of its().desktop.shell.windows.all()) window.set('minimised')
+      for (const window of desktop.shell.windows.all()) runAs(own, () => window.set('minimised'))
     },
     /** The person types. */
     touch() {
@@ -136,6 +138,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       if (!window) throw new Error('the app shows no window')
       return desktop.inside(window.page)
     },
+    /** A request of that page's, of whose answer the app may hear. */
+    fetch: (url: string, init?: RequestInit) => runAs(its().own, () => computer.page().fetch(url, init)),
     /** What a page's script calls in the app. */
     async ask(channel: string, ...values: unknown[]) {
       const { own, desktop } = its()

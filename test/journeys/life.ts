@@ -130,7 +130,6 @@ export async function openLife(seed: number) {
       const { laptop } = life
       try {
         if (laptop.isOn()) {
-          const page = laptop.page()
           const { origin, pathname } = new URL(laptop.shown())
           if (origin === cloud.origin && !life.hasCloud()) return undefined
           // What is written in a workspace that stands in for bots who live elsewhere is none of theirs.
@@ -141,7 +140,7 @@ export async function openLife(seed: number) {
           if (new URL(origin).hostname === '127.0.0.1' && !laptop.runsOwnCopy()) return undefined
           // A page of this computer's that only says what it waits for.
           if (!origin.startsWith('http') || pathname === '/home') return undefined
-          const answer = await page.fetch(origin + route, init)
+          const answer = await laptop.fetch(origin + route, init)
           return answer.ok ? Object(await answer.json()) : undefined
         }
         if (!life.hasCloud()) return undefined

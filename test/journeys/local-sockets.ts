@@ -22,9 +22,11 @@ export function answerLocally() {
     const chunks: Buffer[] = []
     body.on('data', (chunk: Buffer) => chunks.push(chunk))
     body.on('end', async () => {
-      const reach = program()?.reach ?? fetch
+      const own = program()
+      // Outside the made-up world, nobody must be asked.
+      if (!own) throw new Error(`no program of this life asks for ${url}`)
       try {
-        const answer = await reach(
+        const answer = await own.reach(
           new Request(url, {
             method,
             headers: options.headers as Record<string, string>,

@@ -20,7 +20,7 @@ async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<stri
   const { origin, protocol } = new URL(laptop.shown())
   // The startup screen lists none.
   if (protocol === 'data:') return []
-  const answer = await perhaps(passUntil(laptop.page().fetch(`${origin}/api/bots`)))
+  const answer = await perhaps(passUntil(laptop.fetch(`${origin}/api/bots`)))
   const { bots: listed = [] } = answer instanceof Response && answer.ok ? Object(await answer.json()) : {}
   return listed.flatMap(({ id, movedTo }: { id: string; movedTo?: object }) =>
     bots.includes(id) && !movedTo === areHere ? id : [],
