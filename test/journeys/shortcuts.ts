@@ -7,10 +7,11 @@ type Done = (error: Error | null, output: string) => void
 
 /** What takes real time elsewhere, of which no life would tell anything. */
 export function takeShortcuts() {
-  // The app looks for a folder by a program of its own, which may end at any moment.
-  const execFile = (program: string, [, path = '']: readonly string[], _: object, done: Done) => {
-    const isThere = program === 'test' && existsSync(path)
-    setImmediate(() => done(isThere ? null : new Error(`${program} failed`), ''))
+  // The app looks for a folder by a program of its own, and its server settles a disk by one: they may end at any moment.
+  const execFile = (program: string, [, path = '']: readonly string[], ...more: readonly [...object[], Done]) => {
+    const done = more.at(-1) as Done
+    const isWell = program === 'sync' || (program === 'test' && existsSync(path))
+    setImmediate(() => done(isWell ? null : new Error(`${program} failed`), ''))
     return { unref() {} } as ChildProcess
   }
   Object.assign(childProcess, { execFile })
