@@ -150,7 +150,7 @@ export function createAppWindow({
         // A window that fills the screen gets the keyboard, while the person may be typing into another program. Another
         // page of the window would go on hearing them, and be covered.
         if (native.state().focused && pane === chosen) fullScreen.begin(pane)
-        else pane.fillsScreen(false)
+        else pane.refuseScreen()
       }),
     ]
     panes.set(pane, () => {

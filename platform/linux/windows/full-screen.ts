@@ -12,9 +12,12 @@ export function createFullScreen({
 }) {
   let filling: Pane | undefined
   let before: 'full-screen' | 'maximised' | 'normal' = 'normal'
+  /** The window was told to fill the screen, and has yet to. */
+  let coming = false
 
   native.on('size', (size) => filling?.cover(size))
   native.on('full-screen', (now) => {
+    coming = false
     if (now) filling?.fillsScreen(true)
     // The person left it by the window manager's own means.
     else end()
@@ -32,7 +35,10 @@ export function createFullScreen({
     pane.cover(native.box())
     surface.raise()
     if (fullScreen) pane.fillsScreen(true)
-    else native.set('full-screen')
+    else {
+      coming = true
+      native.set('full-screen')
+    }
   }
 
   function end() {
@@ -42,6 +48,7 @@ export function createFullScreen({
     filled.fillsScreen(false)
     filled.cover(undefined)
     for (const pane of panes()) pane.surface()?.raise()
-    if (native.state().fullScreen && before !== 'full-screen') native.set(before)
+    if ((coming || native.state().fullScreen) && before !== 'full-screen') native.set(before)
+    coming = false
   }
 }

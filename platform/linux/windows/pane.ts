@@ -23,6 +23,8 @@ export interface Pane {
   cover(whole?: Size): void
   /** Tells the page whether it fills the screen. */
   fillsScreen(now: boolean): void
+  /** Tells the page that it may not fill the screen, for which it has just asked. */
+  refuseScreen(): void
   /** Tells the page whether its window is there to be seen. */
   inSight(now: boolean): void
   show(visible: boolean): void
@@ -48,6 +50,8 @@ const exitFullScreen = `
   document.fullscreenElement
     ? document.exitFullscreen()
     : document.addEventListener('fullscreenchange', () => document.exitFullscreen(), { once: true })`
+/** How often a page that may not fill the screen is told so, at most, and how many milliseconds apart. */
+const refusals = { most: 40, apart: 50 }
 /** By how many pixels a page's own measure can be off on scaled screens. */
 const rounding = 4
 
@@ -56,6 +60,8 @@ export function createPane(page: EnginePage): Pane {
   let box: Box = { x: 0, y: 0, width: 1, height: 1 }
   let whole: Box | undefined
   let wantsScreen = false
+  /** Counts how often the page asked for the screen. */
+  let wishes = 0
   let check: NodeJS.Timeout | undefined
   let wanted = true
   let seen = true
@@ -111,6 +117,10 @@ export function createPane(page: EnginePage): Pane {
       body?.surface.fillsScreen(now)
       if (!now && wantsScreen) body?.session.send('Runtime.evaluate', { expression: exitFullScreen })
     },
+    refuseScreen() {
+      body?.surface.fillsScreen(false)
+      void refuse(wishes)
+    },
     inSight(now) {
       seen = now
       body?.surface.inSight(now)
@@ -140,8 +150,17 @@ export function createPane(page: EnginePage): Pane {
     settle(checks)
   }
 
+  /** Until it has left: a busy engine passes over a word that comes as the page enters. */
+  async function refuse(wish: number, before = false, left = refusals.most) {
+    const expression = 'document.fullscreenElement !== null && (document.exitFullscreen().catch(() => {}), true)'
+    const said = await body?.session.send('Runtime.evaluate', { expression }).catch(() => undefined)
+    const fills = said?.result.value === true
+    if (wish === wishes && left && (fills || !before)) setTimeout(refuse, refusals.apart, wish, fills, left - 1).unref()
+  }
+
   function wantScreen(now: boolean) {
     wantsScreen = now
+    if (now) wishes += 1
     events.emit('full-screen', now)
   }
 

@@ -224,6 +224,8 @@ test('a page beside others fills the screen under a hint, and comes back whoever
     return types.filter((type) => type?.readUInt32LE() === atoms._NET_WM_WINDOW_TYPE_NOTIFICATION).length
   }
 
+  view.page.focus()
+  await until(view.page.focused, Boolean)
   for (const leave of [() => execFileSync('xdotool', ['key', 'Escape']), () => window.set('normal')]) {
     await until(
       () => {
