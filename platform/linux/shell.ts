@@ -143,8 +143,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       await clipboard.handOver()
       await profiles.settled()
       await engine.stop()
-      profiles.close()
-      await Promise.all([session.close(), system.close()])
+      await Promise.all([profiles.close(), session.close(), system.close()])
       display.close()
     },
   })

@@ -46,14 +46,19 @@ test('with a partition that nobody needs, what its sites had answered goes', asy
   )
 })
 
-test('what pages store gets past the system at once, where the disk can do that', async (t) => {
+test('what pages store gets past the system at once while the app runs, where the disk can do that', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const { path, writeThrough } = createEngineFolder({ folder, log: () => {} })
   const storage = join(path('persist:one'), 'Local Storage')
   mkdirSync(storage, { recursive: true })
-  await writeThrough()
   const flags = (path: string) => spawnSync('lsattr', ['-d', path], { encoding: 'utf8' }).stdout?.split(' ')[0]
-  spawnSync('chattr', ['+S', folder])
-  assert.equal(flags(storage), flags(folder))
+  for (const [on, sign] of [
+    [true, '+S'],
+    [false, '-S'],
+  ] as const) {
+    await writeThrough(on)
+    spawnSync('chattr', [sign, folder])
+    assert.equal(flags(storage), flags(folder))
+  }
 })

@@ -139,12 +139,13 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
 
     /**
      * Has the disk itself keep what pages store, such as a letter that isn't sent yet, as soon as the engine writes it. The
-     * system would hold it back for half a minute, and a power cut take it. Not every disk can.
+     * system would hold it back for half a minute, and a power cut take it. Not every disk can. A start goes without: a slow
+     * disk takes half a second for all that the engine writes there first, and the page waits for that.
      */
-    async writeThrough() {
+    async writeThrough(on: boolean) {
       const names = (await readdir(folder)).filter((name) => name === 'Default' || name.startsWith(lasting))
       const stores = names.map((name) => join(folder, name, 'Local Storage'))
-      return new Promise<void>((done) => execFile('chattr', ['-R', '+S', ...stores], () => done()))
+      return new Promise<void>((done) => execFile('chattr', ['-R', on ? '+S' : '-S', ...stores], () => done()))
     },
 
     /** As the partition's settings have it. The engine checks unless told otherwise. */

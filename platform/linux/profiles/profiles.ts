@@ -131,9 +131,7 @@ export function createProfiles({
   engine.onUp((root) => {
     // Not before: the first work with files in the background takes 15 ms to begin with.
     void engineFolder.sweep()
-    setTimeout(() => {
-      engineFolder.writeThrough().catch((error) => log(`a power cut can take letters: ${error.message}`))
-    }, startIsOver).unref()
+    setTimeout(writeThrough, startIsOver, true).unref()
     contexts.clear()
     bodies.clear()
     byContext.clear()
@@ -367,7 +365,15 @@ export function createProfiles({
       if (!road || source !== 'Proxy' || origin !== roadAddress()) return
       return { response: 'ProvideCredentials', username: homeOf(page).user, password: road.password }
     },
-    close: () => void proxy.then(({ close }) => close()),
+    /** Once the engine has ended. */
+    async close() {
+      proxy.then(({ close }) => close())
+      await writeThrough(false)
+    },
+  }
+
+  function writeThrough(on: boolean) {
+    return engineFolder.writeThrough(on).catch((error) => log(`letters on the disk: ${error.message}`))
   }
 }
 

@@ -65,7 +65,7 @@ export async function startProfiles({
     async stop({ keep = false } = {}) {
       await profiles.settled()
       await engine.stop()
-      profiles.close()
+      await profiles.close()
       await screen.stop()
       if (!keep) await rm(folder, { recursive: true, force: true })
     },
