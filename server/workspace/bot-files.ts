@@ -78,8 +78,9 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       const before = statSync(draft, { throwIfNoEntry: false })?.size ?? 0
       if (offset !== before || before + bytes.length > size) return { received: before, taken: false }
       const received = before + bytes.length
-      // The place that it comes from lets go of it then, and a power cut must not leave an empty one here.
-      appendFileSync(draft, bytes, { flush: received === size })
+      // The place that it comes from lets go of it then, and a power cut must not leave an empty one here. Part by part,
+      // since a slow disk takes half a minute for a long film, in which nobody would be answered.
+      appendFileSync(draft, bytes, { flush: true })
       if (received < size) return { received, taken: true }
 
       if (sha256Of(draft) !== sha256) {
