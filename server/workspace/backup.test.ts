@@ -171,16 +171,20 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   before.store.atOnce(() => {
     for (let at = 0; at < 100; at += 1) say(before, `${at} `.repeat(300))
   })
+  const [{ id } = { id: '' }] = before.chats.shown('a', 50)
   before.close()
   const file = join(folder, 'workspace.db')
   const bytes = readFileSync(file)
-  const page = Math.floor(bytes.indexOf('50 50 ') / 4096) * 4096
-  writeFileSync(file, bytes.fill('x', page, page + 4096))
+  // Neighbours are mostly damaged together: here also the index, which names it a second time.
+  const pages = new Set<number>()
+  for (let at = bytes.indexOf(id); at >= 0; at = bytes.indexOf(id, at + 1)) pages.add(Math.floor(at / 4096) * 4096)
+  for (const page of pages) bytes.fill('x', page, page + 4096)
+  writeFileSync(file, bytes)
   writeFileSync(join(folder, 'config.json'), '{ "language": "de", }')
   // A bad disk mostly says that it can't read a page. SQLite calls both damaged.
   const read = fs.readSync as (...asked: unknown[]) => number
   const reading = t.mock.method(fs, 'readSync', (...asked: unknown[]) => {
-    if (asked[4] === page) throw Object.assign(new Error('no sector'), { code: 'EIO' })
+    if (pages.has(asked[4] as number)) throw Object.assign(new Error('no sector'), { code: 'EIO' })
     return read(...asked)
   })
   syncBuiltinESMExports()

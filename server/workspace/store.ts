@@ -298,11 +298,20 @@ function copyReadable(file: string) {
         if (!isDamaged(error)) throw error
       }
     // What lies between has lost its way, and what was deleted has none.
-    const known = from.prepare('select 1 from lines indexed by lines_by_id where line = ? and id = ?')
+    const inIndex = from.prepare('select 1 from lines indexed by lines_by_id where line = ? and id = ?')
+    const wasThere = (line: string, id: string) => {
+      try {
+        return inIndex.get(line, id) !== undefined
+      } catch (error) {
+        // The damage can reach into the index. Better something deleted than nothing of what was said.
+        if (!isDamaged(error)) throw error
+        return true
+      }
+    }
     if (!isWhole)
       for (const [line, number, id, value, ...more] of rowsOnPages(file))
         if (typeof line === 'string' && typeof number === 'number' && typeof id === 'string' && value && !more.length)
-          if (known.get(line, id)) add.run(line, number, id, value)
+          if (wasThere(line, id)) add.run(line, number, id, value)
     to.exec('commit')
   } catch (error) {
     rmSync(mended)
