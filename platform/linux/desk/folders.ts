@@ -14,7 +14,7 @@ let byName: Intl.Collator['compare'] | undefined
 /** Milliseconds in which a disk wakes up, and how long the others have once one has answered. */
 const patience = 30_000
 const others = 1_000
-/** In one folder. Each is asked about by a process of its own, and the others count as files. */
+/** In one folder. Each can take a process of its own, and the others count as files. */
 const mostLinks = 1_000
 
 /** What lies in a folder, folders first. Fails when it can't be read. */
@@ -35,9 +35,13 @@ export async function listFolder(path: string, shows: (entry: Entry) => boolean)
 /** Those of these paths that lead to a folder. */
 export async function foldersAmong(paths: readonly string[]): Promise<ReadonlySet<string>> {
   if (!paths.length) return new Set()
-  const each = `for each; do [ -d "$each" ] && printf '%s\\0' "$each" & done; wait`
+  const look = `[ -d "$each" ] && printf '%s\\0' "$each" || printf '\\0'`
   // The first one always answers.
-  return new Set((await ask(each, '/', ...paths)).said.split('\0'))
+  const found = (await ask(`for each; do ${look}; done`, '/', ...paths)).said.split('\0')
+  // One that doesn't answer holds up those after it.
+  const left = paths.slice(found.length - 2)
+  if (left.length) found.push(...(await ask(`for each; do { ${look}; } & done; wait`, '/', ...left)).said.split('\0'))
+  return new Set(found)
 }
 
 export const isFolder = async (path: string) => (await ask('[ -d "$1" ]', path)).yes
