@@ -165,19 +165,27 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   const folder = mkdtempSync(join(tmpdir(), 'page-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const before = openWorkspace({ ...needs, dataDir: folder })
-  before.bots.add({ name: 'Ada' })
-  before.chats.open({ threadId: 'a', title: 'Counts' })
-  const say = ({ chats }: typeof before, text: string) => chats.write('a', { kind: 'text', role: 'user', text })
+  const { id: bot } = before.bots.add({ name: 'Ada', threadId: 'a' })
+  const say = ({ chats }: typeof before, text: string, to = 'a') =>
+    chats.write(to, { kind: 'text', role: 'user', text })
   before.store.atOnce(() => {
-    for (let at = 0; at < 100; at += 1) say(before, `${at} `.repeat(300))
+    for (const threadId of ['a', 'deleted']) {
+      before.chats.open({ threadId, title: 'Counts', bot })
+      for (let at = 0; at < 100; at += 1) say(before, `${at} `.repeat(300), threadId)
+    }
   })
+  before.chats.remove('deleted')
+  // By it, the desktop knows what somebody deleted.
+  writeFileSync(join(folder, 'desktop-passes.json'), '{}')
   const [{ id } = { id: '' }] = before.chats.shown('a', 50)
   before.close()
   const file = join(folder, 'workspace.db')
   const bytes = readFileSync(file)
-  // Neighbours are mostly damaged together: here also the index, which names it a second time.
+  // Neighbours are mostly damaged together: here also the index, and the page that names the bot.
   const pages = new Set<number>()
-  for (let at = bytes.indexOf(id); at >= 0; at = bytes.indexOf(id, at + 1)) pages.add(Math.floor(at / 4096) * 4096)
+  for (const lost of [id, '"Ada"'])
+    for (let at = bytes.indexOf(lost); at >= 0; at = bytes.indexOf(lost, at + 1))
+      pages.add(Math.floor(at / 4096) * 4096)
   for (const page of pages) bytes.fill('x', page, page + 4096)
   writeFileSync(file, bytes)
   writeFileSync(join(folder, 'config.json'), '{ "language": "de", }')
@@ -201,6 +209,8 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   say(after, '100')
   assert.deepEqual([shown()[0], shown().at(-1), after.bots.all().length], [0, 100, 1])
   assert.deepEqual([after.settings.read(), after.settings.change({ language: 'fr' })], [{}, { language: 'fr' }])
+  assert.deepEqual(after.chats.rows('deleted').newest(1), [])
+  assert.ok(!fs.existsSync(join(folder, 'desktop-passes.json')))
   const kept = readdirSync(folder).flatMap((name) => name.match(/.*(?=\.kept-)/) ?? [])
   assert.deepEqual(kept.sort(), ['config.json', 'workspace.db'])
 })

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { replaceFile } from '../../desktop/ground/json-file.ts'
+import { jsonFile, replaceFile } from '../../desktop/ground/json-file.ts'
 import type { Store } from './store.ts'
+import { isUsable } from './usable.ts'
 
 /** Everything else that a bot has, such as its look and its tools, is kept and given back as it came. */
 export interface Bot {
@@ -29,6 +30,10 @@ export function createBots({
   newId(): string
 }) {
   const bots = store.records<Bot>('bot')
+  const known = bots.all()
+  // The list still has those that a damaged disk has lost.
+  if (store.isMended())
+    for (const bot of readList(join(dataDir, BOTS_FILE))) if (!known.some(({ id }) => id === bot.id)) bots.put(bot)
   /** Also for the desktop, which looks into the folder while no server runs on it. */
   const listed = <Changed>(change: () => Changed): Changed =>
     store.atOnce(() => {
@@ -57,6 +62,14 @@ export function createBots({
       checked({ ...bots.get(id), ...fields }, bots.get(id))
       return listed(() => bots.change(id, fields))
     },
+  }
+}
+
+function readList(file: string): readonly Bot[] {
+  try {
+    return (jsonFile(file).read() as Bot[]).filter((bot) => isUsable('bot', bot))
+  } catch {
+    return []
   }
 }
 

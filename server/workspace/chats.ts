@@ -58,7 +58,9 @@ export function createChats({
     all: conversations.all,
     open({ threadId, title, ...owner }: { threadId: string; title: string; bot?: string; room?: string }) {
       const known = conversations.get(threadId)
-      return known ?? conversations.put({ id: threadId, ...owner, task: { title, updatedAt: now() }, leaf: null })
+      if (known) return known
+      const leaf = rows(threadId).newest(1)[0]?.id ?? null
+      return conversations.put({ id: threadId, ...owner, task: { title, updatedAt: now() }, leaf })
     },
     /** Adds a row after the newest one. A row that is there already is only answered. */
     write: (threadId: string, row: NewRow) => add(threadId, row, conversations.get(threadId)?.leaf ?? null),

@@ -8,7 +8,7 @@ const HEAD = { leaf: 10, inner: 2 }
 
 /**
  * The rows that lie on a database's pages, also where a damaged page has cut off the way to them. It reads those of
- * tables without row ids, as SQLite's file format has them: deleted ones can be among them, too.
+ * tables without row ids, as SQLite's file format has them.
  */
 export function* rowsOnPages(file: string): Generator<readonly Field[]> {
   const opened = openSync(file, 'r')
@@ -26,10 +26,11 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
         throw error
       }
     }
+    const unused = unusedPages(head.readUInt32BE(32), pageAt)
     // The first page has no rows of ours.
     for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number)) {
       const isInner = page[0] === HEAD.inner
-      if (!isInner && page[0] !== HEAD.leaf) continue
+      if ((!isInner && page[0] !== HEAD.leaf) || unused.has(number)) continue
       const cells = page.readUInt16BE(3)
       for (let cell = 0; cell < cells; cell += 1) {
         try {
@@ -44,6 +45,20 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
   } finally {
     closeSync(opened)
   }
+}
+
+/** These still hold what was deleted. Lists of them begin at a page and go on at others. */
+function unusedPages(first: number, pageAt: (number: number) => Buffer | undefined): ReadonlySet<number> {
+  const unused = new Set<number>()
+  for (let list = first; list && !unused.has(list); ) {
+    unused.add(list)
+    const page = pageAt(list)
+    if (!page) break
+    const end = Math.min(8 + page.readUInt32BE(4) * 4, page.length)
+    for (let at = 8; at < end; at += 4) unused.add(page.readUInt32BE(at))
+    list = page.readUInt32BE(0)
+  }
+  return unused
 }
 
 /** A long row goes on on pages of its own. */

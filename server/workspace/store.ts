@@ -1,5 +1,6 @@
 import { closeSync, openSync, renameSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
@@ -76,8 +77,9 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   db.exec(TABLES)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
-  let position = Number(db.prepare('select max(position) as position from records').get()?.position ?? 0)
   let together = false
+  let isMended = false
+  let position = Number(sql('select max(position) as position from records').get()?.position ?? 0)
   let settling: NodeJS.Timeout | undefined
   let isSettled = true
 
@@ -185,6 +187,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         throw error
       }
     },
+    /** Whether some of it was lost on a damaged disk since it was opened. */
+    isMended: () => isMended,
     /** How much has changed since it was opened. */
     changes: () => Number(sql('select total_changes() as count').get()?.count),
     /** Everything else is deleted. */
@@ -205,17 +209,19 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   function sql(text: string) {
     const ask =
       <How extends 'all' | 'get' | 'run'>(how: How) =>
-      (...values: SQLInputValue[]): ReturnType<StatementSync[How]> => {
-        const answer = () => prepared(text)[how](...values) as ReturnType<StatementSync[How]>
-        try {
-          return answer()
-        } catch (error) {
-          if (together || !isDamaged(error)) throw error
-          mend()
-          return answer()
-        }
-      }
+      (...values: SQLInputValue[]) =>
+        mending(() => prepared(text)[how](...values) as ReturnType<StatementSync[How]>)
     return { all: ask('all'), get: ask('get'), run: ask('run') }
+  }
+
+  function mending<Answer>(answer: () => Answer): Answer {
+    try {
+      return answer()
+    } catch (error) {
+      if (together || !isDamaged(error)) throw error
+      mend()
+      return answer()
+    }
   }
 
   function prepared(text: string): StatementSync {
@@ -232,6 +238,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     db.close()
     try {
       copyReadable(file)
+      isMended = true
     } finally {
       db = openDatabase(file)
     }
@@ -259,8 +266,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   function hold(kind: string): Map<string, Named> {
     const known = kinds.get(kind)
     if (known) return known
-    const rows = sql('select value from records where kind = ? order by position').all(kind)
-    const held = new Map(rows.map(({ value }) => JSON.parse(String(value)) as Named).map((one) => [one.id, one]))
+    const all = mending(() => sql('select value from records where kind = ? order by position').all(kind).map(recordOf))
+    const held = new Map(all.map((one) => [one.id, one]))
     kinds.set(kind, held)
     return held
   }
@@ -270,56 +277,42 @@ export type Store = ReturnType<typeof openStore>
 const SQLITE_CORRUPT = 11
 const isDamaged = (error: unknown) => (Object(error).errcode & 0xff) === SQLITE_CORRUPT
 
-/**
- * Puts what can still be read of a damaged file in its place, and keeps that one beside it. Of the lines, what lies on
- * damaged pages is lost. Fails where it would be more: whoever compares places would take it for deleted.
- */
+/** Of a long one, SQLite doesn't notice the damage. */
+function recordOf({ value }: Record<string, unknown>): Named {
+  try {
+    return JSON.parse(String(value))
+  } catch {
+    throw Object.assign(new Error('a record is damaged'), { errcode: SQLITE_CORRUPT })
+  }
+}
+
+/** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. */
 function copyReadable(file: string) {
-  const mended = `${file}.mended`
-  rmSync(mended, { force: true })
   const from = openDatabase(file)
   from.exec('pragma wal_checkpoint')
+  from.close()
+  const mended = `${file}.mended`
+  rmSync(mended, { force: true })
   const to = openDatabase(mended)
   try {
     to.exec(`${TABLES}; begin`)
-    const record = to.prepare('insert into records values (?, ?, ?, ?)')
-    for (const { kind, id, position, value } of from.prepare('select * from records').iterate())
-      record.run(kind as string, id as string, position as number, value as string)
-    const add = to.prepare('insert or ignore into lines values (?, ?, ?, ?)')
-    let isWhole = false
-    for (const order of ['line, number', 'line desc, number desc'])
-      try {
-        // From the other end, it is read up to the damage as well.
-        if (isWhole) break
-        for (const { line, number, id, value } of from.prepare(`select * from lines order by ${order}`).iterate())
-          add.run(line as string, number as number, id as string, value as string)
-        isWhole = true
-      } catch (error) {
-        if (!isDamaged(error)) throw error
-      }
-    // What lies between has lost its way, and what was deleted has none.
-    const inIndex = from.prepare('select 1 from lines indexed by lines_by_id where line = ? and id = ?')
-    const wasThere = (line: string, id: string) => {
-      try {
-        return inIndex.get(line, id) !== undefined
-      } catch (error) {
-        // The damage can reach into the index. Better something deleted than nothing of what was said.
-        if (!isDamaged(error)) throw error
-        return true
-      }
+    const adding = (table: string) =>
+      to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
+    const [lines, records] = [adding('lines'), adding('records')]
+    for (const [of, key, third, value, ...more] of rowsOnPages(file)) {
+      if (typeof of !== 'string' || typeof value !== 'string' || more.length) continue
+      if (typeof key === 'number' && typeof third === 'string') lines.run(of, key, third, value)
+      if (typeof key === 'string' && typeof third === 'number') records.run(of, key, third, value)
     }
-    if (!isWhole)
-      for (const [line, number, id, value, ...more] of rowsOnPages(file))
-        if (typeof line === 'string' && typeof number === 'number' && typeof id === 'string' && value && !more.length)
-          if (wasThere(line, id)) add.run(line, number, id, value)
     to.exec('commit')
   } catch (error) {
     rmSync(mended)
     throw error
   } finally {
-    from.close()
     to.close()
   }
+  // Without it, the desktop takes the folder for an older one: nobody deleted what is lost.
+  rmSync(join(dirname(file), 'desktop-passes.json'), { force: true })
   keepOldFile(file, Date.now())
   // Its newest writes are in the copy, and belong to no other file.
   rmSync(`${file}-wal`, { force: true })
