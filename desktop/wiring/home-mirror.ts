@@ -104,7 +104,7 @@ export function wireHomeMirror({
     ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
     local: withRoom(local, freeBytes),
     frozen: local.frozen,
-    holder: installation,
+    installation,
     me,
     computer: () => computerName(local),
     send,

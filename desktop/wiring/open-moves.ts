@@ -1,6 +1,8 @@
 import { statfs } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
+import { jsonFile } from '../ground/json-file.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import { isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
@@ -22,8 +24,10 @@ import { createMoveStatusSender } from '../moves/one-home/move-status-sender.ts'
 import type { OneHomeCloud } from '../moves/one-home/needs.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
-import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
+import { computerName, copiedTo, createThisComputer } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
+import { thisMachine } from '../this-computer/lease/machine.ts'
+import { machineId } from '../this-computer/lease/machine-identity.ts'
 import type { Account } from './account.ts'
 import { wireChosenBots } from './chosen-bots.ts'
 import { wireHomeMirror } from './home-mirror.ts'
@@ -55,7 +59,8 @@ export function openMoves(given: MovesNeeds) {
   const page = () => mainWindow.current()?.page
   const { path, file, request, source, needs } = openLeavingHome(given)
   const { local, lastInput } = needs
-  const thisComputer = createThisComputer({ local })
+  const firstMachine = jsonFile(join(given.defaultDir, 'desktop-machine.json'))
+  const thisComputer = createThisComputer({ local, copy: () => copiedTo(machineId(thisMachine), firstMachine) })
 
   const kept = createKeptSession({
     open: (target) =>
@@ -87,7 +92,7 @@ export function openMoves(given: MovesNeeds) {
       if (!mine) throw noCloud()
       return kept.at(mine)
     },
-    holder: thisComputer.installation,
+    holder: async () => (await thisComputer.me())?.holder ?? null,
     label: () => computerName(local),
     log,
   })

@@ -14,14 +14,14 @@ const AGAIN_MS = 15 * 60_000
 export function createEndedCloud({
   ended,
   everything,
-  holder,
+  installation,
   me,
   send,
   local,
   state,
   clock,
   note,
-}: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'holder' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
+}: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'installation' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
   readonly note: (line: string) => void
 }) {
   let nextAt = Number.NEGATIVE_INFINITY
@@ -31,7 +31,7 @@ export function createEndedCloud({
   return async function bringRest({ origin, homecoming }: Pick<MirroredCloud, 'origin' | 'homecoming'>) {
     if (!state.isOn(origin) || clock.now() < nextAt) return
     try {
-      const mine = homecoming && (await holder())
+      const mine = homecoming && (await installation())
       // Nothing of it comes here, and no bot waits for that.
       if (mine && mine !== homecoming.installationId) {
         if (await leaveOff(origin, homecoming.name)) state.turnOff(origin)

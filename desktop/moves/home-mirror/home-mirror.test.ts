@@ -80,7 +80,7 @@ async function twoSides(t: TestContext) {
         upload: (route, bytes) => counted(() => here.upload(route, bytes, 'application/octet-stream')),
       },
       frozen: async () => false,
-      holder: async () => facts.computer,
+      installation: async () => facts.computer,
       me: async () => ({ holder: facts.computer, environmentId: from.identity(), names: [facts.computer] }),
       computer: async () => facts.computer,
       send,

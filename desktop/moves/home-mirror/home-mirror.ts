@@ -102,7 +102,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     over: isOver,
     computer: () => name,
     async meet() {
-      holder ??= (await needs.holder().catch(() => null)) ?? undefined
+      holder ??= (await needs.me().catch(() => null))?.holder
       name = (await needs.computer().catch(() => '')).trim() || name
       return holder !== undefined
     },

@@ -37,7 +37,7 @@ export interface HomeMirrorNeeds {
   /** This computer's copy stands still for a move. */
   frozen(): Promise<boolean>
   /** Nothing while this computer's server hasn't said who it is. */
-  holder(): Promise<string | null>
+  installation(): Promise<string | null>
   me(): Promise<ThisComputer | null>
   computer(): Promise<string>
   readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave' | 'sharedWith' | 'bringMade' | 'sendWritten'>

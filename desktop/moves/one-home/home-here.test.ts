@@ -4,7 +4,7 @@ import { createEmitter } from '../../../platform/emitter.ts'
 import type { InputReport, PageEvents } from '../../../platform/pages.ts'
 import { createHomeHere, readFreezeAnswer } from './home-here.ts'
 import { createLastInput } from './last-input.ts'
-import { createThisComputer } from './this-computer.ts'
+import { copiedTo, createThisComputer } from './this-computer.ts'
 
 /** This computer's server, which answers as it is told and keeps what it was asked. */
 function madeUpHere(answers: Readonly<Record<string, unknown>> = {}) {
@@ -80,6 +80,18 @@ test('this computer is known by one id as soon as its server says who it is', as
   const before = asked.length
   assert.equal(await computer.installation(), holder)
   assert.equal(asked.length, before, 'it never changes')
+
+  let stored = ''
+  const file = {
+    read: () => JSON.parse(stored),
+    write(value: unknown) {
+      stored = JSON.stringify(value)
+    },
+  }
+  const holderOn = async (machine: string | null) =>
+    (await createThisComputer({ local, copy: () => copiedTo(machine, file) }).me())?.holder
+  const holders = [await holderOn(null), await holderOn('old'), await holderOn('new'), await holderOn('old')]
+  assert.deepEqual([...new Set(holders)], [holder, holders[2]], 'one that its folders were copied to is another')
 })
 
 test('keys and clicks count as use of the window, in each of its pages; one not watched before counts as used now', () => {
