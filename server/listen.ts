@@ -22,6 +22,8 @@ export async function listen(handle: Handler, { host, port, certificate }: Addre
   // Loaded only where it is needed: this computer's server starts sooner without it.
   const secure = certificate && (await import('node:https'))
   const server = secure ? secure.createServer(certificate, answer) : createServer(answer)
+  // All that bots did elsewhere comes home in one request, which takes a slow disk more than the usual five minutes.
+  server.requestTimeout = 0
   if (accept) server.on('upgrade', accept)
   // The server itself forgets those that are still agreeing on their encryption, and would then wait for them for ever.
   const callers = new Set<Socket>()
