@@ -34,7 +34,6 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const sent = openWorkspace(there)
   const { id: bot } = sent.bots.add({ name: 'Ada' })
   sent.store.records('link-guest').put({ id: 'stranger' })
-  sent.close()
   // As an archive from an old computer brings it.
   mkdirSync(join(there.dataDir, 'workspaces', bot), { recursive: true })
   writeFileSync(Buffer.from(join(there.dataDir, 'workspaces', bot, 'caf\xe9.txt'), 'latin1'), 'coffee')
@@ -45,7 +44,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(await readFiles(there), ['coffee'])
   const made = createBackups(there)
   const packed = join(folder, 'packed.db')
-  await unseal(made.find(await made.make(password))?.path ?? '', packed, password)
+  await unseal(made.find(await made.make(password, sent.store))?.path ?? '', packed, password)
+  sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
   own.store.records('link-guest').put({ id: 'friend' })
@@ -119,7 +119,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     fs.renameSync(outer, deep)
   }
   const [from, to] = [createBackups({ ...here, partBytes: 200 }), createBackups(there)]
-  const whole = from.find(await from.make(password))?.path ?? ''
+  const whole = from.find(await from.make(password, store))?.path ?? ''
   const id = await to.open(await to.take(createReadStream(whole)), password)
   assert.ok(id && to.restore(id))
   finishRestore(there.dataDir)

@@ -20,7 +20,7 @@ import { isNoRoom } from '../no-room.ts'
 import { below, filesIn, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
-import { openDatabase, openStore } from './store.ts'
+import { openDatabase, openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
 import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
@@ -60,10 +60,11 @@ export function createBackups({
   }
 
   return {
-    make: (password: string) =>
+    make: (password: string, store: Pick<Store, 'copyTo'>) =>
       keep(async (path) => {
         const packed = `${path}.db`
         try {
+          store.copyTo(packed)
           await pack(dataDir, packed, partBytes)
           await seal(packed, path, password)
         } finally {
@@ -140,14 +141,8 @@ export function finishRestore(dataDir: string) {
 /** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */
 const settling = (folder: string) => ['sync', ['-f', folder]] as const
 
-/** The workspace as one database, without anybody's keys and sign-ins. Others are answered meanwhile. */
+/** Makes a copy of its store the whole workspace, without anybody's keys and sign-ins. Others are answered meanwhile. */
 async function pack(dataDir: string, file: string, partBytes: number) {
-  const store = openDatabase(join(dataDir, STORE_FILE))
-  try {
-    store.prepare('vacuum into ?').run(file)
-  } finally {
-    store.close()
-  }
   const db = openDatabase(file)
   try {
     db.exec(`

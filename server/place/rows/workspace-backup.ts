@@ -21,7 +21,7 @@ export const rows: Rows<Place> = (place) => {
       at: 'POST /api/workspace-backup/export',
       who: ['owner'],
       body: v.object({ password: v.pipe(v.string(), v.minLength(12)), clientState: v.looseObject({}) }),
-      answer: async ({ body }) => ({ id: await backups.make(body.password) }),
+      answer: async ({ body }) => ({ id: await backups.make(body.password, place.workspace.store) }),
     }),
     row({
       at: 'GET /api/workspace-backup/download/:id',
