@@ -1,8 +1,10 @@
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
+  accessSync,
   appendFileSync,
   closeSync,
+  constants,
   copyFileSync,
   existsSync,
   lstatSync,
@@ -89,7 +91,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       }
       makeFolders(path)
       const found = lstatSync(to, { throwIfNoEntry: false })
-      const there = found && (found.isFile() ? sha256Of(to) : 'no file')
+      const there = found && ((found.isFile() && ifReadable(() => sha256Of(to))) || 'not to be read')
       if (there !== undefined && there !== sha256 && there !== expect) return 'conflict'
       moveFile(draft, to)
       return 'stored'
@@ -98,7 +100,8 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
 
   /**
    * Makes the folders that a bot's file comes into. What has the name of one gives way, and stays beside it: a link can
-   * lead to the person's own things, where no other place may write.
+   * lead to the person's own things, where no other place may write, and a program of the bot's can have left a folder
+   * of root's.
    */
   function makeFolders(path: string) {
     const [, own = ''] = BOT_FILE.exec(path) ?? []
@@ -108,7 +111,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     for (const name of names.slice(0, -1)) {
       folder = join(folder, name)
       const found = lstatSync(folder, { throwIfNoEntry: false })
-      if (found?.isDirectory()) continue
+      if (found?.isDirectory() && isWritable(folder)) continue
       if (found) renameSync(folder, freeNameBeside(folder))
       mkdirSync(folder)
     }
@@ -150,6 +153,15 @@ function moveFile(from: string, to: string) {
     appendFileSync(copy, '', { flush: true })
     renameSync(copy, to)
     rmSync(from)
+  }
+}
+
+function isWritable(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { passBetween } from '../../../test/support/pass-between.ts'
@@ -65,17 +66,40 @@ test('a file never goes over the Cloud’s own; what the move put there follows 
 test('what a bot made elsewhere comes into its folder, and never where a link in that leads', async (t) => {
   const { from, to, go } = await withBots(t)
   // Behind a link of its own, as on another disk.
-  write(from.dataDir, { 'disk/site/run.sh': 'theirs', 'disk/data/1.csv': '1', 'disk/plan': '2', 'workspaces/b2/a': '' })
+  write(from.dataDir, {
+    'disk/site/run.sh': 'theirs',
+    'disk/data/1.csv': '1',
+    'disk/plan': '2',
+    'disk/roots/new': '3',
+    'workspaces/b2/a': '',
+  })
   symlinkSync(join(from.dataDir, 'disk'), join(from.dataDir, 'workspaces/b1'))
-  write(to.dataDir, { 'project/index.html': 'mine', 'workspaces/b1/data': 'old', 'workspaces/b1/plan/old.md': 'old' })
+  write(to.dataDir, {
+    'project/index.html': 'mine',
+    'workspaces/b1/data': 'old',
+    'workspaces/b1/plan/old.md': 'old',
+    'workspaces/b1/roots/old': 'old',
+  })
   symlinkSync(join(to.dataDir, 'project'), join(to.dataDir, 'workspaces/b1/site'))
-  assert.deepEqual((await go()).files, { sent: 3, kept: 1 })
+  // Root itself may write everywhere.
+  const access = t.mock.method(fs, 'accessSync', (path: string) => assert.ok(!path.endsWith('/b1/roots')))
+  syncBuiltinESMExports()
+  t.after(() => {
+    access.mock.restore()
+    syncBuiltinESMExports()
+  })
+  assert.deepEqual((await go()).files, { sent: 4, kept: 1 })
   assert.deepEqual(readdirSync(join(to.dataDir, 'project')), ['index.html'])
-  const there = (path: string) => read(to.dataDir, `workspaces/b1/${path}`)
-  assert.deepEqual(
-    ['site/run.sh', 'site (this computer)/index.html', 'data/1.csv', 'data (this computer)', 'plan (PC)'].map(there),
-    ['theirs', 'mine', '1', 'old', '2'],
-  )
+  const there = {
+    'site/run.sh': 'theirs',
+    'site (this computer)/index.html': 'mine',
+    'data/1.csv': '1',
+    'data (this computer)': 'old',
+    'plan (PC)': '2',
+    'roots/new': '3',
+    'roots (this computer)/old': 'old',
+  }
+  for (const [path, text] of Object.entries(there)) assert.equal(read(to.dataDir, `workspaces/b1/${path}`), text, path)
 })
 
 test('a file goes on where its copy ends; one that can’t grow there fails alone', async (t) => {
