@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Wish } from '../../../../server/control.ts'
@@ -39,17 +39,21 @@ async function moved(t: TestContext, chats = 3) {
     await here.call('POST', '/api/bots/scout/messages', { text: `Hello ${chat}`, threadId: `t-${chat}` })
   await clock.pass(60_000)
   const steps: CheckStep[] = []
+  const program = { writes() {} }
   const send = await two.start({
-    onChange: ({ checking }) => void (checking && steps.push(checking)),
+    onChange({ checking }) {
+      if (checking) steps.push(checking)
+      program.writes()
+    },
     patience: { stallMs: 600_000 },
     clock,
   })
   await send.send({ reason: 'move' })
-  return { ...two, send, steps }
+  return { ...two, send, steps, program }
 }
 
 test('a check passes what arrived, and names each thing that didn’t with whose it is', async (t) => {
-  const { send, steps, here, there, from, to } = await moved(t)
+  const { send, steps, program, here, there, from, to } = await moved(t)
   const whole = await send.check()
   assert.deepEqual([whole.ok, whole.names, whole.owners], [true, {}, {}])
   assert.deepEqual(
@@ -73,6 +77,11 @@ test('a check passes what arrived, and names each thing that didn’t with whose
   await send.send({ reason: 'move' })
   const { gaps: left } = await send.check()
   assert.deepEqual([left.parts, left.memory, left.files], [[], [], []])
+
+  program.writes = () => appendFileSync(join(from.dataDir, 'workspaces/scout/later.md'), 'GET /\n')
+  await send.send({ reason: 'move' })
+  const { gaps: written } = await send.check()
+  assert.deepEqual(written.files, [], 'a log that a program goes on writing to counts as it was a moment ago')
 })
 
 test('rows that a Cloud lost are found by their ids, and go again with the next pass', async (t) => {

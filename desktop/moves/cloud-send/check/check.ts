@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { listOf } from '../../../cloud/clouds/forms.ts'
 import { cleaner } from '../../../ground/forms.ts'
-import { type BotFile, bytesByBot, fileBot, filesThere } from '../bot-file.ts'
+import { type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesThere, readFiles } from '../bot-file.ts'
 import { unusable } from '../outcome.ts'
 import type { Pass } from '../pass.ts'
 import { answered, createPatience, type PatienceNeeds } from '../patience.ts'
@@ -93,6 +93,8 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
 
   const files = there.files ?? (await botFiles(here, bots))
   const found = findGaps({ here, there: { ...there, files }, sent: record.all('sent'), removed, skip })
+  const written = await writtenAllTheTime(found.gaps.files, { here: here.files ?? [], there: files })
+  const gaps = { ...found.gaps, files: found.gaps.files.filter((path) => !written.has(path)) }
   const chats = await chatsThere(found.conversations, there)
   const attachments = await attachmentsThere(here.attachments)
   show({ step: 'credentials', done: 0, total: 0 })
@@ -101,12 +103,12 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
     : NO_SECRETS
 
   const lackingRows = chats.filter(({ missing }) => missing > 0).map(({ threadId }) => threadId)
-  remember(here, new Set([...found.gaps.conversations, ...lackingRows]), new Set(attachments))
+  remember(here, new Set([...gaps.conversations, ...lackingRows]), new Set(attachments))
   const ok =
-    Object.values(found.gaps).every((gap) => gap.length === 0) &&
+    Object.values(gaps).every((gap) => gap.length === 0) &&
     chats.every(isWhole) &&
     attachments.length + secrets.differs.length + secrets.missing.length === 0
-  const said = { gaps: found.gaps, chats, attachments, secrets }
+  const said = { gaps, chats, attachments, secrets }
   return { ok, ...said, ...(ok ? { names: {}, owners: {} } : about(here, said)) }
 
   async function botFiles(here: MoveManifest, bots: ReadonlySet<string>) {
@@ -118,6 +120,21 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
       show({ step: 'files', done: at + 1, total: bytes.length })
     }
     return files.flat()
+  }
+
+  /**
+   * What a program that a bot has started writes on and on, such as its log: that never arrives as it is now. Sent a moment
+   * ago, it counts as whole.
+   */
+  async function writtenAllTheTime(
+    paths: readonly string[],
+    { here, there }: { readonly here: readonly BotFile[]; readonly there: readonly BotFile[] },
+  ): Promise<ReadonlySet<string>> {
+    const went = new Set(there.flatMap(({ path, sha256 }) => (record.get('files', path) === sha256 ? path : [])))
+    if (!paths.some((path) => went.has(path))) return new Set()
+    const now = readFiles(await source.json(scoped(FILES_ROUTE), { timeoutMs: LOCAL_LISTING_MS })).files
+    const before = new Map(here.map(({ path, sha256 }) => [path, sha256]))
+    return new Set(now.flatMap(({ path, sha256 }) => (went.has(path) && before.get(path) !== sha256 ? path : [])))
   }
 
   async function chatsThere(heads: readonly ConversationHead[], there: MoveManifest) {
