@@ -17,7 +17,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as turn } from 'node:timers/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
-import { below, filesIn, ifReadable } from './bot-files.ts'
+import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { seal, unseal } from './sealed.ts'
 import { openDatabase, openStore, type Store } from './store.ts'
@@ -155,10 +155,8 @@ async function pack(dataDir: string, file: string, partBytes: number) {
     `)
     const add = db.prepare('insert into files values (?, ?)')
     const bytes = Buffer.alloc(partBytes)
-    for (const path of [
-      Buffer.from(join(dataDir, BOTS_FILE)),
-      ...FOLDERS.flatMap((name) => filesIn(join(dataDir, name), { linked: true })),
-    ]) {
+    const files = await Promise.all(FOLDERS.map((name) => filesInEach(join(dataDir, name))))
+    for (const path of [Buffer.from(join(dataDir, BOTS_FILE)), ...files.flat()]) {
       const name = below(dataDir, path)
       const from = ifReadable(() => openSync(path, 'r'))
       if (from === undefined) continue

@@ -18,6 +18,7 @@ import {
 } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
+import { folderThere } from '../../desktop/ground/folder-there.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import type { FileNeeds } from './attachments.ts'
 
@@ -46,12 +47,12 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
   return {
     /** Of some bots, or of all. Whoever asks for something else meanwhile needn't wait while a long film is read. */
     async list(bots?: Iterable<string>) {
-      const files = ['workspaces', 'task-workspaces'].flatMap((name) => {
-        const folder = join(dataDir, name)
-        return bots ? [...bots].flatMap((bot) => filesIn(join(folder, bot))) : filesIn(folder, { linked: true })
-      })
+      const folders = ['workspaces', 'task-workspaces'].map((name) => join(dataDir, name))
+      const files = bots
+        ? folders.flatMap((folder) => [...bots].map((bot) => filesBehind(join(folder, bot))))
+        : folders.map(filesInEach)
       const listed = []
-      for (const file of files) {
+      for (const file of (await Promise.all(files)).flat()) {
         const path = textOf(below(dataDir, file))
         const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
@@ -202,16 +203,27 @@ function textOf(path: Buffer): string {
 
 /**
  * All files below a folder, by the bytes of their names: an archive can bring names that are no text. A folder of another
- * user's keeps no other file back. With `linked`, folders right in it count also behind a link: the person may keep those
- * of some bots on another disk.
+ * user's keeps no other file back.
  */
-export function filesIn(folder: string | Buffer, { linked = false } = {}): readonly Buffer[] {
+function filesIn(folder: string | Buffer): readonly Buffer[] {
   const entries = ifReadable(() => readdirSync(folder, { withFileTypes: true, encoding: 'buffer' })) ?? []
   return entries.flatMap((entry) => {
     const path = Buffer.concat([Buffer.from(folder), Buffer.from(sep), entry.name])
-    if (entry.isFile()) return [path]
-    return entry.isDirectory() || (linked && entry.isSymbolicLink()) ? filesIn(path) : []
+    return entry.isDirectory() ? filesIn(path) : entry.isFile() ? [path] : []
   })
+}
+
+/** As `filesIn`, also where the person keeps folders right in this one, such as a bot's, on another disk behind a link. */
+export async function filesInEach(folder: string): Promise<readonly Buffer[]> {
+  const entries = ifReadable(() => readdirSync(folder, { withFileTypes: true })) ?? []
+  const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => join(folder, name))
+  return [filesIn(folder), ...(await Promise.all(links.map(filesBehind)))].flat()
+}
+
+/** A disk that is away, such as another computer's, can keep whoever looks there waiting for good. */
+async function filesBehind(folder: string): Promise<readonly Buffer[]> {
+  const isLink = lstatSync(folder, { throwIfNoEntry: false })?.isSymbolicLink()
+  return isLink && !(await folderThere(folder)) ? [] : filesIn(folder)
 }
 
 /**
