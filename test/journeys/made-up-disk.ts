@@ -68,7 +68,8 @@ export function makeUpDisk() {
         name,
         (...more: unknown[]) => inTurn(() => atOnce(at)?.(fd, ...more)),
       ])
-      return { fd, ...Object.fromEntries(does) }
+      const handle = Object.fromEntries(does)
+      return { fd, ...handle, [Symbol.asyncDispose]: handle.close }
     })
   now.openAsBlob = (path) => inTurn(() => new Blob([fs.readFileSync(String(path))]))
   // Streams ask these.
