@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { send } from '../../ground/requests.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
@@ -60,7 +61,7 @@ async function endedCloud(t: TestContext) {
     /** Lets time pass, as slowly as real files need, until something is so. */
     async until(isSo: () => boolean) {
       const end = clock.now() + 60 * MINUTE
-      while (!isSo() && clock.now() < end) await clock.pass(1_000)
+      for (; !isSo() && clock.now() < end; await pause(1)) await clock.pass(1_000)
       assert.ok(isSo())
     },
     /** The Cloud stops for good, and has started for its owner's export. */
