@@ -149,8 +149,8 @@ test('wherever an owner dies, the next one gets the folder', async () => {
 test('whatever can’t be judged is refused and stays as it was', () => {
   const token = randomUUID()
   const recovery = `${lease}.reap-${token}`
-  const advice = (path: string) =>
-    ` If Marlzelk is not running on another computer or container that shares this folder, quit Marlzelk, delete ${quoted(path)} and start again.`
+  const advice = (...paths: string[]) =>
+    ` If Marlzelk is not running on another computer or container that shares this folder, quit Marlzelk, delete ${paths.map(quoted).join(', ')} and start again.`
   const cases: [files: Record<string, unknown>, message: string][] = [
     [{ [lease]: 'no record' }, 'The Marlzelk data-directory lease is invalid; refusing to start to protect its state.'],
     [
@@ -165,6 +165,10 @@ test('whatever can’t be judged is refused and stays as it was', () => {
     [
       { [childLease]: elsewhere(), [lease]: dead() },
       `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${quoted(childLease)}.${advice(childLease)}`,
+    ],
+    [
+      { [childLease]: elsewhere(), [lease]: elsewhere() },
+      `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${quoted(childLease)}.${advice(childLease, lease)}`,
     ],
     [
       { [lease]: dead({ token }), [recovery]: elsewhere({ targetToken: token }) },

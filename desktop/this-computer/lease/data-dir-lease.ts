@@ -82,7 +82,7 @@ function makeWay(machine: Machine, dataDir: string, t?: LeaseText) {
   if (!owner) return
   if (!sameMachine(machine, owner, dataDir))
     throw new DataDirLeaseError(
-      `This Marlzelk data directory is already owned by a process on another machine. Lease record: ${JSON.stringify(path)}.${otherMachineAdvice(path, t)}`,
+      `This Marlzelk data directory is already owned by a process on another machine. Lease record: ${JSON.stringify(path)}.${otherMachineAdvice([path], t)}`,
     )
   if (ownerIsAlive(machine, owner))
     throw new DataDirLeaseError(

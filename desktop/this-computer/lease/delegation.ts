@@ -10,7 +10,7 @@ import {
   otherMachineAdvice,
   ServerEndingError,
 } from './lease-record.ts'
-import type { Machine } from './machine.ts'
+import { ifPossible, type Machine } from './machine.ts'
 import { normalizeBootId } from './machine-identity.ts'
 import { ownerIsAlive, sameMachine } from './owner-liveness.ts'
 import { readOwner } from './record-files.ts'
@@ -67,10 +67,15 @@ export function assertNoLiveDelegatedChild(machine: Machine, dataDir: string, t?
   const path = leasePath(childLeaseDir(dataDir))
   const child = readOwner(machine, path)
   if (!child) return
-  if (!sameMachine(machine, child, dataDir))
+  if (!sameMachine(machine, child, dataDir)) {
+    // Its owner's lease would be the next to stand in the way, one start later.
+    const own = leasePath(dataDir)
+    const owner = ifPossible(() => readOwner(machine, own))
+    const paths = owner && !sameMachine(machine, owner, dataDir) ? [path, own] : [path]
     throw new DataDirLeaseError(
-      `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${JSON.stringify(path)}.${otherMachineAdvice(path, t)}`,
+      `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${JSON.stringify(path)}.${otherMachineAdvice(paths, t)}`,
     )
+  }
   if (ownerIsAlive(machine, child))
     throw new ServerEndingError(
       `Marlzelk's previous server process ${child.pid} is still shutting down. Try again shortly.`,

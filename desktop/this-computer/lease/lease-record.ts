@@ -27,8 +27,8 @@ export class ServerEndingError extends DataDirLeaseError {}
 export type LeaseText = (key: string, params?: Readonly<Record<string, string | number>>) => string
 
 /** How a person frees a folder that another machine seems to hold. Begins with a blank, in every language. */
-export function otherMachineAdvice(path: string, t?: LeaseText): string {
-  const quoted = JSON.stringify(path)
+export function otherMachineAdvice(paths: readonly string[], t?: LeaseText): string {
+  const quoted = paths.map((path) => JSON.stringify(path)).join(', ')
   if (t) return t('native.boot.sharedFolderAdvice', { path: quoted })
   return ` If Marlzelk is not running on another computer or container that shares this folder, quit Marlzelk, delete ${quoted} and start again.`
 }
