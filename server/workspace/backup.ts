@@ -146,7 +146,6 @@ async function pack(dataDir: string, file: string, partBytes: number) {
   const db = openDatabase(file)
   try {
     db.exec(`
-      pragma journal_mode = off;
       pragma synchronous = off;
       delete from records where ${KEPT};
       delete from lines where not json_valid(value);

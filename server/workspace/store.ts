@@ -296,8 +296,8 @@ function copyReadable(file: string) {
   rmSync(mended, { force: true })
   const to = openDatabase(mended)
   try {
-    // Rows come in no order: a log would grow to many times the file, and the disk be asked for each of them.
-    to.exec(`${TABLES}; pragma journal_mode = off; pragma cache_size = -200000; begin`)
+    // Rows come in no order: with less memory, the disk would be asked for many of them.
+    to.exec(`${TABLES}; pragma cache_size = -200000; begin`)
     const adding = (table: string) =>
       to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
     const [lines, records] = [adding('lines'), adding('records')]
@@ -306,7 +306,7 @@ function copyReadable(file: string) {
       if (typeof key === 'number' && typeof third === 'string') lines.run(of, key, third, value)
       if (typeof key === 'string' && typeof third === 'number') records.run(of, key, third, value)
     }
-    to.exec('commit; pragma journal_mode = wal')
+    to.exec('commit')
   } catch (error) {
     rmSync(mended)
     throw error
