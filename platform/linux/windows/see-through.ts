@@ -1,6 +1,7 @@
 import { createEmitter } from '../../emitter.ts'
 import type { Off } from '../../events.ts'
 import type { Box } from '../../geometry.ts'
+import type { Page } from '../../pages.ts'
 import type { Body, EnginePage } from '../pages/engine-page.ts'
 import { ownWorld } from '../pages/features/own-world.ts'
 import type { Pane } from './pane.ts'
@@ -102,9 +103,12 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
     return inOwnWorld(`(${hasSize})(${box.width}, ${box.height})`)
   }
 
-  /** The page below can have the person click quickly, and this one come under their pointer. */
+  /**
+   * The page below can have the person click quickly, and this one come under their pointer. One of the same site wouldn't,
+   * and who opens this one from there is heard at once.
+   */
   function holdPresses() {
-    return inOwnWorld('globalThis.holdPresses?.()')
+    return siteOf(below()) === siteOf(pane.page) ? undefined : inOwnWorld('globalThis.holdPresses?.()')
   }
 
   function inOwnWorld(expression: string) {
@@ -199,4 +203,10 @@ function hasSize(width: number, height: number) {
     const look = () => requestAnimationFrame(isThere() ? () => settle(4) : look)
     look()
   })
+}
+
+/** Nobody shares one with a page that has none. */
+function siteOf(page: Page | undefined) {
+  const origin = URL.parse(page?.url() ?? '')?.origin
+  return origin && origin !== 'null' ? origin : page
 }

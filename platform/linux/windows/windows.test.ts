@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -172,11 +175,12 @@ test('where a see-through view paints nothing, the page below shows; no script r
   await becomes(32, 'abcdef')
   await becomes(5, '123456')
   const above = view.page as EnginePage
-  const session = await above.session()
-  const world = { frameId: (await session.send('Page.getFrameTree')).frameTree.frame.id, worldName: ownWorld }
-  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
-  const passes = (time: number) =>
-    session.send('Runtime.evaluate', { contextId, expression: `performance.now = () => ${time}` })
+  async function passes(time: number) {
+    const session = await above.session()
+    const world = { frameId: (await session.send('Page.getFrameTree')).frameTree.frame.id, worldName: ownWorld }
+    const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+    await session.send('Runtime.evaluate', { contextId, expression: `performance.now = () => ${time}` })
+  }
   await view.page.run(`heard = 0; onclick = () => void (heard += 1)`)
   await passes(0)
   view.place({ x: 0, y: 0, width: 800, height: 500 })
@@ -194,11 +198,30 @@ test('where a see-through view paints nothing, the page below shows; no script r
   const readable = '[...document.querySelectorAll("*")].some((one) => one.shadowRoot || one.getContext || one.src)'
   assert.equal(await view.page.run(readable), false)
 
-  session.send('Page.crash').catch(() => {})
+  const { send } = await above.session()
+  send('Page.crash').catch(() => {})
   await new Promise((gone) => view.page.on('gone', gone))
   await view.page.load(mark('fedcba'))
   await becomes(796, 'fedcba')
   await becomes(300, '123456')
+
+  // Who opens it from a page of its own site is heard at once.
+  const page = '<script>heard = 0; onclick = () => void (heard += 1)</script>'
+  const site = createServer((_, response) => void response.end(page)).listen(0, '127.0.0.1')
+  await once(site, 'listening')
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
+  await Promise.all([window.page.load(address), view.page.load(address)])
+  await passes(10_000)
+  const heard = Number(await until(clicked, Boolean))
+  for (const width of [36, 800]) {
+    view.place({ x: 0, y: 0, width, height: 500 })
+    await until(
+      () => view.page.run('innerWidth'),
+      (now) => now === width,
+    )
+  }
+  await until(clicked, (now) => Number(now) > heard)
+  site.close()
   window.destroy()
 })
 
