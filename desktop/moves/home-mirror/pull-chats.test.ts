@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { sendBetween } from '../../../test/support/send-between.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
@@ -157,7 +159,13 @@ test('a pull that is cut off goes on from where it was, what was lost here since
   from.wish({})
   // The power went before its row was on the disk.
   pulled.set('second', await last('second'))
-  assert.equal((await pull()).messages, 1)
+  // A damaged disk lost a conversation, and not its rows.
+  await from.stop()
+  const db = new DatabaseSync(join(from.dataDir, 'workspace.db'))
+  db.exec(`delete from records where id = 'first'`)
+  db.close()
+  await from.start()
+  assert.deepEqual(await pull(), { conversations: 2, messages: 1, waiting: 0 })
 
   let written: unknown = {
     v: 1,

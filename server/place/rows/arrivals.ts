@@ -124,7 +124,8 @@ export const rows: Rows<Place> = (place) => {
       answer: ({ body }) => ({
         v: 1,
         conversations: body.conversations.map(({ threadId, ids, path }) => {
-          const held = ids.map((id) => chats.rows(threadId).get(id))
+          // A damaged disk can have lost the conversation alone, and it comes again with its rows.
+          const held = ids.map((id) => chats.get(threadId) && chats.rows(threadId).get(id))
           return {
             threadId,
             missing: ids.filter((_, at) => !held[at]),
