@@ -85,10 +85,11 @@ export function createBackups({
       try {
         mkdirSync(opened, { mode: 0o700 })
         await unseal(pathOf(id), join(opened, PACKED), password)
+        // It can be as large as all that is free.
+        rmSync(pathOf(id))
         await unpack(opened)
         // Minutes on a slow disk, in which others are answered.
         await new Promise<void>((done) => execFile(...settling(opened), () => done()))
-        rmSync(pathOf(id))
         return id
       } catch (error) {
         rmSync(opened, { recursive: true, force: true })

@@ -93,6 +93,8 @@ export function createBackupHome({
       if (!download.ok || !download.body) throw new Error("My Cloud's backup could not be downloaded.")
       file = await stageFile(folders, download)
       const taken = idIn(await upload(file), "This computer could not take My Cloud's backup.")
+      // The server needs the room for what is in it.
+      await rm(file, { force: true })
       const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
       return { id: idIn(opened, "This computer could not open My Cloud's backup."), there, ...automations }
     } finally {
