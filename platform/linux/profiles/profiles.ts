@@ -38,7 +38,7 @@ const proxyUnreachable = -130
 const lost = 60_000
 /** Milliseconds that a page waits for a locked keyring. */
 const unlocking = 10_000
-/** Milliseconds that the last cookies may take on their way to the disk. */
+/** For how many milliseconds an end waits for the disk, which may be a network's that is away. */
 const patience = 2000
 /** Milliseconds that a page's frames and workers may go on after it has ended. */
 const dying = 1000
@@ -368,7 +368,7 @@ export function createProfiles({
     /** Once the engine has ended. */
     async close() {
       proxy.then(({ close }) => close())
-      await writeThrough(false)
+      await Promise.race([writeThrough(false), sleep(patience, undefined, { ref: false })])
     },
   }
 
