@@ -52,7 +52,7 @@ export function createTurns({
       // Two conversations may have a row of the same id.
       const id = `${threadId} ${to}`
       if (turns.get(id) || chats.row(threadId, answerTo(to))) return
-      const [, what, seconds] = /^(wait|work) (\d+)/i.exec(text.trim()) ?? []
+      const [, what, seconds] = /^(wait|work) (\d{1,6})\b/i.exec(text.trim()) ?? []
       const ms = seconds ? Number(seconds) * 1000 : THINKS_MS
       const says = seconds ? `Done. That took ${seconds} seconds.` : text
       const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, run })

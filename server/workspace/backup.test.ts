@@ -44,7 +44,16 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(await readFiles(there), ['coffee'])
   const made = createBackups(there)
   const packed = join(folder, 'packed.db')
-  await unseal(made.find(await made.make(password, sent.store))?.path ?? '', packed, password)
+  // The disk damaged a skill that nobody has opened since.
+  const damaged = {
+    copyTo(path: string) {
+      sent.store.copyTo(path)
+      const db = new DatabaseSync(path)
+      db.exec(`insert into records values ('skill:ada', 'long', 99, '{"text":"st')`)
+      db.close()
+    },
+  }
+  await unseal(made.find(await made.make(password, damaged))?.path ?? '', packed, password)
   sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })

@@ -148,7 +148,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
   try {
     db.exec(`
       pragma synchronous = off;
-      delete from records where ${KEPT};
+      delete from records where ${KEPT} or not json_valid(value);
       delete from lines where not json_valid(value);
       vacuum;
       create table files (path, bytes blob);

@@ -189,7 +189,9 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     },
     /** Whether some of it was lost on a damaged disk since it was opened. */
     isMended: () => isMended,
-    copyTo: (path: string) => void sql('vacuum into ?').run(path),
+    copyTo(path: string): void {
+      sql('vacuum into ?').run(path)
+    },
     /** How much has changed since it was opened. */
     changes: () => Number(sql('select total_changes() as count').get()?.count),
     /** Everything else is deleted. */
