@@ -70,11 +70,16 @@ const SETTLES_MS = 1_000
 export const openDatabase = (file: string) =>
   new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
 
+function openTables(file: string) {
+  const db = openDatabase(file)
+  db.exec(TABLES)
+  return db
+}
+
 /** One file for all that a place keeps in records, with this process as its only writer. */
 export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   closeSync(openSync(file, 'a', 0o600))
-  let db = openDatabase(file)
-  db.exec(TABLES)
+  let db = openTables(file)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
   let together = false
@@ -133,10 +138,10 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
         before: (id) =>
           value(
             sql(`
-              select value ${LINE}1
-                and number < ifnull((select number from lines where line = ?1 and id = ?2), 9e15)
+              select value ${LINE}
+                and number < ifnull((select number from lines where line = ? and id = ?), 9e15)
                 order by number desc limit 1
-            `).get(line, id),
+            `).get(line, line, id),
           ),
         newest: (count) =>
           sql(`select value ${LINE} order by number desc limit ?`)
@@ -243,7 +248,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
       copyReadable(file)
       isMended = true
     } finally {
-      db = openDatabase(file)
+      db = openTables(file)
     }
   }
 
@@ -296,10 +301,10 @@ function copyReadable(file: string) {
   from.close()
   const mended = `${file}.mended`
   rmSync(mended, { force: true })
-  const to = openDatabase(mended)
+  const to = openTables(mended)
   try {
     // Rows come in no order: with less memory, the disk would be asked for many of them.
-    to.exec(`${TABLES}; pragma cache_size = -200000; begin`)
+    to.exec('pragma cache_size = -200000; begin')
     const adding = (table: string) =>
       to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
     const [lines, records] = [adding('lines'), adding('records')]
