@@ -57,6 +57,16 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
   const existingFolder = async (path: string): Promise<Answer> =>
     (await isFolder(path)) ? { path } : { refused: named(texts.noFolder, path) }
 
+  /** The person may have taken it for a place to save something. */
+  const givenFolder = async (path: string, picker: AppWindow): Promise<Answer> => {
+    const answer = await existingFolder(path)
+    if ('refused' in answer) return answer
+    const question = { message: named(texts.readAllTitle, path), detail: texts.readAllDetail }
+    const buttons = [texts.allow, texts.cancel]
+    const pressed = await ask({ kind: 'question', ...question, buttons, preferred: 1, cancel: 1 }, picker)
+    return pressed === 0 ? answer : { refused: '' }
+  }
+
   const existingFile = async (path: string): Promise<Answer> =>
     (await isFile(path)) ? { path } : { refused: named(texts.noFile, path) }
 
@@ -70,7 +80,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
       const endings = files.folder ? [] : await endingsOf(files.accept)
       const title = files.folder ? texts.chooseFolder : files.many ? texts.chooseFiles : texts.chooseFile
       const options = { title, button: texts.choose, files, endings, signal, ...(filesFrom && { startIn: filesFrom }) }
-      const picked = await pick(options, over, files.folder ? existingFolder : existingFile)
+      const picked = await pick(options, over, files.folder ? givenFolder : existingFile)
       if (picked?.[0]) filesFrom = dirname(picked[0])
       return picked ?? []
     },

@@ -265,6 +265,17 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
   const { page } = await shown(1)
   // All that is in a folder is given away only when the person pointed at it.
   await until(() => page.run(`document.querySelector('#finish').disabled`), Boolean)
+  // They may still have taken it for a place to save something.
+  await page.run(`{
+    const path = document.querySelector('#path')
+    path.value = '../Letters'
+    path.dispatchEvent(new Event('input', { bubbles: true }))
+    document.querySelector('#finish').click()
+  }`)
+  const question = await shown(2)
+  assert.match(String(await question.page.run('document.body.innerText')), /Let this page read all of “Letters”/)
+  await type(question, 'Escape')
+  await shown(1)
   left.abort()
   assert.deepEqual(await none, [])
 })
