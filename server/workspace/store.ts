@@ -94,7 +94,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
       const put = (value: Kept) => {
         position += 1
         write(
-          `insert into records values (?, ?, ?, ?) on conflict do update set value = excluded.value`,
+          `insert into records values (?, ?, ?, ?)
+            on conflict do update set value = excluded.value where value <> excluded.value`,
           kind,
           value.id,
           position,
@@ -254,7 +255,8 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 
   function write(text: string, ...values: SQLInputValue[]) {
     if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
-    sql(text).run(...values)
+    // Each start tells again what is known here. Settling that would begin all the threads for files, in the midst of it.
+    if (!sql(text).run(...values).changes) return
     isSettled = false
     settling ??= setTimeout(settle, SETTLES_MS).unref()
   }
