@@ -54,6 +54,11 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
       pane.place(next)
       if (!laid && pane.ready()) void come()
     },
+    inSight(now) {
+      pane.inSight(now)
+      // There is no picture of a page that nobody sees, and it may have changed since the last one.
+      if (now && laid) void lay()
+    },
     on: (name, run) => (name === 'ready' ? events.on('ready', run as (ready: boolean) => void) : pane.on(name, run)),
   }
 

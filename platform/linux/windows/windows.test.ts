@@ -147,10 +147,10 @@ test('where a see-through view paints nothing, the page below shows; no script r
   const window = windows.make({ title: 'Below', box })
   const painted = new Promise((done) => window.on('painted', done))
   const view = windows.view({ seeThrough: true })
-  const ground = 'data:text/html,<body style="background:%23123456">'
+  const ground = (colour: string) => `data:text/html,<body style="background:%23${colour}">`
   const mark = (colour: string) =>
     `data:text/html,<i style="position:fixed;inset:0 0 0 auto;width:9px;background:%23${colour}">`
-  await Promise.all([window.page.load(ground), view.page.load(mark('abcdef'))])
+  await Promise.all([window.page.load(ground('654321')), view.page.load(mark('abcdef'))])
   const { display } = screen
   const { X, root } = display
   const { id } = await (window.page as EnginePage).surface()
@@ -165,14 +165,20 @@ test('where a see-through view paints nothing, the page below shows; no script r
   }
   const becomes = (x: number, wanted: string) =>
     until(
-      () => colourAt(x),
+      () => colourAt(x).catch(() => 'none while it is away'),
       (colour) => colour === wanted,
     )
   await painted
-  await becomes(5, '123456')
+  await becomes(5, '654321')
   window.attach(view)
   view.place({ x: 0, y: 0, width: 36, height: 500 })
   await becomes(32, 'abcdef')
+  await becomes(5, '654321')
+  // Also what comes while nobody sees the window.
+  window.set('minimised')
+  await until(() => window.page.run('document.hidden'), Boolean)
+  await window.page.load(ground('123456'))
+  window.show()
   await becomes(5, '123456')
   const above = view.page as EnginePage
   async function passes(time: number) {
