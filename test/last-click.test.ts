@@ -32,7 +32,7 @@ test('a workspace that waited for another one’s work leaves the window to the 
   const { laptop, cloud, shown } = await evening(t)
   const newWorkspace = (name: string) => laptop.askOnSheet('workspaces:local-new', name)
   const post = (route: string, body: object) =>
-    laptop.page().fetch(shown() + route, {
+    laptop.fetch(shown() + route, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(body),
@@ -41,7 +41,7 @@ test('a workspace that waited for another one’s work leaves the window to the 
   await post('/api/bots', { id: 'busy', name: 'Busy' })
   await post('/api/bots/busy/messages', { text: 'work 60', threadId: 'one', sendId: 'one' })
   await newWorkspace('Waits')
-  laptop.desktop().system.secondStart('marlzelk://cloud')
+  laptop.openLink('marlzelk://cloud')
   await pass(2 * MINUTE)
   assert.equal(shown(), cloud.origin)
 
@@ -96,7 +96,7 @@ test('a link to a chat leads to the chats, also from the screen that says that a
   trouble('acme', { fate: 'lost' })
   click('Acme')
   await pass(10_000)
-  laptop.desktop().system.secondStart('marlzelk://thread/t1')
+  laptop.openLink('marlzelk://thread/t1')
   await pass(10_000)
   const links = laptop.page().received.filter(([channel]) => channel === 'chat:open')
   assert.deepEqual([new URL(laptop.shown()).pathname, links], ['/', [['chat:open', 'marlzelk://thread/t1']]])

@@ -115,6 +115,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       runAs(own, () => desktop.system.power('resume'))
       await settled()
     },
+    /** They click on a link to the app somewhere else. */
+    openLink(url: string) {
+      const { own, desktop } = its()
+      runAs(own, () => desktop.system.secondStart(url))
+    },
     idle: (seconds: number) => its().desktop.system.setIdle(seconds),
     /** Nobody sits there any more, and the app has less to look after. */
     leave() {
