@@ -101,6 +101,25 @@ test('guards decide about each navigation that a page starts, and a "no" leaves 
     assert.equal(page.url(), `${site}/mine`)
   })
 
+  await t.test('a form is sent once, also where what came of it is loaded again', async () => {
+    allowed = true
+    await page.load(`${site}/frames`)
+    asked.length = 0
+    await page.run('document.forms[0].submit()')
+    await until(page.url, (url) => url === `${site}/there`)
+    page.reload()
+    await until(
+      () => hits('/there'),
+      (count) => count === 2,
+    )
+    assert.deepEqual(
+      asked.flatMap(({ url, method }) => (url === '/there' ? method : [])),
+      ['POST', 'GET'],
+    )
+    await page.load(`${site}/mine`)
+    allowed = false
+  })
+
   await t.test('what the engine loads by itself, as for a link in a PDF, is asked about', async () => {
     told.length = 0
     const session = await page.session()

@@ -50,6 +50,8 @@ export function requests({
     lastGate.add(host, (paused) => !guards.refuses({ ...paused, url: paused.request.url }))
     const downloads = createDownloads()
     const plain = createPlainRequests(page)
+    /** Frames whose document is loaded again. */
+    const reloading = new Set<string>()
     const held = createEachSession((session) => {
       session.on('Fetch.requestPaused', (paused) => decide(session, paused))
       session.on('Fetch.authRequired', ({ requestId, authChallenge }) => {
@@ -84,6 +86,10 @@ export function requests({
       },
       prepare(session) {
         guards.follow(session)
+        session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+          if (navigationType.startsWith('reload')) reloading.add(frameId)
+          else reloading.delete(frameId)
+        })
         lastGate.follow(session)
         held.add(session)
         documents.add(session)
@@ -102,6 +108,8 @@ export function requests({
       if (downloads.owns(paused)) return void letThrough(true)
       const meant = plain.meant(paused)
       if (meant) return void leadBack(session, requestId, meant)
+      // Told to reload, the engine sends a form again without a question: an order would be placed twice.
+      if (request.method === 'POST' && reloading.delete(frameId)) return redirect(session, requestId, 303, request.url)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
       let refused = true
@@ -122,8 +130,12 @@ export function requests({
 
     async function leadBack(session: Session, requestId: string, url: string) {
       await allowPlain(page, new URL(url).hostname).catch(() => {})
+      redirect(session, requestId, 307, url)
+    }
+
+    function redirect(session: Session, requestId: string, responseCode: number, url: string) {
       const responseHeaders = [{ name: 'Location', value: url }]
-      session.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders })
+      session.send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders })
     }
 
     function answered(session: Session, answer: Protocol.Fetch.RequestPausedEvent) {
