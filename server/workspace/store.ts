@@ -1,4 +1,4 @@
-import { closeSync, openSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, openSync, renameSync, rmSync, statfsSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
@@ -254,7 +254,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   }
 
   function write(text: string, ...values: SQLInputValue[]) {
-    if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+    if (diskFull()) throw noSpace()
     // Each start tells again what is known here. Settling that would begin all the threads for files, in the midst of it.
     if (!sql(text).run(...values).changes) return
     isSettled = false
@@ -284,6 +284,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 }
 export type Store = ReturnType<typeof openStore>
 
+const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
 const SQLITE_CORRUPT = 11
 const isDamaged = (error: unknown) => (Object(error).errcode & 0xff) === SQLITE_CORRUPT
 
@@ -298,6 +299,9 @@ function recordOf({ value }: Record<string, unknown>): Named {
 
 /** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. */
 function copyReadable(file: string) {
+  const { bavail, bsize } = statfsSync(dirname(file))
+  // Tried in vain at each look at what is damaged, it would keep everybody waiting. The copy can be half as long again.
+  if (bavail * bsize < statSync(file).size * 1.5) throw noSpace()
   const from = openDatabase(file)
   from.exec('pragma wal_checkpoint')
   from.close()
@@ -305,8 +309,8 @@ function copyReadable(file: string) {
   rmSync(mended, { force: true })
   const to = openTables(mended)
   try {
-    // Rows come in no order: with less memory, the disk would be asked for many of them.
-    to.exec('pragma cache_size = -200000; begin')
+    // Rows come in no order: with less memory, the disk would be asked for many of them. A log would need as much room again.
+    to.exec('pragma journal_mode = delete; pragma cache_size = -200000; begin')
     const adding = (table: string) =>
       to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
     const [lines, records] = [adding('lines'), adding('records')]
@@ -315,7 +319,7 @@ function copyReadable(file: string) {
       if (typeof key === 'number' && typeof third === 'string') lines.run(of, key, third, value)
       if (typeof key === 'string' && typeof third === 'number') records.run(of, key, third, value)
     }
-    to.exec('commit')
+    to.exec('commit; pragma journal_mode = wal')
   } catch (error) {
     rmSync(mended)
     throw error
