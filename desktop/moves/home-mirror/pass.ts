@@ -104,6 +104,8 @@ async function keepsNoLease(mirror: Mirror, look: Look) {
     await turn.stop()
     return true
   }
+  // It has come home, and My Cloud goes on with the same automations until it hears so.
+  if (turn.taken() === 'waiting') needs.state.turnOn(look.cloud)
   look.sole = false
   if (!needs.everything()) return false
   const me = answer?.ok ? await needs.me().catch(() => null) : null
