@@ -9,11 +9,13 @@ const root = join(import.meta.dirname, '..')
 const stories = globSync('test/journeys/stories/*.txt', { cwd: root })
 
 async function journeys(...args: readonly string[]) {
-  const { stdout } = await promisify(execFile)(process.execPath, ['scripts/journeys.ts', ...args], { cwd: root }).catch(
-    (error) => {
-      throw new Error(error.stdout || error.stderr || error.message)
-    },
-  )
+  // They choose a folder in memory for all that they write, unless they are given another one.
+  const { TMPDIR: _, ...env } = process.env
+  const options = { cwd: root, env }
+  const lived = promisify(execFile)(process.execPath, ['scripts/journeys.ts', ...args], options)
+  const { stdout } = await lived.catch((error) => {
+    throw new Error(error.stdout || error.stderr || error.message)
+  })
   return stdout
 }
 

@@ -14,7 +14,9 @@ export function takeShortcuts() {
     setImmediate(() => done(isWell ? null : new Error(`${program} failed`), ''))
     return { unref() {} } as ChildProcess
   }
-  Object.assign(childProcess, { execFile })
+  // All that the server waits for is a disk that settles.
+  const spawnSync = () => ({ status: 0 })
+  Object.assign(childProcess, { execFile, spawnSync })
   // Nobody guesses a made-up password.
   const scryptSync = (password: string, salt: Uint8Array, size: number) =>
     hash('sha256', `${password} ${Buffer.from(salt).toString('hex')}`, 'buffer').subarray(0, size)

@@ -217,8 +217,10 @@ test('where a see-through view paints nothing, the page below shows; no script r
   await once(site, 'listening')
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
   await Promise.all([window.page.load(address), view.page.load(address)])
+  await until(clicked, Boolean)
+  // From here on, a press that is held once is held for good.
   await passes(10_000)
-  const heard = Number(await until(clicked, Boolean))
+  const heard = Number(await clicked())
   for (const width of [36, 800]) {
     view.place({ x: 0, y: 0, width, height: 500 })
     await until(
