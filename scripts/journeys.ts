@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { hash } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs'
 import { enableCompileCache } from 'node:module'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -43,8 +43,8 @@ interface Result {
 // The processes of one run load the same code.
 process.env.NODE_COMPILE_CACHE ??= join(tmpdir(), 'node-compile-cache')
 enableCompileCache(process.env.NODE_COMPILE_CACHE)
-// Nobody must find these files again.
-if (existsSync('/dev/shm')) process.env.TMPDIR ??= '/dev/shm'
+// Nobody must find these files again. Some containers have next to no room there.
+if (roomAt('/dev/shm') > 2 ** 30) process.env.TMPDIR ??= '/dev/shm'
 
 try {
   if (values.lives) await liveHere(Number(values.from), Number(values.lives), Number(values.shorten ?? 0))
@@ -55,6 +55,12 @@ try {
   // Lives listen for whatever fails unheard, and would hear this too.
   console.error(error)
   process.exit(2)
+}
+
+function roomAt(folder: string) {
+  if (!existsSync(folder)) return 0
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize
 }
 
 /** The same for each telling of the same life. */
