@@ -6,6 +6,7 @@ import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../ht
 import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { finishRestore } from '../workspace/backup.ts'
+import { thinReplaced } from '../workspace/replaced.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
@@ -21,6 +22,8 @@ import { createStop } from './stop.ts'
 import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
 import { refuseWhatWouldBeLost } from './would-be-lost.ts'
+
+const THINS_MS = 600_000
 
 /** Where bots live: this computer, a Cloud of the person's or of a team, or a server of their own. All answer alike. */
 export type PlaceKind = 'computer' | 'cloud' | 'team' | 'server'
@@ -119,7 +122,8 @@ export type Place = ReturnType<typeof furnish>
 function furnish(needs: PlaceNeeds) {
   const { dataDir, clock, random, control, runsFile, environment, fetch = globalThis.fetch, name = hostname() } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
-  finishRestore(dataDir)
+  // Once the person's bots are home, nobody waits for it. What fails is done after the next return.
+  if (finishRestore(dataDir)) clock.after(THINS_MS, () => void thinReplaced(dataDir).catch(() => {}))
   const workspace = openWorkspace({ dataDir, ...own })
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })

@@ -19,6 +19,7 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
+import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
 import { openDatabase, openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
@@ -111,11 +112,14 @@ const nextIn = (dataDir: string) => jsonFile(nextFile(dataDir))
 /** Whatever changes in this workspace from now on is gone with it at the next start. */
 export const isReplacedNext = (dataDir: string) => existsSync(nextFile(dataDir))
 
-/** Puts a backup in place before anything opens the workspace. Broken off at any point, it is done again as a whole. */
-export function finishRestore(dataDir: string) {
-  if (!isReplacedNext(dataDir)) return
+/**
+ * Puts a backup in place before anything opens the workspace, and answers whether there was one. Broken off at any point,
+ * it is done again as a whole.
+ */
+export function finishRestore(dataDir: string): boolean {
+  if (!isReplacedNext(dataDir)) return false
   const { id } = nextIn(dataDir).read() as { id: string }
-  const aside = join(dataDir, 'replaced', id)
+  const aside = join(replacedIn(dataDir), id)
   if (!existsSync(aside)) {
     // Moved, not copied: programs that bots ran can have left what nobody here may read.
     const draft = `${aside}.draft`
@@ -137,6 +141,7 @@ export function finishRestore(dataDir: string) {
   // First: done again with what is left of the backup by then, it would lose the rest.
   rmSync(nextFile(dataDir))
   rmSync(join(dataDir, 'backups'), { recursive: true })
+  return true
 }
 
 /** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */

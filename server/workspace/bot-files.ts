@@ -180,7 +180,7 @@ function sha256Of(path: string): string {
 }
 
 /** Files of more than 2 GB can't be read at once. */
-function* partsOf(path: string | Buffer) {
+export function* partsOf(path: string | Buffer) {
   const bytes = Buffer.alloc(PART)
   const file = openSync(path, 'r')
   try {
@@ -205,7 +205,7 @@ function textOf(path: Buffer): string {
  * All files below a folder, by the bytes of their names: an archive can bring names that are no text. A folder of another
  * user's keeps no other file back.
  */
-function filesIn(folder: string | Buffer): readonly Buffer[] {
+export function filesIn(folder: string | Buffer): readonly Buffer[] {
   const entries = ifReadable(() => readdirSync(folder, { withFileTypes: true, encoding: 'buffer' })) ?? []
   return entries.flatMap((entry) => {
     const path = Buffer.concat([Buffer.from(folder), Buffer.from(sep), entry.name])
