@@ -10,6 +10,8 @@ shell.on('draw', (markup) => {
 const seen = 500
 let lastPress = Infinity
 let read = false
+/** A press counts from its beginning, however long it is held. */
+let pressing = false
 shell.on('shown', () => {
   lastPress = performance.now()
 })
@@ -21,12 +23,14 @@ shell.on('shown', () => {
 function unread(event) {
   if (!event.isTrusted) return
   const now = performance.now()
-  read ||= now - lastPress >= seen
+  read ||= !pressing && now - lastPress >= seen
   lastPress = now
-  if (read || (event.type === 'keydown' && !['Enter', ' '].includes(event.key))) return
+  pressing = event.type === 'pointerdown'
+  if (pressing || read || (event.type === 'keydown' && !['Enter', ' '].includes(event.key))) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }
+addEventListener('pointerdown', unread, true)
 addEventListener('click', unread, true)
 addEventListener('keydown', unread, true)
 

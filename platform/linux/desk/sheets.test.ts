@@ -286,7 +286,13 @@ test('whoever is pressing away as a box opens answers it only once they have pau
   const answer = sheets.ask(question, app).then((button) => answers.push(button))
   const box = await shown(1)
   for (let times = 0; times < 5; times += 1) await type(box, 'Enter')
-  await pause(box)
+  // A page can have the person press for long, and again.
+  const yes = `{ const { x, y } = document.querySelector('.main').getBoundingClientRect(); [x + 9, y + 9] }`
+  const [x, y] = (await box.page.run(yes)) as [number, number]
+  for (const kind of ['mousePressed', 'mouseReleased'] as const) {
+    await (await session(box)).send('Input.dispatchMouseEvent', { type: kind, x, y, button: 'left', clickCount: 1 })
+    await pause(box)
+  }
   assert.deepEqual(answers, [])
   await type(box, 'Enter')
   await answer

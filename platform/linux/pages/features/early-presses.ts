@@ -35,29 +35,37 @@ export const earlyPresses = ({ page, events }: FeatureHost): Feature => {
 
 /** Tells of a document that begins, and of presses at most once a second. */
 const presses = /* js */ `
-/** Milliseconds in which the person can have seen where they are: without a press, and in a run. */
-const [seen, seenInRun] = [500, 1000]
+/** Milliseconds without a press in which the person can have seen where they are. */
+const seen = 500
+/** After so many, who goes on writing is heard. Clicks aren't: a page can have the person go on with them for long. */
+const seenInWriting = 1000
 /** The page's way into the window takes no longer. A focus that comes later is the person's, who was elsewhere. */
 const showing = 1000
 let told = -1000
 let shown
 let last
+/** A press counts from its beginning, however long it is held. */
+let pressing = false
 
+const isText = ([field]) => field.isContentEditable || typeof field.selectionStart === 'number'
 /** A space in a text presses nothing. */
-const writes = ({ key }, [field]) => key === ' ' && (field.isContentEditable || typeof field.selectionStart === 'number')
+const writes = ({ key }, path, now) => key && isText(path) && (key === ' ' || now - shown >= seenInWriting)
 
 const hold = (event) => {
   if (!event.isTrusted) return
   const now = performance.now()
-  if (event.type.endsWith('down') && now - told >= 1000) {
+  const down = event.type.endsWith('down')
+  const begins = down || !pressing
+  pressing = down || (pressing && !['keyup', 'click'].includes(event.type))
+  if (down && now - told >= 1000) {
     told = now
     tell('')
   }
   if (last === undefined) return
-  const read = now - last >= seen || now - shown >= seenInRun
+  const read = begins && now - last >= seen
   last = read ? undefined : now
   if (read || (event.type.startsWith('key') && !['Enter', ' '].includes(event.key))) return
-  if (writes(event, event.composedPath())) return
+  if (writes(event, event.composedPath(), now)) return
   event.preventDefault()
   event.stopImmediatePropagation()
 }

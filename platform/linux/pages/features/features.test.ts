@@ -399,26 +399,36 @@ test('what the person presses in a run goes to no other site that the page leads
   const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
   const inWorld = (expression: string) =>
     session.send('Runtime.evaluate', { contextId, expression, awaitPromise: true })
-  const pressed = async (time: number) => {
+  const send = (type: 'mousePressed' | 'mouseReleased') =>
+    session.send('Input.dispatchMouseEvent', { type, x: 300, y: 300, button: 'left', clickCount: 1 })
+  /** Presses Enter and a mouse button, which is held for so long. */
+  const pressed = async (time: number, held = 0) => {
     await inWorld(`performance.now = () => ${time}`)
     await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
-    await click(page, 100, 75)
+    await send('mousePressed')
+    await inWorld(`performance.now = () => ${time + held}`)
+    await send('mouseReleased')
     return page.run('heard.splice(0).join()')
   }
-  for (const times of [
-    [0, 400, 900],
-    [0, 400, 800, 1000],
-  ]) {
-    await inWorld(`performance.now = () => 0; holdPresses()
+  const hold = () =>
+    inWorld(`performance.now = () => 0; holdPresses()
       new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`)
-    const heard = []
-    for (const time of times) heard.push(await pressed(time))
-    assert.deepEqual(heard, [...times.slice(1).map(() => ''), 'keydown,click'])
-  }
-  await inWorld('performance.now = () => 0; holdPresses()')
-  await page.run(`document.querySelector('textarea').focus()`)
+  await page.run('document.activeElement.blur()')
+  await hold()
+  const heard = []
+  for (const time of [0, 400, 800, 1200, 1600]) heard.push(await pressed(time))
+  assert.deepEqual([...heard, await pressed(1700, 600), await pressed(2800)], ['', '', '', '', '', '', 'keydown,click'])
+
+  // Who writes all the while is heard sooner.
+  await hold()
+  await page.run(`document.querySelector('textarea').select()`)
   for (const text of ['a', ' ', 'b']) await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
-  assert.equal(await page.run(`document.querySelector('textarea').value`), 'insidea b')
+  assert.equal(await page.run(`heard = []; document.querySelector('textarea').value`), 'a b')
+  for (const time of [400, 800, 1200]) {
+    await inWorld(`performance.now = () => ${time}`)
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
+  }
+  assert.equal(await page.run('heard.join()'), 'keydown')
 })
 
 test('a page hears of no way to have itself installed', async () => {
