@@ -17,7 +17,8 @@ const [session, { label }, first] = await Promise.all([
   ask('GET /.well-known/marlzelk/environment'),
   ask(BOTS),
 ])
-const place = { label, atHome: session.kind === 'loopback', owner: session.own !== false }
+const { damagedFile, own: isOwn } = session
+const place = { label, atHome: session.kind === 'loopback', owner: isOwn !== false, damagedFile }
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)

@@ -210,8 +210,8 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
     syncBuiltinESMExports()
   })
 
-  const after = openWorkspace({ ...needs, dataDir: folder })
-  t.after(after.close)
+  let after = openWorkspace({ ...needs, dataDir: folder })
+  t.after(() => after.close())
   const shown = () => after.chats.shown('a', 1000).map(({ text }) => Number.parseInt(text, 10))
   const left = shown().length
   assert.ok(left > 90 && left < 100, `${left} are left`)
@@ -222,4 +222,21 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   assert.ok(!fs.existsSync(join(folder, 'desktop-passes.json')))
   const kept = readdirSync(folder).flatMap((name) => name.match(/.*(?=\.kept-)/) ?? [])
   assert.deepEqual(kept.sort(), ['config.json', 'workspace.db'])
+
+  // Nothing else can be read without the first page, which also knows where deleted things still lie.
+  after.chats.open({ threadId: 'deleted', title: 'Counts', bot })
+  after.store.atOnce(() => {
+    for (let at = 0; at < 100; at += 1) say(after, `${at} `.repeat(300), 'deleted')
+  })
+  after.chats.remove('deleted')
+  const whole = shown()
+  after.close()
+  const db = new DatabaseSync(file)
+  db.exec('pragma wal_checkpoint(truncate)')
+  db.close()
+  pages.clear()
+  writeFileSync(file, readFileSync(file).fill(0, 0, 4096))
+  after = openWorkspace({ ...needs, dataDir: folder })
+  assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole, []])
+  assert.ok(fs.existsSync(after.store.damagedFile() ?? ''))
 })

@@ -32,7 +32,7 @@ export function createBots({
   const bots = store.records<Bot>('bot')
   const known = bots.all()
   // The list still has those that a damaged disk has lost.
-  if (store.isMended())
+  if (store.damagedFile())
     for (const bot of readList(join(dataDir, BOTS_FILE))) if (!known.some(({ id }) => id === bot.id)) bots.put(bot)
   /** Also for the desktop, which looks into the folder while no server runs on it. */
   const listed = <Changed>(change: () => Changed): Changed =>

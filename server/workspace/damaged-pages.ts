@@ -5,6 +5,10 @@ type Field = string | number | undefined
 /** The bytes of SQLite's whole numbers, by their type. */
 const NUMBERS = [0, 1, 2, 3, 4, 6]
 const HEAD = { leaf: 10, inner: 2 }
+/** SQLite's usual size of a page, which all our files have. */
+export const PAGE = 4096
+/** The version of a file whose first page was damaged. It no longer says where the lists of unused pages begin. */
+export const LISTS_LOST = 1
 
 /**
  * The rows that lie on a database's pages, also where a damaged page has cut off the way to them. It reads those of
@@ -26,7 +30,8 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
         throw error
       }
     }
-    const unused = unusedPages(head.readUInt32BE(32), pageAt)
+    const lists = head.readUInt32BE(60) === LISTS_LOST ? listsOfUnused(pageAt) : [head.readUInt32BE(32)]
+    const unused = unusedPages(lists, pageAt)
     // The first page has no rows of ours.
     for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number)) {
       const isInner = page[0] === HEAD.inner
@@ -47,22 +52,34 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
   }
 }
 
+type PageAt = (number: number) => Buffer | undefined
+
 /** These still hold what was deleted. Lists of them begin at a page and go on at others. */
-function unusedPages(first: number, pageAt: (number: number) => Buffer | undefined): ReadonlySet<number> {
+function unusedPages(lists: readonly number[], pageAt: PageAt): ReadonlySet<number> {
   const unused = new Set<number>()
-  for (let list = first; list && !unused.has(list); ) {
-    unused.add(list)
-    const page = pageAt(list)
-    if (!page) break
-    const end = Math.min(8 + page.readUInt32BE(4) * 4, page.length)
-    for (let at = 8; at < end; at += 4) unused.add(page.readUInt32BE(at))
-    list = page.readUInt32BE(0)
+  for (const first of lists) {
+    for (let list = first; list && !unused.has(list); ) {
+      unused.add(list)
+      const page = pageAt(list)
+      if (!page) break
+      const end = Math.min(8 + page.readUInt32BE(4) * 4, page.length)
+      for (let at = 8; at < end; at += 4) unused.add(page.readUInt32BE(at))
+      list = page.readUInt32BE(0)
+    }
   }
   return unused
 }
 
+/** All pages that begin as such a list does: with the next one's number, and how many it names. Rows and texts don't. */
+function listsOfUnused(pageAt: PageAt): readonly number[] {
+  const lists: number[] = []
+  for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number))
+    if (page.readUInt32BE(0) < 2 ** 24 && page.readUInt32BE(4) < page.length / 4) lists.push(number)
+  return lists
+}
+
 /** A long row goes on on pages of its own. */
-function contentAt(page: Buffer, at: number, pageAt: (number: number) => Buffer | undefined): Buffer {
+function contentAt(page: Buffer, at: number, pageAt: PageAt): Buffer {
   const [length, start] = numberAt(page, at)
   const most = Math.floor(((page.length - 12) * 64) / 255) - 23
   const least = Math.floor(((page.length - 12) * 32) / 255) - 23

@@ -1,11 +1,21 @@
-import { closeSync, openSync, renameSync, rmSync, statfsSync, statSync } from 'node:fs'
+import {
+  closeSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeSync,
+} from 'node:fs'
 import { open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
-import { rowsOnPages } from './damaged-pages.ts'
+import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
 
 export interface Named {
   readonly id: string
@@ -72,18 +82,24 @@ export const openDatabase = (file: string) =>
 
 function openTables(file: string) {
   const db = openDatabase(file)
-  db.exec(TABLES)
-  return db
+  try {
+    db.exec(TABLES)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
 }
 
 /** One file for all that a place keeps in records, with this process as its only writer. */
 export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
   closeSync(openSync(file, 'a', 0o600))
-  let db = openTables(file)
+  let db = openWhole(file)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
   let together = false
-  let isMended = false
+  let damagedFile: string | undefined
+  if (sql('pragma user_version').get()?.user_version === LISTS_LOST) ifRoom(mend)
   let position = Number(sql('select max(position) as position from records').get()?.position ?? 0)
   let settling: NodeJS.Timeout | undefined
   let isSettled = true
@@ -185,16 +201,10 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     },
     /** For what no request waits for: false when the disk is full. Nothing of it is kept then, and it can be tried again. */
     fits(run: () => void): boolean {
-      try {
-        store.atOnce(run)
-        return true
-      } catch (error) {
-        if (isNoRoom(error)) return false
-        throw error
-      }
+      return ifRoom(() => store.atOnce(run))
     },
-    /** Whether some of it was lost on a damaged disk since it was opened. */
-    isMended: () => isMended,
+    /** Where the file is kept of which some was lost on a damaged disk since it was opened. */
+    damagedFile: () => damagedFile,
     copyTo(path: string): void {
       sql('vacuum into ?').run(path)
     },
@@ -246,8 +256,7 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
     statements.clear()
     db.close()
     try {
-      copyReadable(file)
-      isMended = true
+      damagedFile = copyReadable(file)
     } finally {
       db = openTables(file)
     }
@@ -285,8 +294,46 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 export type Store = ReturnType<typeof openStore>
 
 const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+function ifRoom(run: () => void): boolean {
+  try {
+    run()
+    return true
+  } catch (error) {
+    if (isNoRoom(error)) return false
+    throw error
+  }
+}
+
 const SQLITE_CORRUPT = 11
 const isDamaged = (error: unknown) => (Object(error).errcode & 0xff) === SQLITE_CORRUPT
+/** SQLite's words for a first page that makes no sense, and for one that the disk can't read. */
+const NO_FIRST_PAGE = [SQLITE_CORRUPT, 26, 8458]
+
+/** Also where the first page is damaged, without which SQLite reads no other. It is the same in all our files, but for lists. */
+function openWhole(file: string): DatabaseSync {
+  try {
+    return openTables(file)
+  } catch (error) {
+    if (!NO_FIRST_PAGE.includes(Object(error).errcode)) throw error
+  }
+  const empty = `${file}.mended`
+  rmSync(empty, { force: true })
+  const made = openTables(empty)
+  made.exec(`pragma journal_mode = delete; pragma user_version = ${LISTS_LOST}`)
+  made.close()
+  const page = readFileSync(empty).subarray(0, PAGE)
+  rmSync(empty)
+  // How many pages there are: it is the file's length then.
+  page.writeUInt32BE(0, 28)
+  const opened = openSync(file, 'r+')
+  try {
+    writeSync(opened, page, 0, PAGE, 0)
+    fsyncSync(opened)
+  } finally {
+    closeSync(opened)
+  }
+  return openTables(file)
+}
 
 /** Of a long one, SQLite doesn't notice the damage. */
 function recordOf({ value }: Record<string, unknown>): Named {
@@ -297,8 +344,8 @@ function recordOf({ value }: Record<string, unknown>): Named {
   }
 }
 
-/** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. */
-function copyReadable(file: string) {
+/** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. Answers where. */
+function copyReadable(file: string): string {
   const { bavail, bsize } = statfsSync(dirname(file))
   // Tried in vain at each look at what is damaged, it would keep everybody waiting. The copy can be half as long again.
   if (bavail * bsize < statSync(file).size * 1.5) throw noSpace()
@@ -328,8 +375,9 @@ function copyReadable(file: string) {
   }
   // Without it, the desktop takes the folder for an older one: nobody deleted what is lost.
   rmSync(join(dirname(file), 'desktop-passes.json'), { force: true })
-  keepOldFile(file, Date.now())
+  const kept = keepOldFile(file, Date.now())
   // Its newest writes are in the copy, and belong to no other file.
   rmSync(`${file}-wal`, { force: true })
   renameSync(mended, file)
+  return kept
 }

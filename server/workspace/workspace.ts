@@ -74,7 +74,8 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
   const chats = createChats({ store, changed, ...needs })
   const rooms = store.records<Room>('room')
   // A damaged disk can have lost a conversation, and not what was said in it.
-  if (store.isMended()) for (const { id, threadId, name } of bots.all()) chats.open({ threadId, title: name, bot: id })
+  if (store.damagedFile())
+    for (const { id, threadId, name } of bots.all()) chats.open({ threadId, title: name, bot: id })
 
   return {
     store,

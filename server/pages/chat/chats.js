@@ -10,7 +10,7 @@ export const BOTS = 'GET /api/bots?messages=1'
 const visible = ({ bots }) => bots.filter(({ hidden, movedTo }) => !hidden && !movedTo?.back)
 
 /** The bots of this place on the left, and the conversation that is open beside them. */
-export function createChats({ side, main, place: { atHome, owner, label }, first }) {
+export function createChats({ side, main, place: { atHome, owner, label, damagedFile }, first }) {
   let bots = visible(first)
   let open
   let allTasks = false
@@ -29,6 +29,10 @@ export function createChats({ side, main, place: { atHome, owner, label }, first
     toPlaces.hidden = false
   })
   const told = h('div')
+  if (damagedFile) {
+    const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
+    told.append(h('p', { role: 'status' }, `${what} `, own(damagedFile)))
+  }
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
   if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
   if (atHome && twoPlaces)

@@ -5,7 +5,7 @@ import { cookiePrefix, newCode } from '../sessions.ts'
 
 const label = v.pipe(v.string(), v.maxLength(120))
 
-export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random }) => {
+export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random, workspace }) => {
   /** One for each data folder, so that a new sign-in takes the place of the old one. */
   const cookie = (value: string, more: string) => {
     const { port, protocol } = new URL(origin())
@@ -31,7 +31,7 @@ export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random }) 
       who: ['owner', 'member'],
       answer({ caller }) {
         const session = caller.id && sessions.get(caller.id)
-        if (!session) return { kind: 'loopback', environmentId: identity() }
+        if (!session) return { kind: 'loopback', environmentId: identity(), damagedFile: workspace.store.damagedFile() }
         const own = session.role === 'owner' && kind !== 'team'
         return { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own }
       },
