@@ -238,7 +238,7 @@ const standing = (life: Life) =>
  * person's to switch on.
  */
 export function loseHome(life: Life, { automations }: { readonly automations: 'on' | 'off' }) {
-  const { bots, routines, said, laptop } = life
+  const { bots, routines, said, laptop, desk, acme } = life
   const left = standing(life)
   const on = left.filter((place) => automations === 'on' || place !== laptop)
   const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
@@ -246,8 +246,8 @@ export function loseHome(life: Life, { automations }: { readonly automations: 'o
   const homesOf = (bot: string) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot)))
   // What has come to a place with half of its bot stays there unseen.
   keep(said, ({ id, bot }) => homesOf(bot).some(({ dataDir }) => keptIn(dataDir).includes(id)))
-  // This computer's copy is as it was when all bots left, also of one that went on from My Cloud to another place.
-  keep(bots, (bot) => homesOf(bot).length === 1)
+  // A computer's copy is as it was when all bots left. Only the one that took a bot on into a team knows that it did.
+  keep(bots, (bot) => homesOf(bot).length === 1 || (!desk && standsAt(acme, bot) === 'lives'))
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
 }
 

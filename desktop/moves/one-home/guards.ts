@@ -5,6 +5,7 @@ import { awayIn, type OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
 import { ownCopyRuns } from './own-copy.ts'
 import { aboutPhase } from './phases.ts'
+import { leaveWhoWentOn } from './went-on.ts'
 
 const MINUTE = 60_000
 
@@ -23,6 +24,7 @@ export const GUARDS: readonly Guard[] = [
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
   { name: 'this computer stands still again', ends: standsStillAgain },
+  { name: 'bots that live in teams work here again', ends: workHereAgain },
   { name: 'the person keeps the bots here', ends: keptHere },
   { name: 'no move may begin', ends: mayNotBegin },
   { name: 'the move is done', ends: isDone },
@@ -115,6 +117,13 @@ async function standsStillAgain({ journal, needs, log }: Move) {
   await needs.local.unfreeze(gone || elsewhere ? { automations: 'off' } : { moved: true })
   log('one home: this computer stood still for a home that has ended, and goes on')
   needs.openLocal()
+  return false
+}
+
+/** After their home ended, its folder was put back to a day on which they were here. */
+async function workHereAgain(move: Move) {
+  const { phase, endedAt } = move.journal.read() ?? {}
+  if (phase === 'back' && endedAt !== undefined && move.needs.ownCopy()) await leaveWhoWentOn(move)
   return false
 }
 

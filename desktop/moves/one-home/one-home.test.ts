@@ -348,8 +348,20 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
 })
 
 test('whoever puts this computer’s folder back to a day before their home ended has their bots go on', async () => {
-  const { start, did, ends } = madeUpMove({ phase: 'back', endedAt: NOON })
+  const { start, did, ends, needs } = madeUpMove({ phase: 'back', endedAt: NOON, wentOn: ['scout'] })
   Object.assign(ends, { frozen: true, cloud: null })
-  await start().kick()
+  const told: unknown[] = []
+  const home = start({
+    inTeams: () => [{ bot: { id: 'scout', name: 'Scout' }, team: { id: 'acme', name: 'Acme' } }],
+    local: {
+      ...needs.local,
+      async call(_, route, body) {
+        if (body) told.push(`${route} ${Object(body).state}`)
+        return { ok: true, own: true, status: 200, body: body ? { movedTo: { held: [] } } : {} }
+      },
+    },
+  })
+  await home.kick()
   assert.deepEqual(did(), ['unfreeze', 'open local'])
+  assert.deepEqual(told, ['/api/bot-moves/scout moving', '/api/bot-moves/scout moved'], 'it lives in its team')
 })

@@ -1,6 +1,6 @@
 import { reasonOf } from '../../../ground/steps.ts'
-import { copyAt } from '../../bot-moves/shared-bot.ts'
 import type { Look, Move } from '../move.ts'
+import { leaveWhoWentOn } from '../went-on.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
 import { notYetOnThere } from './what-comes-back.ts'
@@ -50,7 +50,7 @@ async function openAsItWas(move: Move): Promise<boolean> {
     // Before anybody can write here. Where another workspace runs, this computer's own comes back first.
     if (needs.ownCopy()) await markWritten(move)
     await needs.local.unfreeze({ moved: true })
-    await leaveLines(move)
+    await leaveWhoWentOn(move)
     await markWritten(move)
   } catch (error) {
     log(`one home: could not come home yet (${reasonOf(error)})`)
@@ -63,13 +63,6 @@ async function openAsItWas(move: Move): Promise<boolean> {
   if (phone) await needs.phone?.start().catch(() => {})
   needs.openLocal()
   return true
-}
-
-/** What was here when all bots moved includes those that have gone on since. They would do here all that they do there. */
-async function leaveLines({ needs, journal }: Move) {
-  const { wentOn = [] } = journal.read() ?? {}
-  for (const move of needs.inTeams?.() ?? [])
-    if (wentOn.includes(move.bot.id)) await copyAt(needs.local, move).leaveLine()
 }
 
 async function bringBack(move: Move) {
@@ -116,10 +109,12 @@ async function homeElsewhere(move: Move, name: string) {
 }
 
 /** Somebody may have built the same anew elsewhere: nothing runs here that the person hasn't switched on. */
-export async function openWithoutAutomations({ needs, log, later }: Move): Promise<boolean> {
+export async function openWithoutAutomations(move: Move): Promise<boolean> {
+  const { needs, log, later } = move
   try {
     // On a full disk the journal can't say that it is open, and the person may have made new ones since.
     if (await needs.local.frozen()) await needs.local.unfreeze({ automations: 'off' })
+    await leaveWhoWentOn(move)
     return true
   } catch (error) {
     log(`one home: could not open this computer's copy yet (${reasonOf(error)})`)

@@ -40,7 +40,8 @@ function movedAway(stored: Partial<OneHomeJournal> = {}) {
     if (!at.startsWith('GET')) did.push(at)
     return { ok: status < 400, status, own: true, body }
   }
-  const call: HomeHere['call'] = async (method, route) => answer(`${method} ${route} here`)
+  const call: HomeHere['call'] = async (method, route) =>
+    answer(`${method} ${route} here`, method === 'POST' ? { movedTo: { held: [] } } : {})
   const backup: { -readonly [Name in keyof BackupHome]: BackupHome[Name] } = {
     async stage() {
       did.push('stage')
@@ -250,6 +251,8 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
   const gone = async () => 'deleted' as const
   const another = { origin: 'https://new.example', id: 'new' }
   const since = NOON
+  const LINE = 'POST /api/bot-moves/scout here'
+  const inTeams = () => [{ bot: { id: 'scout', name: 'Scout' }, team: { id: 'acme', name: 'Acme' } }]
   const cases: [Partial<OneHomeCloud>, Partial<OneHomeNeeds>, Partial<OneHomeJournal>, string[], object | null][] = [
     [ended, {}, {}, ['open as it was', 'stage', 'restore', 'restart'], { phase: 'back' }],
     [{ ...ended, homecoming: studio }, {}, {}, ['open off'], { phase: 'back', elsewhere: { name: 'Studio', since } }],
@@ -261,6 +264,7 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
       { phase: 'done', phone: false, held: [] },
     ],
     [another, { gone }, {}, ['open off'], { phase: 'back', gone: true }],
+    [another, { gone, inTeams }, { wentOn: ['scout'] }, ['open off', LINE, LINE], { phase: 'back', gone: true }],
     [another, { gone }, { forgot: true }, ['open off'], null],
     [another, { gone }, { phase: 'home-again' }, [], { phase: 'back', lost: true }],
   ]
