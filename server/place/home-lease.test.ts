@@ -70,11 +70,17 @@ test('bots work at one of two places at a time, and each run of a routine happen
   await clock.pass(0)
   assert.equal(ran().at(-1), '3 Mac')
 
-  // It waits again, until there is no other place any more.
-  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  // It waits again, until there is no other place any more, and says for whom to whoever writes to a bot.
+  const { threadId } = Object((await here.call('POST', '/api/bots/zelk/messages', { text: 'wait 600' })).body)
+  const waitsFor = async (word: object) => {
+    await here.call('POST', '/api/home-lease/here', { v: 1, ...word })
+    return Object((await here.call('GET', `/api/threads/${threadId}/messages`)).body).waitsFor
+  }
+  assert.equal(await waitsFor({ state: 'waiting', computer: 'Attic' }), 'Attic')
+  assert.equal(await waitsFor({ state: 'waiting' }), 'My Cloud')
   await clock.pass(3 * MINUTE)
   const before = ran()
-  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'off' })
+  assert.equal(await waitsFor({ state: 'off' }), undefined)
   await clock.pass(0)
   assert.deepEqual(ran(), before, 'that place ran them')
 

@@ -42,6 +42,8 @@ export function createHomeLease({
   const shared = store.records<{ readonly id: 'shared' }>('home-shared')
   // Whoever ran them before this server started may not hold the lease any more.
   let state: HomeState = shared.get('shared') ? 'waiting' : 'off'
+  /** The computer for which this one waits, if it isn't My Cloud itself. */
+  let other: string | undefined
   let callOff = () => {}
   const home = () => homes.get('home')
   const isHeld = () => (home()?.until ?? 0) > clock.now()
@@ -76,6 +78,8 @@ export function createHomeLease({
     isHeld,
     state: () => state,
     rests: () => isHeld() || state === 'waiting',
+    /** For whom this computer waits, as the person knows it. */
+    waitsFor: () => (state === 'waiting' ? (other ?? 'My Cloud') : undefined),
     /** For whoever is about to take it or give it back: the disk may have been full as it ran out. */
     settle() {
       if (hasRunOut()) store.atOnce(noteSilence)
@@ -108,7 +112,8 @@ export function createHomeLease({
       changed()
     },
     /** What the desktop says of this computer. */
-    turn(next: HomeState) {
+    turn(next: HomeState, computer?: string) {
+      other = computer
       if (next === 'off') shared.remove('shared')
       else if (!shared.get('shared')) shared.put({ id: 'shared' })
       state = next

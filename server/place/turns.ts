@@ -43,10 +43,13 @@ export function createTurns({
   const turns = store.records<Turn>('turn')
   const waits = new Map<string, () => void>()
   let running = false
-  const isBusy = (threadId: string) => running && turns.all().some((turn) => turn.threadId === threadId)
+  const owes = (threadId: string) => turns.all().some((turn) => turn.threadId === threadId)
+  const isBusy = (threadId: string) => running && owes(threadId)
 
   return {
     isBusy,
+    /** Whether an answer is still to come, also from a bot that rests. */
+    owes,
     /** Has the bot answer a row, once however often it is asked. A place whose bots rest answers it later. */
     answer({ threadId, to, text, run }: { threadId: string; to: string; text: string; run?: RunRef }) {
       // Two conversations may have a row of the same id.

@@ -1,4 +1,4 @@
-import { h, unseen } from '../shared/elements.js'
+import { h, own, unseen } from '../shared/elements.js'
 
 const PAUSE_MS = 10 * 60_000
 /** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */
@@ -25,6 +25,22 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
 /** An answer that is still being written. */
 export const halfWritten = (text) =>
   h('div', { class: 'row bot' }, h('p', { dir: 'auto' }, text || h('span', { class: 'dots' }, '···')))
+
+/** Why a bot doesn't answer yet. It works in one place at a time. */
+export const waits = (bot, place) =>
+  h(
+    'div',
+    { class: 'row' },
+    h(
+      'p',
+      { class: 'activity late' },
+      ...[own(bot), ' waits for ', own(place)],
+      place === 'My Cloud'
+        ? `, where your bots work while this app is closed. ${WITHOUT_CLOUD}`
+        : ', where your bots work now.',
+    ),
+  )
+const WITHOUT_CLOUD = 'If it can’t be reached for long, sign out in Settings: then they work here alone.'
 
 /** The person asks for the rest of a very long text. */
 function words(text) {

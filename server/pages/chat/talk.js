@@ -1,6 +1,6 @@
 import { h } from '../shared/elements.js'
 import { ask, oneAtATime } from '../shared/server.js'
-import { halfWritten, message } from './messages.js'
+import { halfWritten, message, waits } from './messages.js'
 import { unsent } from './unsent.js'
 
 const PAGE = 50
@@ -10,6 +10,7 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   let rows = []
   let busy = false
   let writing = ''
+  let place
   const top = h('div')
   const list = h('div')
   const coming = h('div')
@@ -35,12 +36,17 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   function drawComing() {
     const waiting = unsent().filter((one) => one.thread === thread && !rows.some(({ id }) => id === one.id))
     const mine = waiting.map((one) => ({ ...one, role: 'user', at: undefined }))
-    coming.replaceChildren(...drawn(mine), ...(busy || writing ? [halfWritten(writing)] : []))
+    coming.replaceChildren(...drawn(mine), ...comingFrom())
     if (!rows.length && !mine.length) coming.replaceChildren(welcome)
   }
 
+  function comingFrom() {
+    if (busy || writing) return [halfWritten(writing)]
+    return place ? [waits(bot.name, place)] : []
+  }
+
   const refresh = oneAtATime(async () => {
-    const { messages, busy: atIt = false } = await read('')
+    const { messages, busy: atIt = false, waitsFor } = await read('')
     const known = messages.findIndex(({ id }) => id === rows.at(-1)?.id)
     const fresh = messages.slice(known + 1)
     // Another path is shown since a message was edited, or too much was written to join it on.
@@ -52,6 +58,7 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
     const isNews = rows.length > 0
     rows.push(...fresh)
     busy = atIt
+    place = waitsFor
     if (fresh.some(({ role }) => role === 'bot')) writing = ''
     drawComing()
     if (isNews) answered(fresh.filter(({ role }) => role === 'bot'))

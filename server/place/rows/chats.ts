@@ -19,6 +19,7 @@ export const rows: Rows<Place> = ({
   workspace: { bots, chats, rooms, store },
   turns,
   homeInbox,
+  homeLease,
   travellers,
   random,
 }) => {
@@ -112,7 +113,11 @@ export const rows: Rows<Place> = ({
       answer({ path: { thread = '' }, query }) {
         if (!chats.get(thread)) return refused(404, 'there is no such conversation')
         const count = Math.min(Number(query.get('count')) || 50, 200)
-        return { busy: turns.isBusy(thread), messages: chats.shown(thread, count, query.get('before') ?? undefined) }
+        return {
+          busy: turns.isBusy(thread),
+          waitsFor: turns.owes(thread) ? homeLease.waitsFor() : undefined,
+          messages: chats.shown(thread, count, query.get('before') ?? undefined),
+        }
       },
     }),
     row({

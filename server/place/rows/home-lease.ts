@@ -9,7 +9,12 @@ const ask = v.union([
   v.looseObject({ ...holder, release: v.literal(true), forget: v.optional(v.boolean()), routines }),
   v.looseObject({ ...holder, computer: v.string(), routines }),
 ])
-const here = v.looseObject({ v: v.literal(1), state: v.picklist(['off', 'waiting', 'running']), routines })
+const here = v.looseObject({
+  v: v.literal(1),
+  state: v.picklist(['off', 'waiting', 'running']),
+  computer: v.optional(v.string()),
+  routines,
+})
 
 /** Which of the person's places runs their bots now. */
 export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
@@ -57,11 +62,11 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     at: 'POST /api/home-lease/here',
     who: ['owner'],
     body: here,
-    answer({ body: { state, routines } }) {
+    answer({ body: { state, computer, routines } }) {
       // It waited for another place, which ran what fell due meanwhile.
       if (state === 'off' && homeLease.state() === 'waiting') automations.skip()
       automations.goOnFrom(routines)
-      homeLease.turn(state)
+      homeLease.turn(state, computer)
       return { v: 1, state }
     },
   }),
