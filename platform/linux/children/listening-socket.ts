@@ -52,6 +52,25 @@ export function listenersOn(port: number) {
     }))
 }
 
+/**
+ * Whether a program has this socket that sees the same files as the app. One in a sandbox sees others. Which one it is, is
+ * kept: a look at all programs takes some ten milliseconds.
+ */
+export function isHeldOutside(socket: string): boolean {
+  if (nameOf(holders.get(socket) ?? '') === socket) return true
+  const files = nameOf('/proc/self/ns/mnt')
+  for (const entry of entriesOf('/proc')) {
+    const folder = `/proc/${entry}/fd`
+    if (!(Number(entry) > 0) || nameOf(`/proc/${entry}/ns/mnt`) !== files) continue
+    const descriptor = entriesOf(folder).find((one) => nameOf(`${folder}/${one}`) === socket)
+    if (!descriptor) continue
+    holders.set(socket, `${folder}/${descriptor}`)
+    return true
+  }
+  return false
+}
+const holders = new Map<string, string>()
+
 function entriesOf(folder: string): string[] {
   try {
     return readdirSync(folder)

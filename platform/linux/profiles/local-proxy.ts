@@ -8,7 +8,7 @@ import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isAskedHere, isLoopback, reachable } from './loopback.ts'
-import type { OwnPorts } from './own-ports.ts'
+import { type OwnPorts, trustedHost } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
@@ -21,8 +21,14 @@ interface Caller {
 
 /** Where a request goes on to, and what it says there. */
 type Onward = RequestOptions & { readonly url: string; readonly headers: RawHeaders } & Checked
-/** Whether the rule still lets it there, once there is a connection. */
-type Checked = { readonly host: string; readonly port: number; readonly allowed: () => boolean }
+interface Checked {
+  readonly host: string
+  readonly port: number
+  /** Whether it goes to this computer, but not to the app's own server. */
+  readonly isAnother: boolean
+  /** Whether the rule still lets it there, once there is a connection. */
+  readonly allowed: () => boolean
+}
 
 const tlsHello = 0x16
 /** Far longer than anybody takes to begin an answer that isn't worked on. */
@@ -121,21 +127,22 @@ export async function openLocalProxy({
     const answer = judge()
     if (answer === 'refuse') return
     // Not the server that a rule gives headers for: it knows who answers there.
-    const isAnother = isLoopback(url.hostname) && !answer
-    if (isAnother && incoming.headers.cookie) ownPorts.signedIn(url)
-    const host = reachable(url.hostname)
+    const name = reachable(url.hostname)
     const at = Number(url.port || 80)
-    const server = through(user, host)
+    const server = through(user, name)
+    const isAnother = isLoopback(name) && !answer && !server
+    if (isAnother && incoming.headers.cookie) ownPorts.signedIn(name, at)
     return {
       url: url.href,
-      host,
+      host: name,
       port: at,
-      allowed: () => judge() !== 'refuse' && !(isAnother && ownPorts.isTaken(url)),
+      isAnother,
+      allowed: () => judge() !== 'refuse',
       path: url.pathname + url.search,
       method: incoming.method ?? 'GET',
       headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],
       // Node.js asks a connection of its own only where there is no agent.
-      ...(server && { agent: undefined, createConnection: by(server, host, at) }),
+      ...(server && { agent: undefined, createConnection: by(server, name, at) }),
     }
   }
 
@@ -243,19 +250,22 @@ export async function openLocalProxy({
       () => socket.destroy(),
     )
   }
+
+  function checking(agent: InstanceType<typeof Agent>) {
+    agent.createConnection = (options, done) => {
+      const { port, isAnother, ...way } = options as unknown as Checked
+      const host = isAnother ? trustedHost(way.host, port) : way.host
+      const allowed = () => way.allowed() && !(isAnother && ownPorts.isTaken(host, port))
+      connectChecked({ host, port, allowed }, (error, socket) => done?.(error, socket))
+      return undefined
+    }
+    return agent
+  }
 }
 
 function join(one: Duplex, other: Duplex) {
   pipeline(one, other, () => {})
   pipeline(other, one, () => {})
-}
-
-function checking(agent: InstanceType<typeof Agent>) {
-  agent.createConnection = (options, done) => {
-    connectChecked(options as unknown as Checked, (error, socket) => done?.(error, socket))
-    return undefined
-  }
-  return agent
 }
 
 function by(server: ProxyServer, host: string, port: number) {

@@ -10,6 +10,8 @@ import { test } from 'node:test'
 import { openAuthority } from '../../../server/certificates.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 
+const ownPorts = { isTaken: () => false }
+
 test('the app reaches what its pages reach: by the proxy, at whoever the system trusts', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'network-'))
   t.after(() => rmSync(folder, { recursive: true }))
@@ -34,7 +36,7 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
 
   const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
   const way = (host: string) => (['127.0.0.1', 'localhost'].includes(host) ? undefined : corp)
-  const fetch = createNetworkFetch({ way: Promise.resolve(way), log: assert.fail })
+  const fetch = createNetworkFetch({ way: Promise.resolve(way), ownPorts, log: assert.fail })
   for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
     assert.equal(await (await fetch(address)).text(), 'hello')
   await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })
@@ -56,7 +58,7 @@ test('the app answers in between when it asks hundreds of places at once', async
     begun.push(turn)
     return undefined
   }
-  const fetch = createNetworkFetch({ way: Promise.resolve(way), log: assert.fail })
+  const fetch = createNetworkFetch({ way: Promise.resolve(way), ownPorts, log: assert.fail })
   const asked = Array.from({ length: 200 }, (_, n) => fetch(`http://127.0.3.${n + 1}:8443`))
   await Promise.allSettled(asked)
   going = false

@@ -1,5 +1,7 @@
 import { once } from 'node:events'
 import { lookUp } from '../../look-up.ts'
+import { isLoopback } from './loopback.ts'
+import { type OwnPorts, trustedHost } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 /** The proxy that a host is reached by, if any. */
@@ -7,6 +9,7 @@ type Way = (host: string) => ProxyServer | undefined
 
 interface Needs {
   readonly way: Promise<Way>
+  readonly ownPorts: Pick<OwnPorts, 'isTaken'>
   readonly log: (line: string) => void
 }
 
@@ -24,7 +27,7 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
   }
 }
 
-async function openAgent({ way: found, log }: Needs) {
+async function openAgent({ way: found, ownPorts, log }: Needs) {
   trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
   // By their files: the package as a whole takes three times as long to load.
   const [way, { default: Agent }, { default: connector }] = await Promise.all([
@@ -40,9 +43,18 @@ async function openAgent({ way: found, log }: Needs) {
     bodyTimeout: 0,
     connect(to, done) {
       const server = way(to.hostname)
-      if (!server) return direct(to, done)
       const encrypted = to.protocol === 'https:'
-      connectThrough(server, to.hostname, Number(to.port) || (encrypted ? 443 : 80)).then(
+      const port = Number(to.port) || (encrypted ? 443 : 80)
+      if (!server && isLoopback(to.hostname)) {
+        const hostname = trustedHost(to.hostname, port)
+        return direct({ ...to, hostname }, (...connected) => {
+          if (!connected[1] || !ownPorts.isTaken(hostname, port)) return done(...connected)
+          connected[1].destroy()
+          done(new Error(`another program has the port ${port} of the person's own server`), null)
+        })
+      }
+      if (!server) return direct(to, done)
+      connectThrough(server, to.hostname, port).then(
         (socket) => (encrypted ? direct({ ...to, httpSocket: socket }, done) : done(null, socket)),
         (error) => done(error, null),
       )

@@ -1,17 +1,17 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../display/test-screen.ts'
-import { createOwnPorts } from './own-ports.ts'
+import { createOwnPorts, trustedHost } from './own-ports.ts'
 
 const skip = process.getuid?.() !== 0 && 'only root can be another user'
 
-test('another user’s program isn’t asked where the person is signed in to a server of their own', {
+test('nobody who is trusted less is asked where the person is signed in to a server of their own', {
   skip,
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'ports-'))
@@ -21,27 +21,44 @@ test('another user’s program isn’t asked where the person is signed in to a 
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
-  const at = (host: string) => new URL(`http://${host}:${port}/`)
+  const hosts = ['127.0.0.1', 'localhost', '::1']
 
+  /** Listens there until it is told to end. */
+  async function other(host: string, program: string, ...args: string[]) {
+    const listen = `require('net').createServer().listen(${port}, '${host}', () => console.log('there'))`
+    const child = spawn(program, [...args, process.execPath, '-e', listen], {
+      cwd: '/',
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    t.after(() => child.kill())
+    await once(child.stdout, 'data')
+    return child
+  }
+  const anotherUser = (host: string) => other(host, 'setpriv', '--reuid=65534', '--clear-groups')
+  const end = (child: ChildProcess) => child.kill() && once(child, 'exit')
+
+  const beside = await anotherUser('::1')
+  assert.equal(trustedHost('localhost', port), '127.0.0.1', 'where the person’s own is')
+  // As an earlier version left it.
+  writeFileSync(file, `[${port}]`)
   const ports = createOwnPorts(needs)
-  ports.signedIn(at('127.0.0.1'))
-  await until(() => existsSync(file), Boolean)
+  ports.signedIn('localhost', port)
+  await until(() => readFileSync(file, 'utf8') !== `[${port}]`, Boolean)
+  await end(beside)
   server.close()
   await once(server, 'close')
-  assert.ok(!ports.isTaken(at('127.0.0.1')), 'nobody is there')
+  assert.ok(!ports.isTaken('127.0.0.1', port), 'nobody is there')
 
-  const listen = `require('net').createServer().listen(${port}, '127.0.0.1', () => console.log('there'))`
-  const other = spawn(process.execPath, ['-e', listen], { uid: 65_534, cwd: '/', stdio: ['ignore', 'pipe', 'inherit'] })
-  t.after(() => other.kill())
-  await once(other.stdout, 'data')
   const next = createOwnPorts(needs)
-  assert.deepEqual(
-    ['127.0.0.1', 'localhost', '[::1]'].map((host) => next.isTaken(at(host))),
-    [true, true, false],
-  )
-  next.forget(at('127.0.0.1').origin)
-  next.signedIn(at('127.0.0.1'))
-  assert.ok(!next.isTaken(at('127.0.0.1')), 'the person saved this one anew')
+  const taken = () => hosts.map((host) => next.isTaken(host, port))
+  const sandboxed = await other('127.0.0.1', 'unshare', '--mount')
+  assert.deepEqual(taken(), [true, true, false])
+  await end(sandboxed)
+  await anotherUser('127.0.0.1')
+  assert.deepEqual(taken(), [true, true, false])
+  next.forget(`http://127.0.0.1:${port}`)
+  next.signedIn('127.0.0.1', port)
+  assert.ok(!next.isTaken('127.0.0.1', port), 'the person saved this one anew')
   await until(
     () => readFileSync(file, 'utf8'),
     (text) => text === '[]',

@@ -1,20 +1,25 @@
 import { readFileSync } from 'node:fs'
-import { isIP } from 'node:net'
-import { listenersOn } from '../children/listening-socket.ts'
+import { isIPv6 } from 'node:net'
+import { isHeldOutside, listenersOn } from '../children/listening-socket.ts'
 import { isOwn } from '../children/socket-table.js'
 import { writeWhole } from '../write-whole.ts'
 import { portOf } from './cookies.ts'
+import { reachable } from './loopback.ts'
 
 const [anyOlder, anyNewer] = ['0'.repeat(8), '0'.repeat(32)]
+/** Whose program answers: another user's, one that the person may keep in a sandbox, or one that can read all of theirs. */
+const [strange, inSandbox, near] = [0, 1, 2] as const
+type Trust = typeof strange | typeof inSandbox | typeof near
 
 /**
- * The ports of this computer at which the person is signed in to a server that runs as themselves, or as root. While it
- * is away, another user's program can take its port, and would be sent the sign-in: it is asked for nothing.
+ * The ports of this computer at which the person is signed in to a server of their own. While it is away, a program that
+ * is trusted less than it, such as another user's, can take its port, and would be sent the sign-in: it is asked for nothing.
  */
 export function createOwnPorts({ file, log }: { file: string; log: (line: string) => void }) {
-  const ports = new Set(read(file))
-  /** A look at the system's list takes a millisecond or two. */
-  const looked = new Set(ports)
+  const known = read(file)
+  const ports = new Map(known.map((one) => (typeof one === 'number' ? [one, inSandbox] : one)))
+  /** A look at the system's list takes a millisecond or two. Earlier versions didn't look for sandboxes. */
+  const looked = new Set(known.flatMap((one) => (typeof one === 'number' ? [] : one[0])))
   let saving = Promise.resolve()
 
   function save() {
@@ -25,20 +30,19 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
 
   return {
     /** A sign-in is about to be sent there. */
-    signedIn(url: URL) {
-      const port = portOf(url)
+    signedIn(host: string, port: number) {
       if (looked.has(port)) return
-      const users = usersAt(url.hostname, port)
-      if (!users.length) return
+      const trust = trustAt(trustedHost(host, port), port)
+      if (trust === undefined) return
       looked.add(port)
-      if (!users.every(isOwn)) return
-      ports.add(port)
+      if (trust <= (ports.get(port) ?? strange)) return
+      ports.set(port, trust)
       save()
     },
-    /** Whether another user's program answers there now, in place of the person's own. */
-    isTaken(url: URL): boolean {
-      const port = portOf(url)
-      return ports.has(port) && !usersAt(url.hostname, port).every(isOwn)
+    /** Whether a program answers there now that is trusted less than the person's server. */
+    isTaken(host: string, port: number): boolean {
+      const trust = trustAt(host, port)
+      return trust !== undefined && trust < (ports.get(port) ?? strange)
     },
     /** The person has done with the server there. */
     forget(origin: string) {
@@ -50,22 +54,39 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
 }
 export type OwnPorts = ReturnType<typeof createOwnPorts>
 
-/** Whose programs may get a connection to this host. A name can lead to either kind of address. */
-function usersAt(host: string, port: number): number[] {
+/**
+ * The host to connect to for one of this computer's. A name leads to two addresses, and where a server listens at one of
+ * them only, anybody can wait for its callers at the other.
+ */
+export function trustedHost(host: string, port: number): string {
+  const name = reachable(host)
+  if (name !== 'localhost') return name
+  const [older = -1, newer = -1] = [trustAt('127.0.0.1', port), trustAt('::1', port)]
+  if (older === newer) return name
+  return older > newer ? '127.0.0.1' : '::1'
+}
+
+/** Of the programs that may get a connection to this host, how far the least trusted one is. */
+function trustAt(host: string, port: number): Trust | undefined {
   const listeners = listenersOn(port)
-  const at = (...addresses: string[]) =>
-    listeners.filter(({ address }) => addresses.includes(address)).map(({ user }) => user)
+  const at = (...addresses: string[]) => listeners.filter(({ address }) => addresses.includes(address))
   const byNewer = at('00000000000000000000000001000000', anyNewer)
-  if (host === '[::1]') return byNewer
-  const byOlder = at(written(isIP(host) ? host : '127.0.0.1'), anyOlder)
+  const byOlder = at(written(host === 'localhost' ? '127.0.0.1' : host), anyOlder)
   // Who listens on all newer addresses hears the older ones too, unless somebody is there.
-  return isIP(host) && byOlder.length ? byOlder : [...byOlder, ...byNewer]
+  const older = byOlder.length ? byOlder : at(anyNewer)
+  const heard = host === 'localhost' ? [...byOlder, ...byNewer] : isIPv6(host) ? byNewer : older
+  return heard.map(trustIn).sort()[0]
+}
+
+function trustIn({ user, socket }: ReturnType<typeof listenersOn>[number]): Trust {
+  if (!isOwn(user)) return strange
+  return user === process.getuid?.() && !isHeldOutside(socket) ? inSandbox : near
 }
 
 /** As the system's list has it. */
 const written = (address: string) => Buffer.from(address.split('.').reverse().map(Number)).toString('hex').toUpperCase()
 
-function read(file: string): number[] {
+function read(file: string): (number | [number, Trust])[] {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch {

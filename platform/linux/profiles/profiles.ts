@@ -160,18 +160,12 @@ export function createProfiles({
     const origin = apart.originOf(partition)
     const keeper = origin === undefined ? undefined : get(undefined).jarOf(origin)
     const user = `session-${made.size}`
-    const fetch = createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), log })
     const parts = createProfile({
       partition,
       folder: engineFolder,
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
-      async fetch(url, init) {
-        const address = new URL(String(url))
-        if (isLoopback(address.hostname) && ownPorts.isTaken(address))
-          throw new TypeError(`another user's program answers at ${address.host}`)
-        return fetch(url, init)
-      },
+      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), ownPorts, log }),
       cleared: ownPorts.forget,
       emptyPage,
       screen,
