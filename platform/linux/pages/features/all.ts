@@ -50,7 +50,7 @@ export const pageFeatures = ({
   input,
   edit({ copyPicture }),
   fileChoosers({ pickFiles }),
-  notifications(notes),
+  notifications({ ...notes, engine }),
   capture({ picture }),
   health({ patience }),
   restless,

@@ -24,6 +24,7 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
     <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
   '/red.png': red,
+  '/worker.js': '',
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
 })
 after(stop)
@@ -507,4 +508,13 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
   assert.deepEqual(broughtBack, [page])
   await page.run(`void new Notification('Ana', { tag: 'chat' })`)
   await told('show,click,close')
+
+  // One that notifies without end would leave room for nothing else. Its worker could do so, too.
+  await page.run(`for (let count = 0; count < 100; count += 1) new Notification('more')`)
+  await page.load(`${other}/field`)
+  await root.send('Browser.grantPermissions', { origin: other, permissions: ['notifications'] })
+  const endless = page.run(`navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)
+    .then(async (worker) => { for (;;) await worker.showNotification('more') })`)
+  await assert.rejects(endless, /No notification permission/)
+  assert.equal(notes.length, 20)
 })

@@ -3,7 +3,9 @@ import * as v from 'valibot'
 import type { Note, NoteText } from '../../../desk.ts'
 import type { Page } from '../../../pages.ts'
 import type { Picture } from '../../../pictures.ts'
+import type { Engine } from '../../engine/engine.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
+import { createNoteLimit } from './note-limit.ts'
 import { runInOwnWorld, type Teller } from './own-world.ts'
 
 const told = v.variant('what', [
@@ -31,48 +33,53 @@ export interface NoteNeeds {
  * button that leads nowhere. Those of service workers remain the engine's: only it can wake a worker for a click.
  */
 export const notifications =
-  ({ note, picture, bringBack }: NoteNeeds) =>
-  ({ page }: FeatureHost): Feature => ({
-    operations: {},
-    prepare(session) {
-      const notes = new Map<string, Note>()
-      const way = randomUUID()
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${inPage})('${way}')`,
-        runImmediately: true,
-      })
-      runInOwnWorld(session, 'notifications', `const way = '${way}'\n${between}`, (message, from) => {
-        const read = v.safeParse(told, message)
-        if (!read.success) return
-        const key = `${from.context} ${read.output.id}`
-        if (read.output.what === 'close') notes.get(key)?.close()
-        else show(read.output, from).catch(() => tell(from, read.output.id, 'error'))
-      })
-
-      async function show({ id, icon, ...text }: v.InferOutput<(typeof told)['options'][0]>, from: Teller) {
-        const shown = await note({ ...text, ...(icon && { picture: picture(icon) }) })
-        if (!shown) return tell(from, id, 'error')
-        const key = `${from.context} ${id}`
-        notes.set(key, shown)
-        shown.on('shown', () => tell(from, id, 'show'))
-        shown.on('failed', () => tell(from, id, 'error'))
-        shown.on('click', () => {
-          if (page.alive()) bringBack(page)
-          tell(from, id, 'click')
+  ({ note, picture, bringBack, engine }: NoteNeeds & { readonly engine: Pick<Engine, 'root'> }) =>
+  ({ page }: FeatureHost): Feature => {
+    const limit = createNoteLimit({ engine, page })
+    return {
+      operations: {},
+      prepare(session, kind) {
+        if (kind === 'page') limit.watch(session)
+        const notes = new Map<string, Note>()
+        const way = randomUUID()
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${inPage})('${way}')`,
+          runImmediately: true,
         })
-        shown.on('closed', () => {
-          notes.delete(key)
-          tell(from, id, 'close')
+        runInOwnWorld(session, 'notifications', `const way = '${way}'\n${between}`, (message, from) => {
+          const read = v.safeParse(told, message)
+          if (!read.success) return
+          const key = `${from.context} ${read.output.id}`
+          if (read.output.what === 'close') notes.get(key)?.close()
+          else if (!limit.take()) tell(from, read.output.id, 'error')
+          else show(read.output, from).catch(() => tell(from, read.output.id, 'error'))
         })
-      }
 
-      function tell({ context: contextId }: Teller, id: number, event: string) {
-        const expression = `tellNote(${id}, '${event}')`
-        // The click counts as the person's own act in the page. A document that is gone hears nothing.
-        session.send('Runtime.evaluate', { contextId, expression, userGesture: event === 'click' })
-      }
-    },
-  })
+        async function show({ id, icon, ...text }: v.InferOutput<(typeof told)['options'][0]>, from: Teller) {
+          const shown = await note({ ...text, ...(icon && { picture: picture(icon) }) })
+          if (!shown) return tell(from, id, 'error')
+          const key = `${from.context} ${id}`
+          notes.set(key, shown)
+          shown.on('shown', () => tell(from, id, 'show'))
+          shown.on('failed', () => tell(from, id, 'error'))
+          shown.on('click', () => {
+            if (page.alive()) bringBack(page)
+            tell(from, id, 'click')
+          })
+          shown.on('closed', () => {
+            notes.delete(key)
+            tell(from, id, 'close')
+          })
+        }
+
+        function tell({ context: contextId }: Teller, id: number, event: string) {
+          const expression = `tellNote(${id}, '${event}')`
+          // The click counts as the person's own act in the page. A document that is gone hears nothing.
+          session.send('Runtime.evaluate', { contextId, expression, userGesture: event === 'click' })
+        }
+      },
+    }
+  }
 
 /** Takes the place of the engine's own `Notification`, which keeps its permission and all that it is asked about. */
 const inPage = /* js */ `(way) => {
