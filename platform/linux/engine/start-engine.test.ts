@@ -33,5 +33,5 @@ test('an engine that can’t run here says what it misses, and its socket is out
   assert.equal(await off, reason)
   await new Promise(setImmediate) // The last start’s tick needs the clock.
   const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
-  assert.deepEqual([...new Set(told)], [folder, tmpdir()])
+  assert.deepEqual([...new Set(told)], [folder, join(folder, 'Socket')])
 })

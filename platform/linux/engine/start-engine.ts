@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmdirSync } from 'node:fs'
-import { connect } from 'node:net'
+import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -235,21 +235,36 @@ function runs(path: string) {
 /**
  * Where the engine has its socket, without which it doesn't start. Whoever reaches that can have it load an app that reads all
  * of the person's files. The common temporary folder is open to programs that the person keeps in a sandbox, and everybody
- * can use up its room for names.
+ * can use up its room for names: it's for those whose own folders have long names or a disk that takes no sockets.
  */
-function socketFolder(otherwise: string): string {
-  const folders = [process.env.XDG_RUNTIME_DIR, tmpdir()]
-  return folders.find((path) => path && takesFolders(path)) ?? otherwise
+function socketFolder(folder: string): string {
+  const ofSession = process.env.XDG_RUNTIME_DIR
+  if (ofSession && takesSockets(ofSession)) return ofSession
+  const own = join(folder, 'Socket')
+  try {
+    // An engine that is killed leaves its socket behind.
+    rmSync(own, { recursive: true, force: true })
+    mkdirSync(own, { mode: 0o700 })
+  } catch {
+    // The engine will say what its folder lacks.
+  }
+  return [own, tmpdir()].find(takesSockets) ?? folder
 }
 
 /** In bytes. The engine ends at once where its socket's whole path has more than 107, and it adds 46. */
 const longestFolder = 60
 
-function takesFolders(path: string) {
+function takesSockets(path: string) {
   if (Buffer.byteLength(path) > longestFolder) return false
   try {
-    rmdirSync(mkdtempSync(join(path, 'engine-')))
-    return true
+    const folder = mkdtempSync(join(path, 'engine-'))
+    const socket = createServer()
+      .on('error', () => {})
+      .listen(join(folder, 'socket'))
+    const { listening } = socket
+    socket.close()
+    rmSync(folder, { recursive: true })
+    return listening
   } catch {
     return false
   }
