@@ -4,7 +4,9 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { createHurry, endJammedEngine } from './held-pages.ts'
+import { createHurry, endJammedEngine, workOf } from './held-pages.ts'
+import type { Session } from './session.ts'
+import { endWhatStandsStill } from './standing-still.ts'
 
 test('an engine that a page left busy ends for the next one, and only while that waits', async (t) => {
   const work = () => spawn('sh', ['-c', 'while :; do :; done'], { detached: true })
@@ -33,4 +35,27 @@ test('a page that keeps the engine busy stands still until what the person waits
   while (!standsStill(busy)) await sleep(50)
   menu.resolve()
   while (standsStill(busy)) await sleep(50)
+})
+
+test('an engine that stands still ends, or only its helper that does; one that answers or works goes on', async (t) => {
+  const start = (script = 'read _') => spawn('sh', ['-c', script], { detached: true })
+  const [frozen, hung, working, served, helper] = [start(), start(), start('while :; do :; done'), start(), start()]
+  const all = [frozen, hung, working, served, helper]
+  t.after(() => all.forEach((one) => void one.kill('SIGKILL')))
+  await Promise.all(all.map((one) => once(one, 'spawn')))
+  for (const { pid } of [frozen, helper]) process.kill(pid ?? 0, 'SIGSTOP')
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const silence = new Promise(() => {})
+  const answer = Promise.resolve({ processInfo: [{ type: 'GPU', id: helper.pid }] })
+  for (const engine of [frozen, hung, working, served]) {
+    const root = { send: () => (engine === served ? answer : silence), onEnd() {} } as unknown as Session
+    endWhatStandsStill({ engine: engine.pid ?? 0, root, log() {} })
+  }
+  const ended = Promise.all([frozen, hung, helper].map((one) => once(one, 'exit')))
+  for (let looks = 0; looks < 6; looks += 1) {
+    for (const before = workOf(working.pid ?? 0); workOf(working.pid ?? 0) === before; ) await sleep(10)
+    t.mock.timers.tick(10_000)
+  }
+  await ended
+  assert.deepEqual([working.signalCode, served.signalCode], [null, null])
 })

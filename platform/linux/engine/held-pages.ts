@@ -164,6 +164,9 @@ export function processesOf(engine: number, kind: 'renderer' | 'gpu-process' | '
 /** Milliseconds that the processor has spent on a process, or on one of its threads. It counts them in tens. */
 export const workOf = (pid: number | string) => 10 * (Number(factsOf(pid)[11]) + Number(factsOf(pid)[12]))
 
+/** Whether it stands still because it was told to. */
+export const isStopped = (pid: number) => factsOf(pid)[0] === 'T'
+
 /** Its name comes first, and may hold anything. */
 const factsOf = (pid: number | string) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []
 

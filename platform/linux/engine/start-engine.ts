@@ -14,6 +14,7 @@ import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
+import { endWhatStandsStill } from './standing-still.ts'
 
 interface EngineNeeds {
   /** Where its profiles lie. No other engine may use it. */
@@ -164,6 +165,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       child.on('exit', (code, signal) => end({ code, signal }))
     })
     running = { child, session, ended }
+    if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, log })
     events.emit('up', session)
     session.send('Browser.getVersion').then(
       ({ product }) => {

@@ -1,0 +1,69 @@
+import { watchDiskUse } from '../children/disk-use.ts'
+import { endGroup } from './earlier-engine.ts'
+import { isStopped, processesOf, workOf } from './held-pages.ts'
+import type { Session } from './session.ts'
+
+/** How often it is looked at. A computer that sleeps, or stands still as a whole, loses one look. */
+const everyMs = 10_000
+/** What a look counts in which a process stands still: one that somebody stopped, or one that only says nothing. */
+const [stopped, silent] = [2, 1]
+/** In a row. Whatever an engine honestly waits for without a disk, such as another program's answer, takes less. */
+const most = 4
+
+/**
+ * Ends an engine that stands still, or the one helper of it that does: each window would stay as it is until the person ends
+ * the app. Another one comes by itself. Pages that stand still are told of elsewhere.
+ */
+export function endWhatStandsStill({
+  engine,
+  root,
+  log,
+}: {
+  engine: number
+  root: Pick<Session, 'send' | 'onEnd'>
+  log: (line: string) => void
+}) {
+  const usesDisk = watchDiskUse(engine)
+  const counts = new Map<number, number>()
+  let zygotes: readonly number[] = []
+  let helpers: readonly number[] = []
+  let work = 0
+  let answered = true
+
+  const looks = setInterval(() => {
+    if (!zygotes.length) zygotes = processesOf(engine, 'zygote')
+    const before = work
+    work = workOf(`${engine}/task/${engine}`)
+    const atWork = usesDisk() || work !== before
+    count(engine, isStopped(engine) ? stopped : answered || atWork ? 0 : silent)
+    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper) ? stopped : 0)
+    if (answered) void ask()
+  }, everyMs).unref()
+  root.onEnd(() => clearInterval(looks))
+
+  async function ask() {
+    answered = false
+    const { processInfo } = await root.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))
+    helpers = processInfo.filter(({ type }) => type !== 'browser' && type !== 'renderer').map(({ id }) => id)
+    answered = true
+  }
+
+  function count(process: number, more: number) {
+    const sum = more && (counts.get(process) ?? 0) + more
+    counts.set(process, sum)
+    if (sum < most) return
+    counts.delete(process)
+    log(`a process of the engine stands still and is ended: ${process}`)
+    if (helpers.includes(process)) endProcess(process)
+    // Without the process that makes those of its pages, it could show none any more.
+    else endGroup(engine)
+  }
+}
+
+function endProcess(pid: number) {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has just ended by itself.
+  }
+}
