@@ -17,6 +17,7 @@ import { type NoteNeeds, notifications } from './notifications.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
 import { restless } from './restless.ts'
+import { securityKeys } from './security-keys.ts'
 
 /** Everything that pages can do beside loading. */
 export const pageFeatures = ({
@@ -57,5 +58,6 @@ export const pageFeatures = ({
   renaming({ engine }),
   longAddresses({ engine }),
   installing,
+  securityKeys,
   debug({ root: engine.root }),
 ]

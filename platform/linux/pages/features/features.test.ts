@@ -446,6 +446,21 @@ test('a page hears of no way to have itself installed', async () => {
   assert.equal(heard, 1)
 })
 
+test('a page asks for a security key again only once the person has pressed something in it', async () => {
+  const page = open()
+  await page.load(`${other}/field`)
+  const ask = `{
+    const { signal } = globalThis.end = new AbortController()
+    setTimeout(() => end.abort(), 500)
+    navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) }, signal }).catch(({ name }) => name)
+  }`
+  const ends = [await page.run(ask), await page.run(ask)]
+  await page.load(`${other}/tall`)
+  ends.push(await page.run(ask))
+  await click(page, 100, 75)
+  assert.deepEqual([...ends, await page.run(ask)], ['AbortError', 'NotAllowedError', 'NotAllowedError', 'AbortError'])
+})
+
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'chosen-'))
   for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name)

@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto'
+import type { Feature } from '../feature.ts'
+import { runInOwnWorld } from './own-world.ts'
+
+/**
+ * Lets a page ask for a security key once, and again after the person has pressed something in it. Refused, the engine's
+ * question would come back without end, and nobody get to the page under it.
+ */
+export const securityKeys = (): Feature => {
+  let asked = false
+  return {
+    operations: {},
+    prepare(session) {
+      const way = randomUUID()
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${inPage})('${way}')`,
+        runImmediately: true,
+      })
+      runInOwnWorld(session, 'securityKeys', `const way = '${way}'\n${between}`, (question, { context: contextId }) => {
+        const may = !asked
+        asked = question !== 'press'
+        if (!asked) return
+        const expression = `answerKey(${JSON.stringify(`${may} ${question}`)})`
+        session.send('Runtime.evaluate', { contextId, expression })
+      })
+    },
+  }
+}
+
+/** Keeps to what it found at first: the page may put something else in place of all that it sees. */
+const inPage = /* js */ `(way) => {
+  const container = globalThis.CredentialsContainer?.prototype
+  if (!container) return
+  const { CustomEvent, DOMException, Promise } = globalThis
+  const { apply } = Reflect
+  const [listen, tell] = [addEventListener.bind(globalThis), dispatchEvent.bind(globalThis)]
+  let last = 0
+  const ask = (native, self, given) => {
+    if (!given[0]?.publicKey || given[0].mediation === 'conditional') return apply(native, self, given)
+    last += 1
+    const id = last
+    return new Promise((done, fail) => {
+      listen(way + 'true ' + id, () => done(apply(native, self, given)))
+      listen(way + 'false ' + id, () => fail(new DOMException('Press something to be asked again.', 'NotAllowedError')))
+      tell(new CustomEvent(way, { detail: id }))
+    })
+  }
+  for (const name of ['get', 'create']) container[name] = new Proxy(container[name], { apply: ask })
+}`
+
+/** Runs out of the page's reach. Presses in the engine's own question don't come here. */
+const between = /* js */ `
+let told = -200
+for (const kind of ['keydown', 'pointerdown'])
+  addEventListener(kind, ({ isTrusted }) => {
+    const now = performance.now()
+    if (!isTrusted || now - told < 200) return
+    told = now
+    tell('press')
+  }, true)
+addEventListener(way, ({ detail }) => tell(detail))
+globalThis.answerKey = (answer) => void dispatchEvent(new CustomEvent(way + answer))`
