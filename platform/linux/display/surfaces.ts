@@ -2,6 +2,7 @@ import x11 from 'x11'
 import type { Engine } from '../engine/engine.ts'
 import type { Display } from './display.ts'
 import { createEngineSurface, type EngineSurface } from './engine-surface.ts'
+import { createKeyboardKeeper } from './keyboard-keeper.ts'
 import { watchPresses } from './presses.ts'
 import type { Surface, Surfaces } from './surface.ts'
 
@@ -18,6 +19,7 @@ export async function createSurfaces({
   const claims = new Map<string, (surface: Surface) => void>()
   /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
   const claimed = new WeakSet<Surface>()
+  const keyboard = createKeyboardKeeper(display)
   const parking = await engine.windows.parking()
 
   const onPress = await watchPresses({ display })
@@ -68,6 +70,7 @@ export async function createSurfaces({
     const off = display.on(id, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === X.atoms.WM_TRANSIENT_FOR) findPage()
       if (name !== 'DestroyNotify') return
+      keyboard.closed(id)
       closed.resolve()
       off()
     })
@@ -78,6 +81,7 @@ export async function createSurfaces({
       const page = caught.get((await display.property(id, X.atoms.WM_TRANSIENT_FOR))?.readUInt32LE() ?? 0)
       if (!page) return
       page.dialogOpened(closed.promise)
+      keyboard.opened(id, page.parent())
       // It wants to stay above the page's own window, which no window manager knows.
       display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [page.parent()])
     }

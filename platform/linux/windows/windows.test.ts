@@ -351,11 +351,25 @@ test('a window keeps its place for its page when the engine starts again', { tim
   window.destroy()
 })
 
-test('a page that prints shows the desktop’s own dialog, and goes on after it', { timeout: 60_000 }, async () => {
+test('a page that prints shows the desktop’s own dialog, which leaves the keyboard where the person is; the page goes on after it', {
+  timeout: 60_000,
+}, async () => {
   const window = windows.make({ title: 'Prints', box })
   await window.page.load(field('Letter'))
+  const other = windows.make({ title: 'Other', box })
+  await other.page.load(field('Other'))
+  await clickAndType(other.page, 'Dear ')
   await window.page.run('void setTimeout(print)')
   const dialog = ['search', '--onlyvisible', '--name', '^Print$']
+  await until(() => spawnSync('xdotool', dialog).status === 0, Boolean)
+  await until(
+    () => {
+      execFileSync('xdotool', ['type', 'a'])
+      return typed(other.page)
+    },
+    (value) => String(value).length > 20,
+  )
+  other.destroy()
   let shown = false
   await until(
     () => {
