@@ -24,7 +24,7 @@ const proxy = await openLocalProxy({
     return { 'X-Key': `key of ${user}` }
   },
   pages: () => [],
-  ownPorts: { signedIn() {}, isTaken: () => false },
+  ownPorts: { hostFor: (host) => host, signedIn() {}, isTaken: () => false },
   through: () => server5,
   unanswered() {},
   refused: () => {},

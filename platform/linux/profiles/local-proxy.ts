@@ -8,7 +8,7 @@ import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isAskedHere, isLoopback, reachable } from './loopback.ts'
-import { type OwnPorts, trustedHost } from './own-ports.ts'
+import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
@@ -54,7 +54,7 @@ export async function openLocalProxy({
   rule(user: string, request: LocalRequest): LocalAnswer
   /** The addresses of the pages in this partition. */
   pages(user: string): readonly string[]
-  ownPorts: Pick<OwnPorts, 'signedIn' | 'isTaken'>
+  ownPorts: Pick<OwnPorts, 'hostFor' | 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
   /** A request to this computer has waited long for its answer to begin. */
@@ -254,7 +254,7 @@ export async function openLocalProxy({
   function checking(agent: InstanceType<typeof Agent>) {
     agent.createConnection = (options, done) => {
       const { port, isAnother, ...way } = options as unknown as Checked
-      const host = isAnother ? trustedHost(way.host, port) : way.host
+      const host = isAnother ? ownPorts.hostFor(way.host, port) : way.host
       const allowed = () => way.allowed() && !(isAnother && ownPorts.isTaken(host, port))
       connectChecked({ host, port, allowed }, (error, socket) => done?.(error, socket))
       return undefined

@@ -10,7 +10,7 @@ import { test } from 'node:test'
 import { openAuthority } from '../../../server/certificates.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 
-const ownPorts = { isTaken: () => false }
+const ownPorts = { hostFor: (host: string) => host, isTaken: () => false }
 
 test('the app reaches what its pages reach: by the proxy, at whoever the system trusts', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'network-'))

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { lookUp } from '../../look-up.ts'
 import { isLoopback } from './loopback.ts'
-import { type OwnPorts, trustedHost } from './own-ports.ts'
+import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyServer } from './proxy-server.ts'
 
 /** The proxy that a host is reached by, if any. */
@@ -9,7 +9,7 @@ type Way = (host: string) => ProxyServer | undefined
 
 interface Needs {
   readonly way: Promise<Way>
-  readonly ownPorts: Pick<OwnPorts, 'isTaken'>
+  readonly ownPorts: Pick<OwnPorts, 'hostFor' | 'isTaken'>
   readonly log: (line: string) => void
 }
 
@@ -46,11 +46,11 @@ async function openAgent({ way: found, ownPorts, log }: Needs) {
       const encrypted = to.protocol === 'https:'
       const port = Number(to.port) || (encrypted ? 443 : 80)
       if (!server && isLoopback(to.hostname)) {
-        const hostname = trustedHost(to.hostname, port)
+        const hostname = ownPorts.hostFor(to.hostname, port)
         return direct({ ...to, hostname }, (...connected) => {
           if (!connected[1] || !ownPorts.isTaken(hostname, port)) return done(...connected)
           connected[1].destroy()
-          done(new Error(`another program has the port ${port} of the person's own server`), null)
+          done(new Error(`another program has the port ${port} of the person's server`), null)
         })
       }
       if (!server) return direct(to, done)

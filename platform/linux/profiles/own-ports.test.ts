@@ -7,11 +7,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../display/test-screen.ts'
-import { createOwnPorts, trustedHost } from './own-ports.ts'
+import { createOwnPorts } from './own-ports.ts'
 
 const skip = process.getuid?.() !== 0 && 'only root can be another user'
 
-test('nobody who is trusted less is asked where the person is signed in to a server of their own', {
+test('nobody else’s program is asked where the person is signed in to a server on this computer', {
   skip,
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'ports-'))
@@ -34,14 +34,14 @@ test('nobody who is trusted less is asked where the person is signed in to a ser
     await once(child.stdout, 'data')
     return child
   }
-  const anotherUser = (host: string) => other(host, 'setpriv', '--reuid=65534', '--clear-groups')
+  const anotherUser = (host: string, id = 65_534) => other(host, 'setpriv', `--reuid=${id}`, '--clear-groups')
   const end = (child: ChildProcess) => child.kill() && once(child, 'exit')
 
   const beside = await anotherUser('::1')
-  assert.equal(trustedHost('localhost', port), '127.0.0.1', 'where the person’s own is')
   // As an earlier version left it.
   writeFileSync(file, `[${port}]`)
   const ports = createOwnPorts(needs)
+  assert.equal(ports.hostFor('localhost', port), '127.0.0.1', 'where the person’s own is')
   ports.signedIn('localhost', port)
   await until(() => readFileSync(file, 'utf8') !== `[${port}]`, Boolean)
   await end(beside)
@@ -54,13 +54,13 @@ test('nobody who is trusted less is asked where the person is signed in to a ser
   const sandboxed = await other('127.0.0.1', 'unshare', '--mount')
   assert.deepEqual(taken(), [true, true, false])
   await end(sandboxed)
-  await anotherUser('127.0.0.1')
+  const service = await anotherUser('127.0.0.1')
   assert.deepEqual(taken(), [true, true, false])
   next.forget(`http://127.0.0.1:${port}`)
   next.signedIn('127.0.0.1', port)
   assert.ok(!next.isTaken('127.0.0.1', port), 'the person saved this one anew')
-  await until(
-    () => readFileSync(file, 'utf8'),
-    (text) => text === '[]',
-  )
+  await end(service)
+  await anotherUser('127.0.0.1', 65_533)
+  await other('::1', 'unshare', '--mount')
+  assert.deepEqual(taken(), [true, true, true], 'a service’s port is its own user’s alone')
 })
