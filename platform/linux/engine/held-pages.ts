@@ -70,6 +70,9 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
 
 export type Hurry = ReturnType<typeof createHurry>
 
+/** Pages that stand still for others. */
+const held = new Set<number>()
+
 /** Has a page stand still until it is let go, or until the app ends in whatever way: it would outlive the engine. */
 function hold(page: number): () => void {
   const holder = spawn('sh', ['-c', 'kill -STOP $0; read _; kill -CONT $0', `${page}`], {
@@ -78,7 +81,11 @@ function hold(page: number): () => void {
   })
   holder.on('error', () => {})
   holder.unref()
-  return () => void holder.stdin.destroy()
+  held.add(page)
+  return () => {
+    held.delete(page)
+    holder.stdin.destroy()
+  }
 }
 
 /** The page that has worked most for a moment in which the engine had much to do, too. */
@@ -164,8 +171,8 @@ export function processesOf(engine: number, kind: 'renderer' | 'gpu-process' | '
 /** Milliseconds that the processor has spent on a process, or on one of its threads. It counts them in tens. */
 export const workOf = (pid: number | string) => 10 * (Number(factsOf(pid)[11]) + Number(factsOf(pid)[12]))
 
-/** Whether it stands still because it was told to. */
-export const isStopped = (pid: number) => factsOf(pid)[0] === 'T'
+/** Whether it stands still because somebody else had it do so. */
+export const isStopped = (pid: number) => factsOf(pid)[0] === 'T' && !held.has(pid)
 
 /** Its name comes first, and may hold anything. */
 const factsOf = (pid: number | string) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []

@@ -5,14 +5,15 @@ import type { Session } from './session.ts'
 
 /** How often it is looked at. A computer that sleeps, or stands still as a whole, loses one look. */
 const everyMs = 10_000
-/** What a look counts in which a process stands still: one that somebody stopped, or one that only says nothing. */
-const [stopped, silent] = [2, 1]
-/** In a row. Whatever an engine honestly waits for without a disk, such as another program's answer, takes less. */
-const most = 4
+/**
+ * For how many looks in a row a process may stand still, stopped or only silent. Whatever an engine honestly waits for without
+ * a disk, such as another program's answer, is there sooner.
+ */
+const most = { stopped: 2, silent: 4 }
 
 /**
  * Ends an engine that stands still, or the one helper of it that does: each window would stay as it is until the person ends
- * the app. Another one comes by itself. Pages that stand still are told of elsewhere.
+ * the app. Another one comes by itself.
  */
 export function endWhatStandsStill({
   engine,
@@ -35,8 +36,10 @@ export function endWhatStandsStill({
     const before = work
     work = workOf(`${engine}/task/${engine}`)
     const atWork = usesDisk() || work !== before
-    count(engine, isStopped(engine) ? stopped : answered || atWork ? 0 : silent)
-    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper) ? stopped : 0)
+    const isSilent = !answered && !atWork
+    if (isStopped(engine)) count(engine, true, most.stopped)
+    else count(engine, isSilent, most.silent)
+    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper), most.stopped)
     if (answered) void ask()
   }, everyMs).unref()
   root.onEnd(() => clearInterval(looks))
@@ -44,14 +47,15 @@ export function endWhatStandsStill({
   async function ask() {
     answered = false
     const { processInfo } = await root.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))
-    helpers = processInfo.filter(({ type }) => type !== 'browser' && type !== 'renderer').map(({ id }) => id)
+    helpers = processInfo.filter(({ type }) => type !== 'browser').map(({ id }) => id)
     answered = true
   }
 
-  function count(process: number, more: number) {
-    const sum = more && (counts.get(process) ?? 0) + more
-    counts.set(process, sum)
-    if (sum < most) return
+  function count(process: number, standsStill: boolean, limit: number) {
+    const looks = standsStill ? (counts.get(process) ?? 0) + 1 : 0
+    if (looks) counts.set(process, looks)
+    else counts.delete(process)
+    if (looks < limit) return
     counts.delete(process)
     log(`a process of the engine stands still and is ended: ${process}`)
     if (helpers.includes(process)) endProcess(process)
