@@ -75,6 +75,7 @@ interface CoreNeeds {
   readonly origin: string
   readonly clock: Clock
   readonly ask: AskService
+  readonly ahead: () => number
   readonly onState: (state: CloudAccountState) => void
   readonly t: NativeText
   readonly log: (line: string) => void
@@ -82,7 +83,7 @@ interface CoreNeeds {
 export type AccountCore = ReturnType<typeof createAccountCore>
 
 /** What all operations of the account share: its sign-in, its turn, its state and its way to the service. */
-export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreNeeds) {
+export function createAccountCore({ origin, clock, ask, ahead, onState, t, log }: CoreNeeds) {
   const timer = createOneTimer(clock)
   let base: CloudAccountState = { status: 'signed-out', message: 'restoring' }
   let signIn: SignIn = { at: 'restoring' }
@@ -228,6 +229,7 @@ export function createAccountCore({ origin, clock, ask, onState, t, log }: CoreN
       publish()
     },
     ask: askNow,
+    ahead,
     /** Asks in the name of a sign-in. */
     post: ({ grant }: Held, route: string, body: object = {}, more: CloudRequest = {}): Promise<unknown> =>
       askNow(route, { method: 'POST', body, token: grant.token, ...more }),

@@ -67,8 +67,8 @@ export function createCloudAccountClient({
   ...options
 }: CloudAccountOptions) {
   const origin = cloudOrigin(options.origin, env)
-  const ask = createServiceRequests({ origin, appVersion, fetch, now: clock.now })
-  const core = createAccountCore({ origin, clock, ask, onState, t, log })
+  const service = createServiceRequests({ origin, appVersion, fetch, now: clock.now })
+  const core = createAccountCore({ origin, clock, ...service, onState, t, log })
   const readEntitlement = createEntitlementReader({ now: clock.now, warn: log })
   const reads = createSessionReads(core, { store, readEntitlement, attended, awaitingWake, random })
   const { refresh } = reads

@@ -59,6 +59,14 @@ test('only a fresh code for the very Cloud is one', async (t) => {
     answers('POST ', 200, { ...good, ...fields })
     await assert.rejects(account.pairHome(), { message: 'Invalid Cloud pairing response.' }, JSON.stringify(fields))
   }
+
+  // The service's clock says which one is fresh.
+  for (const later of [0, 3_600_000]) {
+    const date = new Date(clock.now() + later).toUTCString()
+    answers('POST ', 200, { ...good, expiresAt: expiresAt + later }, { date })
+    const left = (await account.pairHome()).expiresAt - clock.now()
+    assert.equal(Math.round(left / 2_000), 300, `this computer's clock is ${later} ms behind`)
+  }
 })
 
 test('why a Cloud doesn’t open is said in words, and whoever lost it learns that it is gone', async (t) => {

@@ -37,9 +37,16 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
   /** Whether My Cloud sleeps, by the service's last word. */
   const power = (): CloudPower | undefined => core.published().machine?.power
 
+  /** The service says by its own clock until when a code lasts. */
+  function readGrant(answer: unknown, origin: string): CloudHomeGrant | undefined {
+    const ahead = core.ahead()
+    const grant = parsePairingGrant(answer, origin, clock.now() - ahead)
+    return grant && { ...grant, expiresAt: grant.expiresAt + ahead }
+  }
+
   async function grantFor(held: Held, { route, body, origin, refused }: Wanted): Promise<CloudHomeGrant> {
     const answer = await core.post(held, route, body).catch(refused)
-    const grant = parsePairingGrant(answer, origin, clock.now())
+    const grant = readGrant(answer, origin)
     if (!grant) throw new Error('Invalid Cloud pairing response.')
     return grant
   }
@@ -132,7 +139,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
         const { cloudContractVersion, state, origin } = Object(answer)
         if (cloudContractVersion === 1 && state === 'starting') return { starting: true }
         const safe = typeof origin === 'string' && origin.startsWith('https://')
-        const grant = safe && parsePairingGrant(answer, origin, clock.now())
+        const grant = safe && readGrant(answer, origin)
         if (!grant) throw new Error('Invalid Cloud export response.')
         return { grant }
       } catch (error) {

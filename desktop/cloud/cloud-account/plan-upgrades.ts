@@ -125,7 +125,7 @@ export function createPlanUpgrades(core: AccountCore, { refresh, openBrowser }: 
       const priced = cleaner(previewForm)(answer)
       if (priced?.tier !== upgrade.plan) return FAILED
       const { cloudContractVersion, currency, tier: plan, confirmation: token, ...preview } = priced
-      const expiresAt = Math.min(preview.expiresAt, clock.now() + CONFIRMED_MS)
+      const expiresAt = Math.min(preview.expiresAt + core.ahead(), clock.now() + CONFIRMED_MS)
       confirmations.set(plan, { token, expiresAt, held })
       return { outcome: 'preview', preview: withoutMissing({ plan, ...preview }) }
     },

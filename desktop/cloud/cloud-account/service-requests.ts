@@ -1,6 +1,8 @@
 import { ask, type Fetch } from '../../ground/requests.ts'
 
 const LIMIT_MS = 20_000
+/** A date names the second that has begun. */
+const DATE_MS = 999
 
 /** The service's refusal, or a page of somebody in between, whatever its status. */
 export class CloudRequestFailure extends Error {
@@ -46,7 +48,10 @@ export interface CloudRequest {
 }
 export type AskService = (route: string, request?: CloudRequest) => Promise<unknown>
 
-/** The one way to the hosted service. Answers its JSON; fails with its refusal, or with why nothing came. */
+/**
+ * The one way to the hosted service. `ask` answers its JSON; it fails with its refusal, or with why nothing came. `ahead`
+ * says how far this computer's clock is ahead of the service's, by whose time its codes last.
+ */
 export function createServiceRequests({
   origin,
   appVersion,
@@ -57,10 +62,15 @@ export function createServiceRequests({
   appVersion: string
   fetch: Fetch
   now: () => number
-}): AskService {
+}): { readonly ask: AskService; readonly ahead: () => number } {
   const version = /^[A-Za-z0-9][A-Za-z0-9.+-]{0,39}$/.test(appVersion) ? { 'x-marlzelk-version': appVersion } : {}
 
-  return async (route, { method = 'GET', body, token, signal, path, timeoutMs = LIMIT_MS } = {}) => {
+  let ahead = 0
+
+  const askService: AskService = async (
+    route,
+    { method = 'GET', body, token, signal, path, timeoutMs = LIMIT_MS } = {},
+  ) => {
     const answer = await ask(origin + (path ?? `/api/cloud/desktop/${route}`), {
       fetch,
       method,
@@ -71,12 +81,15 @@ export function createServiceRequests({
     })
     if (answer.outcome === 'nothing') throw answer.error
     const { ok, status, headers } = answer
+    const date = Date.parse(headers.get('date') ?? '')
+    if (answer.outcome === 'answer' && Number.isFinite(date)) ahead = now() - (date + DATE_MS)
     if (answer.outcome === 'answer' && ok) return answer.json
     if (answer.outcome === 'in-between' && answer.why === 'too large') throw new Error('Cloud response too large.')
     if (ok) throw new Error('Invalid Cloud response.')
     const retryAfter = retryAfterSeconds(headers, now())
     throw new CloudRequestFailure(status, answer.outcome === 'answer' ? answer.json : undefined, { retryAfter })
   }
+  return { ask: askService, ahead: () => ahead }
 }
 
 /** The service's own word that this sign-in has ended. A page from somewhere in between never says so. */
