@@ -61,7 +61,7 @@ export function createCloudPowerGate({
     const word = power()
     if (held) {
       const awakeSince = word && word.state !== 'asleep' && word.since !== held.since
-      if (awakeSince || clock.now() - held.at >= ASLEEP_HOLD_MS) {
+      if (awakeSince || !isWithin(ASLEEP_HOLD_MS, held.at, clock.now())) {
         endHold()
         // Whoever waits goes on, however the end was noticed.
         clock.after(0, changed)

@@ -47,6 +47,17 @@ test('a press asks at once, but never sooner than the floor, nor before the serv
   assert.equal(waits.until(cloud), undefined)
 })
 
+test('nobody waits for hours because the clock was set back', async () => {
+  const HOUR = 3_600_000
+  let now = 5 * HOUR
+  const waits = createCodeWaits({ now: () => now })
+  waits.asking(cloud)
+  waits.failed(cloud, { error: { status: 429 } })
+  assert.ok(waits.until(cloud))
+  now -= 2 * HOUR
+  assert.deepEqual([waits.until(cloud), waits.limited(cloud)], [undefined, false])
+})
+
 test('the address is named once pages have failed to connect for a minute', async () => {
   const { clock, waits } = made()
   waits.failedLoad(cloud, -102)

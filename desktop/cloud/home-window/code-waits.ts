@@ -22,7 +22,8 @@ interface Hold {
   readonly page: boolean
   /** The service's own word. */
   readonly limited: boolean
-  readonly until: number
+  readonly since: number
+  readonly wait: number
   /** Since then a look found the Cloud down. */
   readonly down: boolean
   /** A look has ended a wait early in this run of failures. */
@@ -54,11 +55,17 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     if (unreached?.origin === origin) unreached = undefined
   }
 
+  /** The end of a wait that isn't over. One that began before the clock was set back is. */
+  const endOf = (since: number, wait: number) => (isWithin(wait, since, now()) ? since + wait : 0)
+  const heldUntil = (origin: string) => {
+    const { since = 0, wait = 0 } = holdOf(origin) ?? {}
+    return endOf(since, wait)
+  }
+
   /** When the next code may be asked for; nothing when it may be now. */
   function until(origin: string): number | undefined {
-    const floor = asked?.origin === origin ? asked.at + PAIR_FLOOR_MS : 0
-    const end = Math.max(floor, holdOf(origin)?.until ?? 0)
-    return now() < end ? end : undefined
+    const floor = asked?.origin === origin ? endOf(asked.at, PAIR_FLOOR_MS) : 0
+    return Math.max(floor, heldUntil(origin)) || undefined
   }
 
   /** A code was refused, or its page didn't load. */
@@ -69,17 +76,14 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     const limited = status === 429
     const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
     const wait = Math.max(stepAfter(tries, PAIR_RETRY_MS), Math.min(wanted, LIMIT_MS))
-    hold = { origin, tries, page, limited, until: now() + wait, down: false, early: before?.early ?? false }
+    hold = { origin, tries, page, limited, since: now(), wait, down: false, early: before?.early ?? false }
     if (renewed?.origin === origin) renewed = { origin, since: undefined }
   }
 
   return {
     until,
     /** Whether it is the service's own limit that is waited for. */
-    limited: (origin: string): boolean => {
-      const held = holdOf(origin)
-      return held?.limited === true && now() < held.until
-    },
+    limited: (origin: string): boolean => holdOf(origin)?.limited === true && heldUntil(origin) > 0,
     asking(origin: string) {
       asked = { origin, at: now() }
     },
@@ -100,11 +104,11 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
       const held = holdOf(origin)
       if (!held?.page || held.limited) return
       if (answer !== 'yes') hold = { ...held, down: true }
-      else if (held.down && !held.early) hold = { ...held, until: 0, early: true }
+      else if (held.down && !held.early) hold = { ...held, wait: 0, early: true }
     },
     /** The person wants it tried now. The service's own limit stands. */
     pressed() {
-      if (hold && !hold.limited) hold = { ...hold, until: 0 }
+      if (hold && !hold.limited) hold = { ...hold, wait: 0 }
     },
     loaded(origin: string) {
       if (renewed?.origin === origin) renewed = { origin, since: now() }
