@@ -3,6 +3,8 @@ import type { CloudTarget, OwnerSession } from './owner-session.ts'
 
 /** After a code that let nobody in. */
 const WAIT_MS = 120_000
+/** The longest that the service's own limit is taken at its word: this computer's bots may wait for it. */
+const LIMIT_MS = 600_000
 
 /**
  * Opens sessions for work that asks again and again. The hosted service gives only ten codes in ten minutes, and a Cloud
@@ -29,7 +31,7 @@ export function sparingCodes(
       })
     } catch (error) {
       const { status, retryAfter } = Object(Object(error).cause)
-      const wait = status === 429 && retryAfter > 0 ? retryAfter * 1_000 : WAIT_MS
+      const wait = status === 429 && retryAfter > 0 ? Math.min(retryAfter * 1_000, LIMIT_MS) : WAIT_MS
       if (isSpent || status === 429) refused = { origin, until: clock.now() + wait, error }
       throw error
     }
