@@ -49,7 +49,7 @@ test('what My Cloud made comes here once it is proven that nothing here is lost 
 })
 
 test('while My Cloud lacks something, this computer sends it and checks less and less often', async () => {
-  const { ask, ends, clock, journal, proofs, home, log } = homeAlone()
+  const { ask, ends, clock, now, journal, proofs, home, log } = homeAlone()
   ends.check = () => gap
   for (const wait of [MINUTE, 5 * MINUTE, 20 * MINUTE, 8 * HOUR]) {
     await ask('routine:new')
@@ -63,6 +63,10 @@ test('while My Cloud lacks something, this computer sends it and checks less and
   assert.ok(log.at(-1)?.includes('My Cloud lacks 1 files of what it holds. The bots go on running here'))
   home.joined()
   assert.deepEqual([journal()?.behind, home.away()], [undefined, false])
+  // The clock was set back since.
+  const late = homeAlone({ behind: { tries: 1, retryAt: now() + 2 * HOUR } })
+  await late.ask('routine:new')
+  assert.equal(late.proofs(), 1)
 })
 
 test('it comes home twice a day at most', async () => {

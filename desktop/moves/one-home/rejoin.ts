@@ -1,3 +1,4 @@
+import { isWithin } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import type { OneHomeJournal } from './journal.ts'
@@ -49,7 +50,7 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
       return 'stuck'
     }
     const answer = behind?.stuck && !behind.capped ? 'stuck' : 'under way'
-    const waits = !behind?.capped && (behind?.retryAt ?? 0) > clock.now()
+    const waits = behind !== undefined && !behind.capped && isWaiting(behind)
     if (!proving && !waits) {
       proving = prove(keys)
         .catch((error) => log(`one home: ${reasonOf(error)}`))
@@ -72,7 +73,13 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
   }
 
   function lately({ rejoins = [] }: OneHomeJournal) {
-    return rejoins.filter((at) => clock.now() - at < DAY)
+    return rejoins.filter((at) => isWithin(DAY, at, clock.now()))
+  }
+
+  /** A wait that is longer than it was to be comes from a wrong clock. The bots here may rest until it is over. */
+  function isWaiting({ tries = 1, retryAt = 0 }: NonNullable<OneHomeJournal['behind']>) {
+    const left = retryAt - clock.now()
+    return left > 0 && left <= (RETRY_MS[tries - 1] ?? STUCK_MS)
   }
 
   async function prove(keys: readonly string[]) {
