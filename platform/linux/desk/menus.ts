@@ -105,6 +105,7 @@ export function createMenus({
             .finally(() => clearTimeout(limit))
         }),
         pointer.onPress(() => pressed(opened).catch(leave)),
+        over.state().focused ? pointer.withoutLists(over) : () => {},
         over.on('closed', leave),
         over.on('blur', leave),
       ]

@@ -9,6 +9,8 @@ import type { EnginePage } from '../pages/engine-page.ts'
 export interface Pointer {
   /** Tells of each mouse button pressed, in whatever window of whatever app. */
   onPress(run: () => void): Off
+  /** Keeps the engine's own lists over this window closed, which would get the clicks. */
+  withoutLists(window: AppWindow): Off
   /** Where the window's content begins on the screen. */
   corner(window: AppWindow): Promise<Point>
 }
@@ -25,6 +27,10 @@ export function watchPointer({
   const { X, root, ask } = display
   return {
     onPress: surfaces.onPress,
+    withoutLists(window) {
+      const off = (window.page as EnginePage).surface().then(surfaces.withoutLists)
+      return () => void off.then((run) => run())
+    },
     async corner(window) {
       const { id } = await (window.page as EnginePage).surface()
       const { destX, destY } = await ask<{ destX: number; destY: number }>((done) =>

@@ -69,6 +69,8 @@ export interface Display {
   readonly atoms: Atoms
   /** Whether this connection made the window. */
   owns(window: number): boolean
+  /** Whether one connection made both. */
+  areTogether(one: number, other: number): boolean
   atom(name: string): Promise<number>
   /** Sends a request that has an answer. */
   ask<Answer>(request: (done: (error: Error | null, answer: Answer) => unknown) => void): Promise<Answer>
@@ -155,6 +157,7 @@ export async function openDisplay({ log }: { log: (line: string) => void }): Pro
     root: screen.root,
     atoms,
     owns: (window) => clientOf(window) === clientOf(clock),
+    areTogether: (one, other) => clientOf(one) === clientOf(other),
     atom,
     ask,
     on,

@@ -44,4 +44,9 @@ export interface Surfaces {
   claim(title: string): Promise<Surface>
   /** Tells of each press of the person's, in whatever window of whatever app. */
   onPress(run: () => void): Off
+  /**
+   * Keeps closed what the engine shows over the pages of this surface's window by itself, such as the list of a field: it
+   * would get the clicks on a menu above it.
+   */
+  withoutLists(surface: Surface): Off
 }

@@ -1,10 +1,13 @@
 import x11 from 'x11'
+import { createEmitter } from '../../emitter.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Display } from './display.ts'
 import { createEngineSurface, type EngineSurface } from './engine-surface.ts'
 import { createKeyboardKeeper } from './keyboard-keeper.ts'
 import { watchPresses } from './presses.ts'
 import type { Surface, Surfaces } from './surface.ts'
+
+const revertToParent = 2
 
 /** The engine's windows, kept out of sight until a page claims them. */
 export async function createSurfaces({
@@ -19,6 +22,9 @@ export async function createSurfaces({
   const claims = new Map<string, (surface: Surface) => void>()
   /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
   const claimed = new WeakSet<Surface>()
+  /** Those that the engine shows on the screen by itself: lists, pickers and hints of its pages. */
+  const lists = new Set<number>()
+  const events = createEmitter<{ list: undefined }>()
   const keyboard = createKeyboardKeeper(display)
   const parking = await engine.windows.parking()
 
@@ -31,6 +37,14 @@ export async function createSurfaces({
         return true
       })
     }
+  })
+
+  display.on(display.root, ({ name, wid }) => {
+    if (name === 'UnmapNotify' || name === 'DestroyNotify') lists.delete(wid)
+    const [surface] = caught.keys()
+    if (name !== 'MapNotify' || !surface || !display.areTogether(wid, surface)) return
+    lists.add(wid)
+    events.emit('list', undefined)
   })
 
   engine.onDown(() => claims.clear())
@@ -47,6 +61,15 @@ export async function createSurfaces({
 
   return {
     onPress,
+    withoutLists({ id }) {
+      const close = () => {
+        const window = caught.get(id)?.parent()
+        // They close as their page loses the keyboard. The window gives it back at once.
+        if (lists.size && window) X.SetInputFocus(window, revertToParent)
+      }
+      close()
+      return events.on('list', close)
+    },
     claim: (title) =>
       new Promise((settle) => {
         claims.set(title, settle)
