@@ -11,7 +11,8 @@ test('the system’s dictionary of the person’s language is one of the engine�
   t.after(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, 'de_DE.aff'), 'SET UTF-8\n')
   writeFileSync(join(folder, 'de_DE.dic'), '2\nHaus\nWort\n')
-  const languages = (locale: string) => spellingLanguages({ folder, locale, source: folder, log: assert.fail })
+  const languages = (locale: string) =>
+    spellingLanguages({ folder, locale, source: folder, after: 0, log: assert.fail })
   assert.deepEqual(languages('de-AT'), [])
   await until(() => existsSync(join(folder, 'Dictionaries/de-DE-3-0.bdic')), Boolean)
   assert.deepEqual(languages('de-AT'), ['de'])

@@ -3,6 +3,9 @@ import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 
+/** Milliseconds until the start is surely over, which the work would hold up by half a second of a processor. */
+const startOver = 30_000
+
 /** What the engine calls a language and its file, in which it wants a version of its own. */
 const known: readonly (readonly [language: string, file: string])[] = [
   ['en-US', 'en-US-10-2'],
@@ -27,12 +30,13 @@ const known: readonly (readonly [language: string, file: string])[] = [
 
 /**
  * The languages that the engine can check the person's spelling in. It would fetch its dictionaries from its maker, so it
- * gets the system's: made ready behind the first start, and used from the next one on.
+ * gets the system's: made ready some time after the first start, and used from the next one on.
  */
 export function spellingLanguages({
   folder,
   locale,
   source = '/usr/share/hunspell',
+  after = startOver,
   log,
 }: {
   /** The engine's own. */
@@ -40,6 +44,8 @@ export function spellingLanguages({
   locale: string
   /** Where the system's dictionaries lie. */
   source?: string
+  /** Milliseconds until they are made ready. */
+  after?: number
   log: (line: string) => void
 }): string[] {
   const own = locale.split('-')[0] ?? ''
@@ -49,7 +55,8 @@ export function spellingLanguages({
   const file = join(folder, 'Dictionaries', `${name}.bdic`)
   if (existsSync(file)) return [language]
   const words = join(source, `${name.replace(/(-\d+){2}$/, '').replace('-', '_')}.dic`)
-  if (existsSync(words)) convert(words, file).catch((error) => log(`no spelling is checked: ${error.message}`))
+  const begin = () => convert(words, file).catch((error) => log(`no spelling is checked: ${error.message}`))
+  if (existsSync(words)) setTimeout(begin, after).unref()
   return []
 }
 
