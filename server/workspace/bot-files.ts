@@ -7,6 +7,7 @@ import {
   constants,
   copyFileSync,
   existsSync,
+  fstatSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -181,9 +182,10 @@ function sha256Of(path: string): string {
 
 /** Files of more than 2 GB can't be read at once. */
 export function* partsOf(path: string | Buffer) {
-  const bytes = Buffer.alloc(PART)
   const file = openSync(path, 'r')
   try {
+    // Most are short, and room for a whole part takes longer to make than they take to read.
+    const bytes = Buffer.allocUnsafeSlow(Math.min(PART, fstatSync(file).size + 1))
     for (let read = readSync(file, bytes); read > 0; read = readSync(file, bytes)) yield bytes.subarray(0, read)
   } finally {
     closeSync(file)
