@@ -1,7 +1,7 @@
 import childProcess, { type ChildProcess } from 'node:child_process'
-import crypto, { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
+import { takeQuickPasswords } from '../support/quick-passwords.ts'
 
 type Done = (error: Error | null, output: string) => void
 
@@ -17,9 +17,6 @@ export function takeShortcuts() {
   // All that the server waits for is a disk that settles.
   const spawnSync = () => ({ status: 0 })
   Object.assign(childProcess, { execFile, spawnSync })
-  // Nobody guesses a made-up password.
-  const scryptSync = (password: string, salt: Uint8Array, size: number) =>
-    hash('sha256', `${password} ${Buffer.from(salt).toString('hex')}`, 'buffer').subarray(0, size)
-  Object.assign(crypto, { scryptSync })
   syncBuiltinESMExports()
+  takeQuickPasswords()
 }
