@@ -30,6 +30,7 @@ export const pageFeatures = ({
   awaited,
   allowPlain,
   patience = 3000,
+  silence = 2500,
 }: {
   engine: Engine
   picture: (png: Uint8Array) => Picture
@@ -42,6 +43,8 @@ export const pageFeatures = ({
   allowPlain?: Parameters<typeof requests>[0]['allowPlain']
   /** For how many milliseconds a page may leave somebody waiting before it is asked whether it hangs. */
   patience?: number
+  /** Half the milliseconds for which a page that keeps renaming itself may answer nobody. */
+  silence?: number
 }): readonly ((host: FeatureHost) => Feature)[] => [
   requests({ engine, proxy, awaited, allowPlain }),
   look,
@@ -55,7 +58,7 @@ export const pageFeatures = ({
   capture({ picture }),
   health({ patience }),
   restless,
-  renaming({ engine }),
+  renaming({ engine, patience: silence }),
   longAddresses({ engine }),
   installing,
   securityKeys,

@@ -7,8 +7,7 @@ import { ownWorld } from './own-world.ts'
 
 /** Titles that a page may give itself within a tenth of a second. */
 const most = 100
-/** A page that answers nobody for two of these, and has a new title so often meanwhile, does nothing else. */
-const patience = 2500
+/** A page that answers nobody for twice the patience, and has a new title so often in each half, does nothing else. */
 const meanwhile = 2
 
 /**
@@ -16,7 +15,7 @@ const meanwhile = 2
  * person's keys nor the page that they choose instead would get through, in the end not even the order to end the page.
  */
 export const renaming =
-  ({ engine }: { engine: Pick<Engine, 'pid'> }) =>
+  ({ engine, patience }: { engine: Pick<Engine, 'pid'>; patience: number }) =>
   ({ page }: FeatureHost): Feature => {
     page.onBody(({ surface, session, target }) => {
       let asking = false

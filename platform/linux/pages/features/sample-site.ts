@@ -68,6 +68,7 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
       bringBack: (page) => void broughtBack.push(page),
     },
     patience: 500,
+    silence: 1000,
   })
   const pages = createPages({
     engine,
