@@ -43,9 +43,12 @@ export type Home = ReturnType<typeof freshHome>
 
 /** The real app in a process of its own, as a person starts it. */
 export function startApp(home: Home, args: readonly string[] = [], env: Record<string, string> = {}, waits?: Waits) {
+  const { NODE_COMPILE_CACHE: compiled } = process.env
   const child = spawn(process.execPath, [...(waits ? [`--import=${shorterWaits}`] : []), boot, ...args], {
     env: {
       ...process.env,
+      // It runs with flags by which it can't use what the tests compiled, nor they what it did.
+      ...(compiled && { NODE_COMPILE_CACHE: join(compiled, 'app') }),
       XDG_CONFIG_HOME: home.folder,
       KIV_DATA_DIR: join(home.folder, 'data'),
       ...(waits && { SHORTER_WAITS: JSON.stringify(waits) }),
