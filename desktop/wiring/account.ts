@@ -79,6 +79,8 @@ export function wireAccount({
   const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
   const opened = Promise.withResolvers<SignIns>()
   const restored = Promise.withResolvers<void>()
+  /** It is known who is signed in, also while the service says nothing. */
+  const told = Promise.withResolvers<void>()
   let account: CloudAccountClient | undefined
   let isRestored = !allowed
   let remembered: RememberedCloudHome | undefined
@@ -139,7 +141,10 @@ export function wireAccount({
         ...needs,
       })
     const active = store(file)
-    const onState = (state: CloudAccountState) => runSteps(hearers, log, state)
+    const onState = (state: CloudAccountState) => {
+      told.resolve()
+      runSteps(hearers, log, state)
+    }
     const client = makeClient({ store: active, attended, awaitingWake: gate.awaiting, onState })
     return { client, makeClient, active, saved: store(saved), origin }
   }
@@ -157,6 +162,7 @@ export function wireAccount({
     const done = () => {
       isRestored = true
       restored.resolve()
+      told.resolve()
     }
     account.start().then(done, done)
   }
@@ -236,7 +242,7 @@ export function wireAccount({
       return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id), fetch: cookieRequests.fetch })
     },
     isRestored: () => isRestored,
-    restoring: () => (isRestored ? undefined : Promise.race([restored.promise, wait(realClock, RESTORED_WAIT_MS)])),
+    restoring: () => (isRestored ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),
     unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),
     stops: [
       { name: 'saved sign-in', run: () => account?.removal() },

@@ -87,6 +87,19 @@ test('a token that can’t be saved, or that nobody wants any more, is ended at 
   assert.ok(!cancelled.asked.includes('GET session (signed)'))
 })
 
+test('whoever is signed in isn’t kept waiting by a service that says nothing', async () => {
+  const { account, clock, states, answers, file, session, grant } = createMadeUpAccount()
+  file.record = grant
+  const answer = Promise.withResolvers<Response>()
+  answers['GET session'] = () => answer.promise
+  const started = account.start()
+  await clock.pass(3_000)
+  answer.resolve(Response.json(session))
+  await started
+  assert.deepEqual(told(states), ['unavailable unreachable', 'connected'])
+  assert.equal(states[0]?.account?.email, 'ana@example.com')
+})
+
 test('a paid plan outlasts troubles of the service for a quarter of an hour, and no malformed answer replaces it', async () => {
   const { account, clock, session, answers, file } = await signedIn()
   session.entitlement = PAID

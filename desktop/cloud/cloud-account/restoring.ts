@@ -12,6 +12,8 @@ const RESET_AFTER_TRIES = 3
 const RESET_AFTER_MS = 120_000
 /** A read that hasn't ended by then has failed: a keyring may wait for ever for an answer. */
 const READ_LIMIT_MS = 120_000
+/** Whoever is signed in waits no longer for a silent service: My Cloud, where their bots may live, can answer all the same. */
+const SILENT_MS = 3_000
 /** How long others wait for a read that is under way. */
 const READ_WAIT_MS = 5_000
 
@@ -47,7 +49,11 @@ export function createRestoring(
     if (signIn) {
       const { grant, planHint } = signIn
       core.become({ at: 'held', grant, plan: planHint, savedPlan: planHint })
-      return refresh()
+      const callOff = clock.after(SILENT_MS, () => {
+        const isWaiting = turn.current() && core.published().message === 'restoring'
+        if (isWaiting) core.publish(core.view('unavailable', 'unreachable'))
+      })
+      return refresh().finally(callOff)
     }
     if ('error' in saved || saved.record) {
       const hopeless = Boolean(saved.record) || ('error' in saved && unreadableRecord(saved.error))
