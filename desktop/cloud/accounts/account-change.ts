@@ -45,7 +45,7 @@ interface ChangeNeeds {
   /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
   readonly active: SavedSignInStore
   readonly waiting: WaitingAccounts
-  readonly client: () => Pick<CloudAccountClient, 'quiesce' | 'reload' | 'signOut' | 'revokeSaved'>
+  readonly client: () => Pick<CloudAccountClient, 'quiesce' | 'reload' | 'signOut' | 'removal' | 'revokeSaved'>
   readonly handOver: HandOver
   readonly log: (line: string) => void
 }
@@ -120,9 +120,11 @@ export function createAccountChange({ active, waiting, client, handOver, log }: 
       runs: 'well',
       to: 'nobody',
       async run(_, outcome) {
-        const { message } = await client().signOut()
+        // A silent service is told meanwhile: whoever signs out and leaves mustn't leave their bots in the window.
+        void client().signOut()
+        const isGone = await client().removal()
         outcome.handedOver = outcome.left = true
-        if (message === 'signout-storage-failed') throw new Error('its file is still there')
+        if (!isGone) throw new Error('its file is still there')
       },
     },
     { name: 'stop its work', runs: 'handed over', to: 'next', run: handOver.stopWork },

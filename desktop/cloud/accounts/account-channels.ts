@@ -65,6 +65,8 @@ export function installAccountChannels({ hub, ownPage, mayKnow, accounts, client
       if (!now) return account.signOut()
       const { outcome } = await (await accounts()).signOut(now.id)
       if (outcome === 'moving') throw new Error(t('native.accounts.moving'))
+      // The page says whether the service has heard it.
+      await account.revocation()
       return account.state()
     },
   }

@@ -122,7 +122,7 @@ test('a kill at any step of a switch leaves both accounts signed in', async (t) 
 })
 
 test('an account leaves this computer wholly, whether it is in use or waits, also when the service is out of reach', async (t) => {
-  const { launch, hosted, files, seen, signIns, facts } = await createMadeUpAccounts(t)
+  const { launch, hosted, files, seen, signIns, facts, clock } = await createMadeUpAccounts(t)
   const { accounts, add, who, id, lines, client } = await launch()
   for (const name of ['three', 'two', 'one']) await add(name)
   facts.hold = 'moving'
@@ -147,8 +147,12 @@ test('an account leaves this computer wholly, whether it is in use or waits, als
   await hosted.start()
   const next = await launch()
   assert.deepEqual(next.who(), ['two'])
+  // Nothing of theirs stays in the window until the service answers.
+  hosted.wish({ wishes: [{ at: 'DELETE ', after: 5_000 }] })
   assert.deepEqual(await next.accounts.signOut(id('two')), { outcome: 'signed-out' })
+  assert.ok(seen().includes('take away two'))
   assert.deepEqual([next.who(), next.accounts.count(), files.active], [[], 0, null])
+  await clock.pass(5_000)
   assert.deepEqual(signIns(), ['three ended', 'two ended', 'one live'])
   client.close()
 })

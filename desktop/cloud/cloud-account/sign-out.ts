@@ -58,7 +58,7 @@ export function createSignOut(core: AccountCore, store: SavedSignInStore) {
     signOut,
     revoke,
     /** What a quit waits for: that no sign-in is left on the disk, and that the service hears of its end. */
-    removal: async () => void (await ending?.removed),
+    removal: async () => (await ending?.removed) ?? true,
     revocation: async () => void (await ending?.revoked),
   }
 }
