@@ -31,8 +31,11 @@ test('bots that stay here work while the app is open, and My Cloud goes on with 
   await until('the routine there', () =>
     cloud.asked().some(({ method, url }) => `${method} ${url}` === 'PATCH /api/routines/r1'),
   )
+  cloud.wish({ wishes: [{ at: 'POST /api/auth/logout', fate: 'never' }] })
+  const quitAt = Date.now()
   first.app.kill('SIGTERM')
   await first.app.ended
+  assert.ok(Date.now() - quitAt < 12_000, 'a Cloud that says nothing keeps the app from ending')
   await runsAt(true)
   const session = await startScreen({ manager: true })
   const second = await start()

@@ -20,9 +20,10 @@ import type { OneHome } from '../moves/one-home/one-home.ts'
 import { computerName } from '../moves/one-home/this-computer.ts'
 import type { Account } from './account.ts'
 
-/** A quit waits so long for this computer's bots to stop, and for My Cloud to hear of it. */
+/** A quit waits so long for this computer's bots to stop, for My Cloud to hear of it, and for the app to sign out there. */
 const REST_MS = 1_000
 const LET_GO_MS = 3_000
+const SIGN_OUT_MS = 1_000
 
 /** This computer and My Cloud share the person's bots. */
 export function wireHomeMirror({
@@ -173,7 +174,8 @@ export function wireHomeMirror({
       await Promise.race([closing?.stopped, wait(realClock, REST_MS)])
       await endServer()
       await Promise.race([closing?.letGo(), wait(realClock, LET_GO_MS)])
-      await session.end()
+      // A silent My Cloud would keep the app from ending, and from opening again.
+      await Promise.race([session.end(), wait(realClock, SIGN_OUT_MS)])
     },
   }
 }
