@@ -9,16 +9,17 @@ import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
 
 test('an engine that a page left busy ends for the next one, and only while that waits', async (t) => {
-  const work = () => spawn('sh', ['-c', 'while :; do :; done'], { detached: true })
+  // Nobody looks whether it works before the third second.
+  const work = () => spawn('sh', ['-c', 'sleep 1; while :; do :; done'], { detached: true })
   const [needed, jammed] = [work(), work()]
-  t.after(() => needed.kill('SIGKILL'))
   const ended = once(jammed, 'exit')
-  await Promise.all([
-    endJammedEngine({ pid: () => needed.pid }, () => false),
-    endJammedEngine({ pid: () => jammed.pid }, () => true),
-  ])
+  t.after(() => needed.kill('SIGKILL'))
+  const left = endJammedEngine({ pid: () => needed.pid }, () => false).then(() => {
+    assert.equal(needed.signalCode, null)
+    needed.kill('SIGKILL')
+  })
+  await Promise.all([left, endJammedEngine({ pid: () => jammed.pid }, () => true)])
   await ended
-  assert.equal(needed.signalCode, null)
 })
 
 test('a page that keeps the engine busy stands still until what the person waits for is there', {
@@ -33,6 +34,7 @@ test('a page that keeps the engine busy stands still until what the person waits
   const menu = Promise.withResolvers<void>()
   createHurry({ pid: () => engine.pid })(menu.promise)
   while (!standsStill(busy)) await sleep(50)
+  engine.kill('SIGSTOP')
   menu.resolve()
   while (standsStill(busy)) await sleep(50)
 })
