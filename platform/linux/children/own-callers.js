@@ -4,6 +4,11 @@ import { isOwn, socketTable } from './socket-table.js'
 
 /** Far more than the person's browsers and tools need. */
 const mostOthers = 500
+/**
+ * Who finds no place in a port's queue is heard a second later, or never while another user's program keeps the queue full.
+ * So many is the most that the system allows, and each look at them takes about as long as one at a few.
+ */
+export const mostWaiting = 4096
 
 /**
  * Lets nobody reach a server at a port of 127.0.0.1 but this user's programs and root's. Any other user's could keep it
@@ -24,7 +29,7 @@ export function admitOwnCallers(server, port) {
     if (name !== 'connection') return emit.call(server, name, ...given)
     given[0].on('error', () => {})
     if (waiting.push(given[0]) === 1) setTimeout(look, rest)
-    else if (waiting.length > mostOthers) look()
+    else if (waiting.length > mostWaiting) look()
     return true
   }
 

@@ -138,7 +138,8 @@ test('a port that is kept stays with the app’s own programs, each of which ans
     assert.equal(await text(stranger.stdout), '')
   }
   process.kill(pid as number, 'SIGSTOP')
-  const unheard = Array.from({ length: 20 }, () => connect(port.number, '127.0.0.1'))
+  // More than programs usually let wait: any other user's could keep that many there, and everybody out.
+  const unheard = Array.from({ length: 600 }, () => connect(port.number, '127.0.0.1'))
   await Promise.all(unheard.map((caller) => once(caller, 'connect')))
   first.stop('at-once')
   await next(first, 'exit')

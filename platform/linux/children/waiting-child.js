@@ -1,7 +1,7 @@
 // @ts-check
 import { createServer, Server } from 'node:net'
 import { pathToFileURL } from 'node:url'
-import { admitOwnCallers } from './own-callers.js'
+import { admitOwnCallers, mostWaiting } from './own-callers.js'
 
 // What every child runs first. Its program comes with the first message, since a child can be started before it is known
 // what it will run; the program finds all as if it had been started by itself. Later messages wait until it listens.
@@ -37,14 +37,11 @@ async function offerPort(fd) {
     admitOwnCallers(this, port)
     port = undefined
     door.ref()
-    return listen.call(
-      this,
-      door,
-      asked.findLast((each) => typeof each === 'function'),
-    )
+    const told = asked.findLast((each) => typeof each === 'function')
+    return listen.apply(this, /** @type {any} */ ([door, mostWaiting, told]))
   }
   // The loop takes one caller at a time. No more than these can have waited, whoever still comes.
-  for (let turn = 0; turn < 512; turn += 1) {
+  for (let turn = 0; turn <= mostWaiting; turn += 1) {
     came = false
     await new Promise(setImmediate)
     if (!came) return
