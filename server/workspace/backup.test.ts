@@ -90,6 +90,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
   assert.equal(await bring(tellsKeys), true)
+  const before = join(here.dataDir, 'workspace.db')
+  writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
   // The server is killed as it clears up, with the backup half gone.
   const remove = fs.rmSync
   const synced = t.mock.method(childProcess, 'spawnSync')
@@ -239,4 +241,9 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   after = openWorkspace({ ...needs, dataDir: folder })
   assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole, []])
   assert.ok(fs.existsSync(after.store.damagedFile() ?? ''))
+
+  after.close()
+  writeFileSync(file, '')
+  after = openWorkspace({ ...needs, dataDir: folder })
+  assert.deepEqual([after.bots.all().length, after.chats.shown('a', 1)], [1, []])
 })

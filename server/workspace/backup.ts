@@ -19,9 +19,10 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
+import { copyReadable, isDamaged, openDatabase } from './database.ts'
 import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
-import { openDatabase, openStore, type Store } from './store.ts'
+import { openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
 import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
@@ -217,7 +218,15 @@ async function unpack(folder: string) {
 
 function takeKeys(store: string, { from }: { readonly from: string }) {
   const db = openDatabase(store)
-  db.prepare('attach ? as own').run(from)
-  db.exec(`insert or replace into records select * from own.records where ${KEPT}`)
+  try {
+    db.prepare('attach ? as own').run(from)
+    db.exec(`insert or replace into records select * from own.records where ${KEPT}`)
+  } catch (error) {
+    db.close()
+    if (!isDamaged(error)) throw error
+    // The server would never start again.
+    copyReadable(from)
+    return takeKeys(store, { from })
+  }
   db.close()
 }

@@ -2,7 +2,8 @@ import { existsSync, readdirSync, renameSync, rmdirSync, rmSync, statSync } from
 import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { below, filesIn, ifReadable, partsOf } from './bot-files.ts'
-import { openDatabase, openStore } from './store.ts'
+import { openDatabase } from './database.ts'
+import { openStore } from './store.ts'
 import { KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
 export const replacedIn = (dataDir: string) => join(dataDir, 'replaced')

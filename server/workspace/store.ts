@@ -1,21 +1,9 @@
-import {
-  closeSync,
-  fsyncSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statfsSync,
-  statSync,
-  writeSync,
-} from 'node:fs'
+import { closeSync, openSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
-import { pathToFileURL } from 'node:url'
-import { keepOldFile } from '../../desktop/ground/json-file.ts'
+import type { SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom } from '../no-room.ts'
-import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
+import { LISTS_LOST } from './damaged-pages.ts'
+import { copyReadable, damaged, isDamaged, noSpace, openTables, openWhole, renewFirstPage } from './database.ts'
 
 export interface Named {
   readonly id: string
@@ -52,54 +40,28 @@ export interface Line<Kept extends Named> {
   clear(): void
 }
 
-const TABLES = `
-  pragma journal_mode = wal;
-  -- Whatever ends this process, a finished write stays.
-  pragma synchronous = normal;
-  create table if not exists records (
-    kind text, id text, position integer, value text not null, primary key (kind, id)
-  ) without rowid;
-  create table if not exists lines (
-    line text, number integer, id text, value text not null, primary key (line, number)
-  ) without rowid;
-  create unique index if not exists lines_by_id on lines (line, id);
-`
 /** A long text can lie on a damaged page, too: SQLite doesn't notice, and the entry is nothing then. */
 const LINE = 'from lines where json_valid(value) and line = ?'
-/** How long a server before this one takes to be gone. */
-const ENDING_MS = 5_000
 /** How long a full disk is left alone before the next try. */
 export const FULL_DISK_MS = 5_000
 /** After this, a write outlasts a power cut, too. Left to itself, the system takes half a minute. */
 const SETTLES_MS = 1_000
 
 /**
- * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
- * full disk would end the process where the file system writes to new places, as btrfs does.
+ * One file for all that a place keeps in records, with this process as its only writer. `wasThere`: something was kept in it
+ * before, so that an empty one is damaged.
  */
-export const openDatabase = (file: string) =>
-  new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
-
-function openTables(file: string) {
-  const db = openDatabase(file)
-  try {
-    db.exec(TABLES)
-    return db
-  } catch (error) {
-    db.close()
-    throw error
-  }
-}
-
-/** One file for all that a place keeps in records, with this process as its only writer. */
-export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
+export function openStore(file: string, { diskFull, wasThere = false }: { diskFull(): boolean; wasThere?: boolean }) {
   closeSync(openSync(file, 'a', 0o600))
+  const isGone = wasThere && !statSync(file).size
+  // SQLite would delete the log of an empty file.
+  if (isGone) renewFirstPage(file)
   let db = openWhole(file)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
   let together = false
   let damagedFile: string | undefined
-  if (sql('pragma user_version').get()?.user_version === LISTS_LOST) ifRoom(mend)
+  if (isGone || sql('pragma user_version').get()?.user_version === LISTS_LOST) ifRoom(mend)
   let position = Number(sql('select max(position) as position from records').get()?.position ?? 0)
   let settling: NodeJS.Timeout | undefined
   let isSettled = true
@@ -293,7 +255,6 @@ export function openStore(file: string, { diskFull }: { diskFull(): boolean }) {
 }
 export type Store = ReturnType<typeof openStore>
 
-const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
 function ifRoom(run: () => void): boolean {
   try {
     run()
@@ -304,80 +265,11 @@ function ifRoom(run: () => void): boolean {
   }
 }
 
-const SQLITE_CORRUPT = 11
-const isDamaged = (error: unknown) => (Object(error).errcode & 0xff) === SQLITE_CORRUPT
-/** SQLite's words for a first page that makes no sense, and for one that the disk can't read. */
-const NO_FIRST_PAGE = [SQLITE_CORRUPT, 26, 8458]
-
-/** Also where the first page is damaged, without which SQLite reads no other. It is the same in all our files, but for lists. */
-function openWhole(file: string): DatabaseSync {
-  try {
-    return openTables(file)
-  } catch (error) {
-    if (!NO_FIRST_PAGE.includes(Object(error).errcode)) throw error
-  }
-  const empty = `${file}.mended`
-  rmSync(empty, { force: true })
-  const made = openTables(empty)
-  made.exec(`pragma journal_mode = delete; pragma user_version = ${LISTS_LOST}`)
-  made.close()
-  const page = readFileSync(empty).subarray(0, PAGE)
-  rmSync(empty)
-  // How many pages there are: it is the file's length then.
-  page.writeUInt32BE(0, 28)
-  const opened = openSync(file, 'r+')
-  try {
-    writeSync(opened, page, 0, PAGE, 0)
-    fsyncSync(opened)
-  } finally {
-    closeSync(opened)
-  }
-  return openTables(file)
-}
-
 /** Of a long one, SQLite doesn't notice the damage. */
 function recordOf({ value }: Record<string, unknown>): Named {
   try {
     return JSON.parse(String(value))
   } catch {
-    throw Object.assign(new Error('a record is damaged'), { errcode: SQLITE_CORRUPT })
+    throw damaged('a record')
   }
-}
-
-/** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. Answers where. */
-function copyReadable(file: string): string {
-  const { bavail, bsize } = statfsSync(dirname(file))
-  // Tried in vain at each look at what is damaged, it would keep everybody waiting. The copy can be half as long again.
-  if (bavail * bsize < statSync(file).size * 1.5) throw noSpace()
-  const from = openDatabase(file)
-  from.exec('pragma wal_checkpoint')
-  from.close()
-  const mended = `${file}.mended`
-  rmSync(mended, { force: true })
-  const to = openTables(mended)
-  try {
-    // Rows come in no order: with less memory, the disk would be asked for many of them. A log would need as much room again.
-    to.exec('pragma journal_mode = delete; pragma cache_size = -200000; begin')
-    const adding = (table: string) =>
-      to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
-    const [lines, records] = [adding('lines'), adding('records')]
-    for (const [of, key, third, value, ...more] of rowsOnPages(file)) {
-      if (typeof of !== 'string' || typeof value !== 'string' || more.length) continue
-      if (typeof key === 'number' && typeof third === 'string') lines.run(of, key, third, value)
-      if (typeof key === 'string' && typeof third === 'number') records.run(of, key, third, value)
-    }
-    to.exec('commit; pragma journal_mode = wal')
-  } catch (error) {
-    rmSync(mended)
-    throw error
-  } finally {
-    to.close()
-  }
-  // Without it, the desktop takes the folder for an older one: nobody deleted what is lost.
-  rmSync(join(dirname(file), 'desktop-passes.json'), { force: true })
-  const kept = keepOldFile(file, Date.now())
-  // Its newest writes are in the copy, and belong to no other file.
-  rmSync(`${file}-wal`, { force: true })
-  renameSync(mended, file)
-  return kept
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
 import { BOTS_FILE, type Bot, createBots } from './bots.ts'
@@ -64,7 +64,7 @@ interface WorkspaceNeeds {
 /** All that a place keeps for the person, in one data folder. */
 export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  const store = openStore(join(dataDir, STORE_FILE), needs)
+  const store = openStore(join(dataDir, STORE_FILE), { ...needs, wasThere: existsSync(join(dataDir, BOTS_FILE)) })
   const hearers = new Set<(change: Change) => void>()
   const changed = (thread: string, writing?: string) => {
     for (const hear of hearers) hear({ thread, writing })

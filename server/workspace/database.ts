@@ -1,0 +1,136 @@
+import {
+  closeSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  truncateSync,
+  writeSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
+import { keepOldFile } from '../../desktop/ground/json-file.ts'
+import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
+
+const TABLES = `
+  pragma journal_mode = wal;
+  -- Whatever ends this process, a finished write stays.
+  pragma synchronous = normal;
+  create table if not exists records (
+    kind text, id text, position integer, value text not null, primary key (kind, id)
+  ) without rowid;
+  create table if not exists lines (
+    line text, number integer, id text, value text not null, primary key (line, number)
+  ) without rowid;
+  create unique index if not exists lines_by_id on lines (line, id);
+`
+/** How long a server before this one takes to be gone. */
+const ENDING_MS = 5_000
+
+/**
+ * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
+ * full disk would end the process where the file system writes to new places, as btrfs does.
+ */
+export const openDatabase = (file: string) =>
+  new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
+
+export function openTables(file: string) {
+  const db = openDatabase(file)
+  try {
+    db.exec(TABLES)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
+}
+
+export const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+const SQLITE_CORRUPT = 11
+/** SQLite's words for a first page that makes no sense, and for one that the disk can't read. */
+const NO_FIRST_PAGE = [26, 8458]
+
+export const damaged = (what: string) => Object.assign(new Error(`${what} is damaged`), { errcode: SQLITE_CORRUPT })
+
+export function isDamaged(error: unknown): boolean {
+  const { errcode } = Object(error)
+  return (errcode & 0xff) === SQLITE_CORRUPT || NO_FIRST_PAGE.includes(errcode)
+}
+
+/** Also where the first page is damaged, without which SQLite reads no other. */
+export function openWhole(file: string): DatabaseSync {
+  try {
+    return openTables(file)
+  } catch (error) {
+    if (!isDamaged(error)) throw error
+    renewFirstPage(file)
+    return openTables(file)
+  }
+}
+
+/** It is the same in all our files, but for the lists of unused pages. What it names must be there, too. */
+export function renewFirstPage(file: string) {
+  const draft = `${file}.mended`
+  rmSync(draft, { force: true })
+  const made = openTables(draft)
+  made.exec(`pragma journal_mode = delete; pragma user_version = ${LISTS_LOST}`)
+  made.close()
+  const empty = readFileSync(draft)
+  rmSync(draft)
+  // How many pages there are: it is the file's length then.
+  empty.writeUInt32BE(0, 28)
+  const opened = openSync(file, 'r+')
+  try {
+    writeSync(opened, empty, 0, PAGE, 0)
+    const end = Math.max(PAGE, Math.floor(statSync(file).size / PAGE) * PAGE)
+    if (end < empty.length) writeSync(opened, empty, end, empty.length - end, end)
+    fsyncSync(opened)
+  } finally {
+    closeSync(opened)
+  }
+}
+
+/** Puts all that can still be read of a damaged file in its place, and keeps that one beside it. Answers where. */
+export function copyReadable(file: string): string {
+  const { bavail, bsize } = statfsSync(dirname(file))
+  // Tried in vain at each look at what is damaged, it would keep everybody waiting. The copy can be half as long again.
+  if (bavail * bsize < statSync(file).size * 1.5) throw noSpace()
+  const from = openWhole(file)
+  // SQLite takes a log for another file's where this one is much shorter than it says.
+  const length = Number(from.prepare('pragma page_count').get()?.page_count) * PAGE
+  if (statSync(file).size < length) truncateSync(file, length)
+  from.exec('pragma wal_checkpoint')
+  from.close()
+  const mended = `${file}.mended`
+  rmSync(mended, { force: true })
+  const to = openTables(mended)
+  try {
+    // Rows come in no order: with less memory, the disk would be asked for many of them. A log would need as much room again.
+    to.exec('pragma journal_mode = delete; pragma cache_size = -200000; begin')
+    const adding = (table: string) =>
+      to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
+    const [lines, records] = [adding('lines'), adding('records')]
+    for (const [of, key, third, value, ...more] of rowsOnPages(file)) {
+      if (typeof of !== 'string' || typeof value !== 'string' || more.length) continue
+      if (typeof key === 'number' && typeof third === 'string') lines.run(of, key, third, value)
+      if (typeof key === 'string' && typeof third === 'number') records.run(of, key, third, value)
+    }
+    to.exec('commit; pragma journal_mode = wal')
+  } catch (error) {
+    rmSync(mended)
+    throw error
+  } finally {
+    to.close()
+  }
+  // Without it, the desktop takes the folder for an older one: nobody deleted what is lost.
+  rmSync(join(dirname(file), 'desktop-passes.json'), { force: true })
+  const kept = keepOldFile(file, Date.now())
+  // Its newest writes are in the copy, and belong to no other file.
+  rmSync(`${file}-wal`, { force: true })
+  renameSync(mended, file)
+  return kept
+}
