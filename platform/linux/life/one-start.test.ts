@@ -40,9 +40,10 @@ test('one process holds the start, hears the refused ones, and loses it with its
   }
 
   first.child.kill('SIGSTOP')
-  const unheard = start('unheard')
-  assert.equal(await unheard.said(), 'refused')
-  await once(unheard.child, 'exit')
+  assert.equal(await start('to a stopped one').said(), 'refused')
+  assert.equal(await first.said(), 'heard app to a stopped one')
+  first.child.kill('SIGSTOP')
+  fs.writeFileSync(join(folder, 'starts', 'unheard.json'), '["app", "unheard"]')
   first.child.kill('SIGKILL')
   await once(first.child, 'exit')
 

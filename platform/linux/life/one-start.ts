@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   statfsSync,
+  statSync,
   truncateSync,
   watch,
   writeFileSync,
@@ -104,7 +105,10 @@ export function createOneStart({
       unread.push(leave(commandLine))
       held = lockFile(running)
     }
-    if (!held) return false
+    if (!held) {
+      wakeHolder(running)
+      return false
+    }
     // Left for a holder that ended before it could read them: nobody waits for those any more.
     for (const name of unread) rmSync(join(starts, name), { force: true })
     noteScreen(ownScreen)
@@ -195,3 +199,16 @@ function lockFile(path: string): DatabaseSync | undefined {
 }
 
 const [BUSY, NO_DATABASE] = [5, 26]
+
+/** It may have been stopped, as by Ctrl+Z in its terminal, and would never hear that somebody wants the app. */
+function wakeHolder(path: string) {
+  const { ino } = statSync(path)
+  for (const [, pid, inode] of readText('/proc/locks')?.matchAll(/ (\d+) \S+:(\d+) /g) ?? []) {
+    if (Number(inode) !== ino) continue
+    try {
+      process.kill(Number(pid), 'SIGCONT')
+    } catch {
+      // It has just ended, or runs on another computer.
+    }
+  }
+}
