@@ -3,7 +3,6 @@ import { socketTable } from './socket-table.js'
 
 /** How the system writes the addresses on which a socket hears connections to 127.0.0.1. */
 const heard = ['0100007F', '00000000', '0'.repeat(32), '0000000000000000FFFF00000100007F']
-const listening = '0A'
 
 /**
  * Whether a process takes the connections to a port of this computer. It is found once; after that a look costs some
@@ -40,16 +39,16 @@ const socketsOn = (port: number) =>
 
 /** Who listens on a port: at which address, as the system writes it, and as which user. */
 export function listenersOn(port: number) {
-  const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`
-  return socketTable()
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/))
-    .filter(([, local = '', , state]) => state === listening && local.endsWith(end))
-    .map(([, local = '', , , , , , user, , inode]) => ({
-      address: local.slice(0, -end.length),
-      user: Number(user),
-      socket: `socket:[${inode}]`,
-    }))
+  const at = port.toString(16).toUpperCase().padStart(4, '0')
+  // Only these rows are taken apart: any user's program can have the list hold tens of thousands.
+  const rows = socketTable().matchAll(
+    new RegExp(`: (\\w+):${at} \\w+:0000 0A \\S+ \\S+ \\S+ +(\\d+) +\\d+ (\\d+)`, 'g'),
+  )
+  return Array.from(rows, ([, address = '', user, inode]) => ({
+    address,
+    user: Number(user),
+    socket: `socket:[${inode}]`,
+  }))
 }
 
 /**

@@ -38,8 +38,9 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
   function hostFor(host: string, port: number): string {
     const name = reachable(host)
     if (name !== 'localhost') return name
+    const listeners = listenersOn(port)
     const fitting = ['127.0.0.1', '::1'].filter((address) => {
-      const heard = whoHears(address, port)
+      const heard = whoHears(address, port, listeners)
       return heard.length > 0 && heard.every(fits(port))
     })
     return (fitting.length === 1 && fitting[0]) || name
@@ -71,8 +72,7 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
 export type OwnPorts = ReturnType<typeof createOwnPorts>
 
 /** Whose programs may get a connection to this host. */
-function whoHears(host: string, port: number): Who[] {
-  const listeners = listenersOn(port)
+function whoHears(host: string, port: number, listeners = listenersOn(port)): Who[] {
   const at = (...addresses: string[]) => listeners.filter(({ address }) => addresses.includes(address))
   const byNewer = at('00000000000000000000000001000000', anyNewer)
   const byOlder = at(written(host === 'localhost' ? '127.0.0.1' : host), anyOlder)
