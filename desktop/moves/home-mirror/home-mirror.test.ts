@@ -370,12 +370,16 @@ test('what was left to My Cloud goes on here once its account is back and has no
   const { open, pass, runs, clock, facts, to } = await twoSides(t)
   const ana = { account: 'ana', origin: to.origin, verified: true, ended: false }
   let inUse: ReturnType<HomeMirrorNeeds['inUse']> = ana
-  const { leave } = await open({ cloud: () => (inUse?.origin ? ana : undefined), inUse: () => inUse })
+  const { leave, kick, mode } = await open({ cloud: () => (inUse?.origin ? ana : undefined), inUse: () => inUse })
   await pass(15 * SECOND)
   facts.online = false
+  await pass(2 * MINUTE)
   await Promise.all([leave(), pass(10 * SECOND)])
   Object.assign(facts, { active: 'no' })
   inUse = null
+  void kick()
+  await pass(20 * SECOND)
+  assert.equal(mode(), 'off', 'the bots here answer soon')
   await pass(3 * MINUTE)
   assert.equal(runs().at(-1)?.at, 'My Cloud')
   inUse = { ...ana, origin: null }

@@ -57,6 +57,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let wantsMore = false
   /** The computer falls asleep, or the account leaves: nothing begins before that is over. */
   let paused = NEVER
+  /** The account that leaves. */
+  let leaving: string | undefined
   let lastFailure = 'My Cloud did not answer.'
   let callOff = () => {}
   let stopBeating: (() => void) | undefined
@@ -71,7 +73,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     lost: () => lose(`My Cloud's lease could not be renewed (${lastFailure}); this computer waits until it can`),
   })
   const lease = createLease({ session: needs.session, holder: () => holder, computer: () => name })
-  const isOver = () => closed || paused() < PAUSE_MS
+  const hasLeft = () => leaving !== undefined && needs.inUse()?.account !== leaving
+  const isOver = () => closed || (paused() < PAUSE_MS && !hasLeft())
   /** My Cloud hasn't yet been told that each goes its own way. */
   function isSharing() {
     if (turn.mode() !== 'off') return true
@@ -166,6 +169,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     /** The computer falls asleep: My Cloud runs the bots meanwhile. */
     async sleep() {
       paused = startWatch()
+      leaving = undefined
       if (turn.mode() !== 'running') return
       await turn.wait()
       await letGo()
@@ -188,10 +192,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       const origin = shared?.origin ?? needs.cloud()?.origin
       if (origin === undefined || (turn.mode() === 'off' && !state.isOn(origin)) || leftThere.isNothing(origin)) return
       paused = startWatch()
-      let hasLeft = false
+      leaving = needs.inUse()?.account
+      let isLate = false
       let isHeard = false
       await Promise.race([free(), wait(clock, LEAVE_MS)])
-      hasLeft = true
+      isLate = true
       if (isHeard || !(await mirror.meet())) return
       void sayLastWords({
         ...needs,
@@ -208,10 +213,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         // It may be about to take the lease, or to switch on there what stops now.
         await Promise.race([passing, wait(clock, LEAVE_MS / 2)])
         const session = async () => {
-          if (hasLeft) throw new Error('The account has left.')
+          if (isLate) throw new Error('The account has left.')
           return needs.session()
         }
-        while (!hasLeft && !isHeard) {
+        while (!isLate && !isHeard) {
           isHeard = await standDown(origin, { apart: true, session })
           if (!isHeard) await wait(clock, LEAVE_AGAIN_MS)
         }
