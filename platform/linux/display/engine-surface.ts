@@ -44,6 +44,7 @@ export function createEngineSurface({
     title: undefined
     press: undefined
     chosen: undefined
+    dialog: undefined
     gone: undefined
   }>()
   const states = new Set<number>()
@@ -102,13 +103,17 @@ export function createEngineSurface({
     onChosen: (run) => events.on('chosen', run),
     onGone: (run) => events.on('gone', run),
     dialog: () => dialog,
+    onDialog: (run) => events.on('dialog', run),
     parent: () => parent,
     pressed() {
       events.emit('press', undefined)
       events.emit('chosen', undefined)
     },
     dialogOpened(closed) {
+      // It can say more than once whose it is.
+      if (dialog === closed) return
       dialog = closed
+      events.emit('dialog', undefined)
       closed.then(() => {
         if (dialog === closed) dialog = undefined
       })

@@ -37,6 +37,8 @@ export interface Surface {
   onChosen(run: () => void): Off
   /** Settles when the engine's dialog for this page, such as the one for printing, is closed; undefined without one. */
   dialog(): Promise<void> | undefined
+  /** Such a dialog has opened. */
+  onDialog(run: () => void): Off
 }
 
 export interface Surfaces {

@@ -14,6 +14,7 @@ import { installing } from './installing.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
+import { printing } from './printing.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
 import { restless } from './restless.ts'
@@ -62,5 +63,6 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
+  printing,
   debug({ root: engine.root }),
 ]

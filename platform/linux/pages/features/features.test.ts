@@ -272,7 +272,7 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that', async () => {
+test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that; one that asks without end is ended', async () => {
   const page = open()
   await page.load(`${site}/things`)
   const told: string[] = []
@@ -294,6 +294,21 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
   )
   await answer
   assert.deepEqual(told, ['hung', 'answered'])
+
+  // One that asks without end would keep the person from the app's menu.
+  let ended = false
+  page.on('gone', () => {
+    ended = true
+  })
+  await page.run(`void setInterval(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.contentWindow.print()
+    frame.remove()
+  }, 20)`)
+  await until(() => {
+    spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
+    return ended
+  }, Boolean)
 })
 
 test('a page that renames or moves itself without end is ended, whether it answers or not, and no other that is at work', async () => {
