@@ -33,6 +33,7 @@ export type OpenSheet = (options: SheetOptions) => Sheet
 
 /** The windows that boxes and menus need: like the app's own, but not counted among them. */
 export type SheetWindows = Pick<Windows, 'displays' | 'pointer' | 'dark'> & {
+  inUse: LinuxWindows['inUse']
   make: LinuxWindows['makeApart']
 }
 
@@ -91,11 +92,23 @@ export function createSheetOpener({
       const { workArea } = displayAt(windows.displays(), point)
       const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
       window.place(centred(wanted, around ?? workArea, free))
-      window.show()
+      if (over?.alive() && !windows.inUse(over)) waitFor(over)
+      else window.show()
       // Window managers know only windows that are there: one that comes up later would hide the box over it.
       const off = around && !over?.state().visible ? over?.on('show', again) : undefined
       shown(window, over)
       page.send('shown')
+
+      /** The person is elsewhere, and what they type there is no answer: the box gets the keyboard once they come. */
+      function waitFor(place: AppWindow) {
+        window.show('quiet')
+        const off = place.on('focus', () => {
+          off()
+          if (!window.alive()) return
+          window.focus()
+          page.send('shown')
+        })
+      }
 
       function again() {
         off?.()

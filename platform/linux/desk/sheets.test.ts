@@ -27,6 +27,7 @@ let home: string
 let display: Display
 let sheets: Sheets
 let app: AppWindow
+let other: () => AppWindow
 let stop: () => Promise<void>
 let endEngine: () => void
 
@@ -56,6 +57,7 @@ before(async () => {
   const needs = { windows, pages, display, engine, surfaces, manager, log }
   sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore })
   app = windows.make({ title: 'App', box: { width: 800, height: 600 } })
+  other = () => windows.make({ title: 'Other', box: { width: 300, height: 200 } })
   stop = async () => {
     await engine.stop()
     await screen.stop()
@@ -323,6 +325,38 @@ test('a box that came before its window stands over that one', { timeout: 60_000
   await pause(box)
   press('Return')
   assert.equal(await answer, 0)
+})
+
+test('what the person types elsewhere answers no box: it has the keyboard once they come to its window', {
+  timeout: 60_000,
+}, async () => {
+  const elsewhere = other()
+  await until(() => elsewhere.state().focused, Boolean)
+  await new Promise((left) => setTimeout(left, 200))
+  const answers: number[] = []
+  const ask = () =>
+    sheets.ask({ kind: 'question', message: 'Let them listen?', buttons: ['Yes', 'No'] }, app).then((button) => {
+      answers.push(button)
+    })
+  const first = ask()
+  const box = await shown(1)
+  await pause(box)
+  press('a', 'Return')
+  assert.deepEqual([elsewhere.state().focused, answers], [true, []])
+  elsewhere.destroy()
+  app.focus()
+  await until(() => box.state().focused, Boolean)
+  await pause(box)
+  press('Return')
+  await first
+
+  // The next one comes while nobody has the keyboard.
+  const second = ask()
+  const next = await shown(1)
+  await until(() => next.state().focused, Boolean)
+  await pause(next)
+  press('Return')
+  await second
 })
 
 test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {

@@ -31,6 +31,8 @@ interface WindowsNeeds {
 export interface LinuxWindows extends Windows {
   /** Makes a window of the layer's own: the app neither hears of it nor finds it in `all`. */
   makeApart(options: ApartOptions): AppWindow
+  /** Whether the person is in it, or in a box over it. */
+  inUse(window: AppWindow): boolean
 }
 
 export interface ApartOptions extends WindowOptions {
@@ -57,6 +59,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       if (!options.hidden) window.show()
       return window
     },
+    inUse: (window) => open.get(window)?.active() === true,
     view,
     all: () => counted().filter((window) => window.alive()),
     holding: (page) => [...open.values()].find(({ shows }) => shows(page))?.window,
