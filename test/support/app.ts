@@ -19,6 +19,9 @@ export function freshHome(wishes: object = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'home-'))
   const dataDir = join(folder, 'data')
   mkdirSync(dataDir)
+  // This person wants nothing to move: drawing a wheel that turns keeps a processor busy, and nobody sees it.
+  mkdirSync(join(folder, 'gtk-3.0'))
+  writeFileSync(join(folder, 'gtk-3.0/settings.ini'), '[Settings]\ngtk-enable-animations=0\n')
   const wish = (more: object) => writeFileSync(join(dataDir, 'development-server.json'), JSON.stringify(more))
   wish({ record: true, ...wishes })
   const read = (path: string) => (existsSync(join(folder, path)) ? readFileSync(join(folder, path), 'utf8') : '')
