@@ -1,11 +1,11 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { takeShortcuts } from '../support/shortcuts.ts'
 import { answerLocally } from './local-sockets.ts'
 import { makeUpChance } from './made-up-chance.ts'
 import { makeUpDisk } from './made-up-disk.ts'
 import { makeUpTime } from './made-up-time.ts'
-import { takeShortcuts } from './shortcuts.ts'
 
 // Whoever imports this gets it before the app and the places load, which take some of it as they find it.
 makeUpTime()

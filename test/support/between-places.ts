@@ -17,10 +17,12 @@ import { type Blade, createBlade } from './cuts.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
 import { under } from './send-between.ts'
+import { takeShortcuts } from './shortcuts.ts'
 import { openWorldWindow } from './world-window.ts'
 
 /** This computer, a server of the person's own and their Cloud in one process, and the app that moves bots between them. */
 export async function openHousehold(home: string) {
+  takeShortcuts()
   const clock = createMadeUpClock()
   const world = await openWorld({ home, clock, sockets: false })
   const pc = await world.server({ name: 'PC' })

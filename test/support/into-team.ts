@@ -9,9 +9,11 @@ import { type Blade, createBlade } from './cuts.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
 import { under } from './send-between.ts'
+import { takeShortcuts } from './shortcuts.ts'
 
 /** My Cloud and a team's Cloud in one process, and the app that moves bots from one to the other. */
 export async function openCloudAndTeam(home: string) {
+  takeShortcuts()
   const clock = createMadeUpClock()
   const world = await openWorld({ home, clock, sockets: false })
   const mine = await world.cloud({ name: 'My Cloud' })

@@ -13,7 +13,7 @@ import { openWorld, type World } from '../../server/world.ts'
 import { type Blade, createBlade } from './cuts.ts'
 import { createMadeUpClock } from './made-up-clock.ts'
 import { ownerAt } from './pass-between.ts'
-import { takeQuickPasswords } from './quick-passwords.ts'
+import { takeShortcuts } from './shortcuts.ts'
 
 type Given = Partial<Parameters<typeof createCloudSend>[0]> & {
   readonly open?: () => Promise<OwnerSession>
@@ -39,7 +39,7 @@ export async function openTwoPlaces(
   carriers: Carriers,
   openTo = (world: World): Promise<RunningPlace> => world.cloud({ name: 'My Cloud' }),
 ) {
-  takeQuickPasswords()
+  takeShortcuts()
   const clock = createMadeUpClock()
   const world = await openWorld({ home, clock, sockets: false })
   const from = await world.server({ name: 'Here' })

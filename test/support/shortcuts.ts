@@ -1,11 +1,11 @@
 import childProcess, { type ChildProcess } from 'node:child_process'
+import crypto, { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
-import { takeQuickPasswords } from '../support/quick-passwords.ts'
 
 type Done = (error: Error | null, output: string) => void
 
-/** What takes real time elsewhere, of which no life would tell anything. */
+/** For worlds in made-up time: what takes real time elsewhere, and tells nothing there. */
 export function takeShortcuts() {
   // The app looks for a folder by a program of its own, and its server settles a disk by one: they may end at any moment.
   const execFile = (program: string, [, path = '']: readonly string[], ...more: readonly [...object[], Done]) => {
@@ -17,6 +17,9 @@ export function takeShortcuts() {
   // All that the server waits for is a disk that settles.
   const spawnSync = () => ({ status: 0 })
   Object.assign(childProcess, { execFile, spawnSync })
+  // Nobody guesses a made-up password.
+  const scryptSync = (password: string, salt: Uint8Array, size: number) =>
+    hash('sha256', `${password} ${Buffer.from(salt).toString('hex')}`, 'buffer').subarray(0, size)
+  Object.assign(crypto, { scryptSync })
   syncBuiltinESMExports()
-  takeQuickPasswords()
 }
