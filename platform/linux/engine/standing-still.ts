@@ -7,9 +7,9 @@ import type { Session } from './session.ts'
 const everyMs = 10_000
 /**
  * For how many looks in a row a process may stand still, stopped or only silent. Whatever an engine honestly waits for without
- * a disk, such as another program's answer, is there sooner.
+ * a disk, such as another program's answer, is there sooner. One that has never answered has nothing to lose.
  */
-const most = { stopped: 2, silent: 4 }
+const most = { stopped: 2, silent: 4, new: 2 }
 
 /**
  * Ends an engine that stands still, or the one helper of it that does: each window would stay as it is until the person ends
@@ -18,10 +18,13 @@ const most = { stopped: 2, silent: 4 }
 export function endWhatStandsStill({
   engine,
   root,
+  wasSilent,
   log,
 }: {
   engine: number
   root: Pick<Session, 'send' | 'onEnd'>
+  /** Nobody stopped the engine: it waited for something in vain. */
+  wasSilent: () => void
   log: (line: string) => void
 }) {
   const usesDisk = watchDiskUse(engine)
@@ -38,7 +41,7 @@ export function endWhatStandsStill({
     const atWork = usesDisk() || work !== before
     const isSilent = !answered && !atWork
     if (isStopped(engine)) count(engine, true, most.stopped)
-    else count(engine, isSilent, most.silent)
+    else if (count(engine, isSilent, helpers.length ? most.silent : most.new)) wasSilent()
     for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper), most.stopped)
     if (answered) void ask()
   }, everyMs).unref()
@@ -51,16 +54,18 @@ export function endWhatStandsStill({
     answered = true
   }
 
-  function count(process: number, standsStill: boolean, limit: number) {
+  /** Whether it has ended the process. */
+  function count(process: number, standsStill: boolean, limit: number): boolean {
     const looks = standsStill ? (counts.get(process) ?? 0) + 1 : 0
     if (looks) counts.set(process, looks)
     else counts.delete(process)
-    if (looks < limit) return
+    if (looks < limit) return false
     counts.delete(process)
     log(`a process of the engine stands still and is ended: ${process}`)
     if (helpers.includes(process)) endProcess(process)
     // Without the process that makes those of its pages, it could show none any more.
     else endGroup(engine)
+    return true
   }
 }
 

@@ -64,6 +64,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   /** What it last wrote before it ended. */
   let said = ''
   let stopping = false
+  let busAnswers = true
   next.promise.catch(() => {})
 
   return {
@@ -134,6 +135,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       env: {
         ...process.env,
         ...home.environment(),
+        ...(!busAnswers && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }),
         PATH: [openers, process.env.PATH].join(delimiter),
         TMPDIR: socketFolder(folder),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
@@ -165,7 +167,11 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       child.on('exit', (code, signal) => end({ code, signal }))
     })
     running = { child, session, ended }
-    if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, log })
+    const wasSilent = () => {
+      // Without an answer from the person's session, an engine shows no page. It can do without.
+      busAnswers = false
+    }
+    if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, wasSilent, log })
     events.emit('up', session)
     session.send('Browser.getVersion').then(
       ({ product }) => {
