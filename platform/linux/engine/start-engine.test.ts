@@ -15,6 +15,7 @@ test('an engine that can’t run here says what it misses, and its socket is out
   const says = [
     '[1:1:ERROR:content/host.cc:130] No sandbox! Install "sandbox". Or live dangerously.',
     '[1:ERROR:third_party/crashpad/util.cc:63] no folder',
+    '[1:1:ERROR:dbus/bus.cc:406] Failed to connect to the bus: none',
   ]
   const script = ['#!/bin/sh', `echo "$TMPDIR" >>'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
   writeFileSync(program, script.join('\n'), { mode: 0o755 })

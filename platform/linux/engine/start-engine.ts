@@ -219,9 +219,9 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 }
 
-/** Its last error that isn't about its crash reports. What it goes on to advise can be dangerous. */
+/** Its last error that isn't about its crash reports, or a bus that it can do without. What it goes on to advise can be dangerous. */
 function reasonIn(said: string): string {
-  const errors = said.split('\n').filter((line) => /^\[[^\]]*:(ERROR|FATAL):/.test(line) && !line.includes('crashpad'))
+  const errors = said.split('\n').filter((line) => /^\[[^\]]*:(ERROR|FATAL):/.test(line) && !/crashpad|dbus/.test(line))
   const [, error = ''] = /\] *(.+)/.exec(errors.at(-1) ?? '') ?? []
   return error.split(/(?<=[.!]) +/, 2).join(' ')
 }
