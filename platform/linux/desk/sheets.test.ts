@@ -327,7 +327,7 @@ test('a box that came before its window stands over that one', { timeout: 60_000
   assert.equal(await answer, 0)
 })
 
-test('what the person types elsewhere answers no box: it has the keyboard once they come to its window', {
+test('what the person types elsewhere answers no box, which has the keyboard once they come to its window, and no menu opens', {
   timeout: 60_000,
 }, async () => {
   const elsewhere = other()
@@ -343,6 +343,8 @@ test('what the person types elsewhere answers no box: it has the keyboard once t
   await pause(box)
   press('a', 'Return')
   assert.deepEqual([elsewhere.state().focused, answers], [true, []])
+  await sheets.popUpMenu([{ label: 'Forget it' }], app)
+  assert.equal(sheets.all().filter((window) => window.state().visible).length, 1)
   elsewhere.destroy()
   app.focus()
   await until(() => box.state().focused, Boolean)

@@ -42,6 +42,8 @@ interface SheetsNeeds extends ToolsNeeds {
 const settled = 3000
 /** For so many milliseconds F10 is the page's, which may have a use for it. */
 const pagePatience = 500
+/** How long a window may take to have the keyboard once the person has pressed something in it, in milliseconds. */
+const coming = 500
 
 /** The questions, menus and pickers that the layer draws itself. Make it before the first page opens. */
 export function createSheets(needs: SheetsNeeds): Sheets {
@@ -114,8 +116,12 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       setTimeout(() => windows.all().length && menus.warm(), settled).unref()
     },
     popUpMenu(items, over, at) {
-      const on = { page: focusedPage(over), window: over }
-      return menus.open(items, { over, at, choose: (item) => choose(item, on) })
+      const open = () => {
+        const on = { page: focusedPage(over), window: over }
+        return menus.open(items, { over, at, choose: (item) => choose(item, on) })
+      }
+      // A menu has every key, and what the person types elsewhere chooses nothing.
+      return windows.inUse(over) ? open() : comes(over).then((there) => (there ? open() : undefined))
     },
     all: () => [...own],
     entered(window) {
@@ -130,6 +136,17 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       }
       const offs = [window.on('blur', left), window.on('closed', left)]
     },
+  }
+
+  /** A press that opens a menu can be heard before it has brought the person to the window. */
+  function comes(window: AppWindow) {
+    return new Promise<boolean>((settle) => {
+      const off = window.on('focus', () => settle(true))
+      setTimeout(() => {
+        off()
+        settle(false)
+      }, coming).unref()
+    })
   }
 
   function focusedPage(window: AppWindow) {
