@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import type { CloudTarget } from './owner-session.ts'
+import type { CloudTarget, OwnerSession } from './owner-session.ts'
 import { sparingCodes } from './spare-codes.ts'
 
 test('a Cloud that lets nobody in costs one code in two minutes, and a network that is down none', async () => {
@@ -38,4 +38,37 @@ test('a Cloud that lets nobody in costs one code in two minutes, and a network t
     await assert.rejects(open(target), { message: 'Not ready.' })
   }
   assert.equal(codes, 6)
+})
+
+test('a Cloud that was starting again is signed in to as soon as it answers, with one more code', async () => {
+  const clock = createMadeUpClock()
+  let [codes, isUp, refuses] = [0, false, true]
+  const target: CloudTarget = {
+    origin: 'https://ana.example',
+    async grant() {
+      codes += 1
+      return { origin: 'https://ana.example', code: 'abc' }
+    },
+  }
+  const session = {} as OwnerSession
+  const open = sparingCodes(
+    async ({ grant }) => {
+      await grant()
+      if (refuses) throw Object.assign(new Error('Refused.'), { status: 502 })
+      return session
+    },
+    { answers: async () => isUp, clock },
+  )
+  for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target))
+  assert.equal(codes, 1)
+  isUp = true
+  for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target))
+  assert.equal(codes, 2, 'it answers, and lets nobody in')
+
+  await clock.pass(120_000)
+  for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target))
+  assert.equal(codes, 3)
+  refuses = false
+  await clock.pass(120_000)
+  assert.equal(await open(target), session)
 })

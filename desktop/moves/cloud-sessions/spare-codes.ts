@@ -12,16 +12,32 @@ const LIMIT_MS = 600_000
  */
 export function sparingCodes(
   open: (target: CloudTarget) => Promise<OwnerSession>,
-  { clock = realClock }: { readonly clock?: Clock } = {},
+  {
+    answers = async () => false,
+    clock = realClock,
+  }: {
+    /** Whether a Cloud answers whoever asks. */
+    readonly answers?: (origin: string) => Promise<boolean>
+    readonly clock?: Clock
+  } = {},
 ) {
-  let refused: { readonly origin: string; readonly until: number; readonly error: unknown } | undefined
+  let refused:
+    | { readonly origin: string; readonly until: number; readonly error: unknown; readonly isDown: boolean }
+    | undefined
+  /** Once in a run of failures. */
+  let wasEarly = false
 
   return async ({ grant, ...target }: CloudTarget): Promise<OwnerSession> => {
     const { origin } = target
-    if (refused?.origin === origin && clock.now() < refused.until) throw refused.error
+    if (refused?.origin === origin && clock.now() < refused.until) {
+      const { error, isDown } = refused
+      // One that was only starting again lets this computer's bots go on as soon as it answers.
+      if (!isDown || wasEarly || !(await answers(origin))) throw error
+      wasEarly = true
+    }
     let isSpent = false
     try {
-      return await open({
+      const session = await open({
         ...target,
         async grant() {
           const code = await grant()
@@ -29,10 +45,14 @@ export function sparingCodes(
           return code
         },
       })
+      refused = undefined
+      wasEarly = false
+      return session
     } catch (error) {
       const { status, retryAfter } = Object(Object(error).cause)
       const wait = status === 429 && retryAfter > 0 ? Math.min(retryAfter * 1_000, LIMIT_MS) : WAIT_MS
-      if (isSpent || status === 429) refused = { origin, until: clock.now() + wait, error }
+      const isDown = isSpent && (Object(error).status ?? 500) >= 500
+      if (isSpent || status === 429) refused = { origin, until: clock.now() + wait, error, isDown }
       throw error
     }
   }
