@@ -108,26 +108,33 @@ test('the first click on a bot of My Cloud opens a session there, and every clic
   await clock.pass(2_000)
   await clock.pass(4_000)
   assert.deepEqual(await clicks, [OK, OK])
-  assert.deepEqual([facts.wakes, facts.grants, await forwards('cloud')], [1, 3, 200])
+  assert.deepEqual([facts.wakes, facts.grants, await forwards('cloud')], [1, 1, 200])
   assert.deepEqual(await ensure(), OK)
   assert.equal(facts.wakes, 2, 'the session outlives a sleep')
   const [session, ...others] = await devices(cloud)
-  assert.deepEqual([session?.label, others, facts.grants], ["This computer's window", [], 3])
+  assert.deepEqual([session?.label, others, facts.grants], ["This computer's window", [], 1])
 
   assert.deepEqual(await ensure({ fresh: true }), OK)
   facts.account = 'ben'
   assert.deepEqual(await ensure(), OK)
   const [now, ...before] = await devices(cloud)
-  assert.deepEqual([now?.id === session?.id, before, facts.grants], [false, [], 5])
+  assert.deepEqual([now?.id === session?.id, before, facts.grants], [false, [], 3])
   await close()
   assert.deepEqual([await devices(cloud), await forwards('cloud'), kept()], [[], 'nobody', undefined])
+
+  // The service gives ten codes in ten minutes, and this one has let somebody in.
+  cloud.wish({ wishes: [{ at: PAIR, times: 1, fate: 'lost' }] })
+  const again = ensure()
+  for (let second = 0; second < 20; second++) await clock.pass(1_000)
+  assert.deepEqual([await again, facts.grants], [OK, 5])
+  await close()
 
   cloud.wish({ wishes: [{ at: PAIR, answer: { status: 403 } }] })
   assert.deepEqual(await ensure(), NO)
   cloud.wish({ wishes: [{ at: PAIR, answer: { proxy: 502 } }] })
   const click = ensure()
   for (let second = 0; second < 70; second++) await clock.pass(1_000)
-  assert.deepEqual(await click, NO)
+  assert.deepEqual([await click, facts.grants], [NO, 7])
   assert.deepEqual(lines, [
     'place chat: no session (pair refused (403))',
     'place chat: no session (pair refused (502))',

@@ -132,14 +132,22 @@ export function createChatSessions({
   async function openAtCloud(origin: string, isWanted: () => boolean): Promise<PlaceSession> {
     if (cloud().asleep) await wake().catch(() => {})
     const end = clock.now() + OPEN_WAIT_MS
+    /** There are few: the same one is tried until the Cloud has had it. */
+    let given: Awaited<ReturnType<typeof grant>> | undefined
+    let wasLost = false
     for (let tries = 1; isWanted(); tries += 1) {
       try {
-        const given = await grant()
-        if (given.origin !== origin) throw new Error('no grant for this Cloud')
-        return await openPlaceSession(origin, given.code, { fetch, clock })
+        const now = given ?? (await grant())
+        if (now.origin !== origin) throw new Error('no grant for this Cloud')
+        given = now
+        return await openPlaceSession(origin, now.code, { fetch, clock })
       } catch (error) {
         const { status = 0 } = error as { status?: number }
-        if ((status >= 400 && status < 500) || clock.now() >= end) throw error
+        const isRefused = status >= 400 && status < 500
+        if ((isRefused && !wasLost) || clock.now() >= end) throw error
+        // It may have let this computer in before, with an answer that never came.
+        if (isRefused) given = undefined
+        wasLost = given !== undefined
         await wait(clock, Math.min(2_000 * tries, 5_000))
       }
     }
