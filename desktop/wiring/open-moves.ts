@@ -26,7 +26,6 @@ import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, copiedTo, createThisComputer } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
-import { whoAnswers } from '../places/places-together/who-answers.ts'
 import { thisMachine } from '../this-computer/lease/machine.ts'
 import { machineId } from '../this-computer/lease/machine-identity.ts'
 import type { Account } from './account.ts'
@@ -73,7 +72,7 @@ export function openMoves(given: MovesNeeds) {
   const mirrorSession = createKeptSession({
     open: sparingCodes(
       (target) => openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
-      { answers: async (origin) => (await whoAnswers(origin, { fetch: profiles.get().fetch })) !== undefined },
+      { fetch: profiles.get().fetch },
     ),
   })
   function myCloud() {

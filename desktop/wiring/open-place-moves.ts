@@ -7,6 +7,7 @@ import { freeCopy } from '../moves/bot-moves/shared-bot.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { sparingCodes } from '../moves/cloud-sessions/spare-codes.ts'
 import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
@@ -57,7 +58,11 @@ export function openPlaceMoves({
   const request = clean.realCopy(localServer.request)
   const local = createHomeHere({ request, holding: clean.holding })
   const session = createKeptSession({
-    open: (target) => openOwnerSession(target, { fetch, label: 'Move to this computer', background: false }),
+    // A bot on its way asks for My Cloud again and again.
+    open: sparingCodes(
+      (target) => openOwnerSession(target, { fetch, label: 'Move to this computer', background: false }),
+      { fetch },
+    ),
   })
   function myCloud() {
     const client = account.client()

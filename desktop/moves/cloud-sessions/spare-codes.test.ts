@@ -23,7 +23,7 @@ test('a Cloud that lets nobody in costs one code in two minutes, and a network t
       })
       throw new Error('Refused.')
     },
-    { clock },
+    { fetch: () => Promise.reject(new Error('No network.')), clock },
   )
   for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target), { message: 'Refused.' })
   assert.equal(codes, 1)
@@ -57,7 +57,7 @@ test('a Cloud that was starting again is signed in to as soon as it answers, wit
       if (refuses) throw Object.assign(new Error('Refused.'), { status: 502 })
       return session
     },
-    { answers: async () => isUp, clock },
+    { fetch: async () => Response.json(isUp ? { environmentId: crypto.randomUUID() } : {}), clock },
   )
   for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target))
   assert.equal(codes, 1)

@@ -1,4 +1,6 @@
 import { type Clock, realClock } from '../../ground/clock.ts'
+import type { Fetch } from '../../ground/requests.ts'
+import { whoAnswers } from '../../places/places-together/who-answers.ts'
 import type { CloudTarget, OwnerSession } from './owner-session.ts'
 
 /** After a code that let nobody in. */
@@ -12,14 +14,7 @@ const LIMIT_MS = 600_000
  */
 export function sparingCodes(
   open: (target: CloudTarget) => Promise<OwnerSession>,
-  {
-    answers = async () => false,
-    clock = realClock,
-  }: {
-    /** Whether a Cloud answers whoever asks. */
-    readonly answers?: (origin: string) => Promise<boolean>
-    readonly clock?: Clock
-  } = {},
+  { fetch, clock = realClock }: { readonly fetch: Fetch; readonly clock?: Clock },
 ) {
   let refused:
     | { readonly origin: string; readonly until: number; readonly error: unknown; readonly isDown: boolean }
@@ -32,7 +27,7 @@ export function sparingCodes(
     if (refused?.origin === origin && clock.now() < refused.until) {
       const { error, isDown } = refused
       // One that was only starting again lets this computer's bots go on as soon as it answers.
-      if (!isDown || wasEarly || !(await answers(origin))) throw error
+      if (!isDown || wasEarly || !(await whoAnswers(origin, { fetch, clock }))) throw error
       wasEarly = true
     }
     let isSpent = false
