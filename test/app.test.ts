@@ -27,53 +27,61 @@ const alive = (home: Home) =>
 
 const serverReady = (home: Home) => until('the server', () => /server ready pid=\d+ port=(\d+)/.exec(home.log())?.[1])
 
-test('starts once, takes later starts’ links, and leaves nothing when it is told to end', async (t) => {
+test('starts once, takes later starts’ links, leaves nothing when it is told to end, and opens again where the person was', async (t) => {
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  await serverReady(home)
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const app = open()
+  const server = await serverReady(home)
   assert.match(
     home.log(),
     /fork \S+ port=\d+\n.*spawned pid=\d+\n.*\[out\] marlzelk server on \S+\n.*server ready pid=\d+ port=\d+/s,
   )
-  await pagesAt(port).showing('this computer’s owner')
+  const page = await pagesAt(port).showing('this computer’s owner')
 
   const second = startApp(home, ['marlzelk://thread/t1'])
   assert.equal(await second.ended, 0)
   assert.deepEqual(second.said, ['[desktop] Marlzelk is already running — focusing that window'])
   assert.equal(home.record().filter(({ kind }) => kind === 'environment').length, 1)
 
+  await t.test('only pages of the server itself act as its owner, and no page sees how', async () => {
+    await page.run(`Promise.all([
+      fetch('/api/brand?own'),
+      new Promise((done) => { new WebSocket('ws://127.0.0.1:${server}/api/events').onmessage = done }),
+      // The page itself may ask no other server. An answer of its own server's that isn't a page may.
+      new Promise((done) => {
+        const frame = document.body.appendChild(document.createElement('iframe'))
+        frame.onload = () => done(frame.contentWindow.fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }))
+        frame.src = '/api/brand'
+      }),
+    ])`)
+    const asked = (method: string, url: string) =>
+      home.record().find((entry) => entry.method === method && entry.url === url)?.headers['x-marlzelk-desktop-owner']
+    assert.match(asked('GET', '/api/brand?own'), /^•\w{8}$/)
+    assert.match(asked('WEBSOCKET', '/api/events'), /^•\w{8}$/)
+    assert.equal(asked('GET', '/api/brand?other'), undefined)
+    const stranger = await fetch(`http://127.0.0.1:${server}/api/config/reload`, { method: 'POST' })
+    assert.equal(stranger.status, 401)
+    assert.equal((await fetch(`http://127.0.0.1:${server}//`)).status, 200, 'no address ends the server')
+  })
+
+  await page.run(`fwb.workspaces.local.create('Café')`)
+  await until('it to be remembered', () => existsSync(join(home.folder, 'Marlzelk', 'home-place.json')))
   app.kill('SIGTERM')
   assert.equal(await app.ended, 0)
   await until('everything to end', () => alive(home).length === 0)
   assert.match(home.log(), /exited code=0/)
 
-  const again = startApp(home)
-  await until('the next start', () => home.log().split('server ready').length === 3)
+  const starts = () => home.log().split('server ready').length
+  const before = starts()
+  const again = open()
+  const there = await pagesAt(port).showing('Your team is at home')
+  const { profileName } = (await there.run('fwb.workspaces.state()')) as { profileName?: string }
+  assert.deepEqual([profileName, starts()], ['Café', before + 1], 'in its workspace, on its first server')
   again.kill('SIGKILL')
   await again.ended
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
-})
-
-test('opened in another session of the same person, the app comes there', async (t) => {
-  const home = freshHome()
-  t.after(home.remove)
-  const here = process.env.DISPLAY
-  const first = startApp(home)
-  await serverReady(home)
-  const afar = await startScreen()
-  t.after(async () => {
-    process.env.DISPLAY = here
-    await afar.stop()
-  })
-
-  const port = await freePort()
-  const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  assert.equal(await first.ended, 0)
-  await pagesAt(port).showing('this computer’s owner')
-  second.kill('SIGTERM')
-  assert.equal(await second.ended, 0)
 })
 
 test('a person writes to the bot that is there and adds a picture, gets its answer, and finds all after a restart', async (t) => {
@@ -120,37 +128,21 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await shown(50_000)
   await again.run(`[...document.querySelectorAll('.row.user button')].at(-1).click()`)
   await shown(60_000)
-  next.kill('SIGTERM')
-  await next.ended
-})
 
-test('only pages of the server itself act as its owner, and no page sees how', async (t) => {
-  const home = freshHome()
-  t.after(home.remove)
-  const port = await freePort()
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const server = await serverReady(home)
-  const page = await pagesAt(port).showing('Your team is at home')
-  await page.run(`Promise.all([
-    fetch('/api/brand?own'),
-    new Promise((done) => { new WebSocket('ws://127.0.0.1:${server}/api/events').onmessage = done }),
-    // The page itself may ask no other server. An answer of its own server's that isn't a page may.
-    new Promise((done) => {
-      const frame = document.body.appendChild(document.createElement('iframe'))
-      frame.onload = () => done(frame.contentWindow.fetch('http://localhost:${server}/api/brand?other', { mode: 'no-cors' }))
-      frame.src = '/api/brand'
-    }),
-  ])`)
-  const asked = (method: string, url: string) =>
-    home.record().find((entry) => entry.method === method && entry.url === url)?.headers['x-marlzelk-desktop-owner']
-  assert.match(asked('GET', '/api/brand?own'), /^•\w{8}$/)
-  assert.match(asked('WEBSOCKET', '/api/events'), /^•\w{8}$/)
-  assert.equal(asked('GET', '/api/brand?other'), undefined)
-  const stranger = await fetch(`http://127.0.0.1:${server}/api/config/reload`, { method: 'POST' })
-  assert.equal(stranger.status, 401)
-  assert.equal((await fetch(`http://127.0.0.1:${server}//`)).status, 200, 'no address ends the server')
-  app.kill('SIGTERM')
-  await app.ended
+  await t.test('opened in another session of the same person, the app comes there', async (t) => {
+    const here = process.env.DISPLAY
+    const afar = await startScreen()
+    t.after(async () => {
+      process.env.DISPLAY = here
+      await afar.stop()
+    })
+    const port = await freePort()
+    const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+    assert.equal(await next.ended, 0)
+    await pagesAt(port).showing('this computer’s owner')
+    second.kill('SIGTERM')
+    assert.equal(await second.ended, 0)
+  })
 })
 
 test('a key saved on the page lies encrypted, and the next start’s server has it, also where the keyring opens later', async (t) => {
@@ -184,27 +176,6 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   )
   again.kill('SIGTERM')
   await again.ended
-})
-
-test('the workspace that the person left the app in opens again, on the first server of the next start', async (t) => {
-  const home = freshHome()
-  t.after(home.remove)
-  const port = await freePort()
-  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const page = () => pagesAt(port).showing('Your team is at home')
-  const first = open()
-  await (await page()).run(`fwb.workspaces.local.create('Café')`)
-  await until('it to be remembered', () => existsSync(join(home.folder, 'Marlzelk', 'home-place.json')))
-  first.kill('SIGTERM')
-  await first.ended
-
-  const starts = () => home.log().split('server ready').length
-  const before = starts()
-  const next = open()
-  const { profileName } = (await (await page()).run('fwb.workspaces.state()')) as { profileName?: string }
-  assert.deepEqual([profileName, starts()], ['Café', before + 1])
-  next.kill('SIGTERM')
-  await next.ended
 })
 
 /** How long a server that stands still, or won't stop, is waited for. */
