@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
+import { pagePresses } from './page-presses.ts'
 
 /** So often a page may have the person asked how to print it, without their having pressed anything in it meanwhile. */
 const most = 8
@@ -31,7 +32,7 @@ export const printing = ({ page }: FeatureHost): Feature => {
     prepare(session) {
       sessions.add(session)
       session.onEnd(() => sessions.delete(session))
-      runInOwnWorld(session, 'printing', presses, () => {
+      runInOwnWorld(session, 'printing', `${pagePresses}\nonPress(() => tell(''))`, () => {
         asked = 0
       })
     },
@@ -52,15 +53,3 @@ function answersInTime(session: Session) {
   )
   return Promise.race([answer, sleep(patience, false, { ref: false })])
 }
-
-/** The keys that close a dialog and open the menu are no wish to print. */
-const presses = /* js */ `
-const leaving = ['Escape', 'Alt', 'F10', 'Control', 'Shift', 'Meta']
-let told = -200
-for (const kind of ['keydown', 'pointerdown'])
-  addEventListener(kind, ({ isTrusted, key }) => {
-    const now = performance.now()
-    if (!isTrusted || leaving.includes(key) || now - told < 200) return
-    told = now
-    tell('')
-  }, true)`

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Feature } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
+import { pagePresses } from './page-presses.ts'
 
 /**
  * Lets a page ask for a security key once, and again after the person has pressed something in it. Refused, the engine's
@@ -50,13 +51,7 @@ const inPage = /* js */ `(way) => {
 
 /** Runs out of the page's reach. Presses in the engine's own question don't come here. */
 const between = /* js */ `
-let told = -200
-for (const kind of ['keydown', 'pointerdown'])
-  addEventListener(kind, ({ isTrusted }) => {
-    const now = performance.now()
-    if (!isTrusted || now - told < 200) return
-    told = now
-    tell('press')
-  }, true)
+${pagePresses}
+onPress(() => tell('press'))
 addEventListener(way, ({ detail }) => tell(detail))
 globalThis.answerKey = (answer) => void dispatchEvent(new CustomEvent(way + answer))`
