@@ -276,11 +276,12 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
   const page = open()
   await page.load(`${site}/things`)
   const told: string[] = []
-  page.on('hung', () => told.push('hung'))
   const dialog = ['search', '--onlyvisible', '--name', '^Print$']
   const isOpen = () => spawnSync('xdotool', dialog).status === 0
   await page.run(`void setTimeout(() => { print(); const end = Date.now() + 2500; while (Date.now() < end); })`)
   await until(isOpen, Boolean)
+  // A busy engine takes a while to open it, in which the page stands still already.
+  page.on('hung', () => told.push('hung'))
   const answer = page.run('1').then(() => told.push('answered'))
   await new Promise((waited) => setTimeout(waited, 1500))
   assert.deepEqual(told, [])
