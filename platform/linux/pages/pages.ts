@@ -78,12 +78,14 @@ export function createPages({
       if (opener) return openings.meet(opener, targetInfo, session)
       if (!targetInfo.url.startsWith('devtools:')) return openings.meetStray(targetInfo, session)
     })
-    root.on('Target.targetDestroyed', ({ targetId }) => {
+    root.on('Target.targetDestroyed', async ({ targetId }) => {
       met.delete(targetId)
       const context = closing.get(targetId)
       closing.delete(targetId)
       if (context) endWorkers(root, context, kept)
       const page = byTarget.get(targetId)
+      // Its pages are there again once the next engine is.
+      if (page && !context && (await isEnding(root))) return
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
       else page?.end()
@@ -269,6 +271,15 @@ export function createPages({
       (root) => endWorkers(root, context, kept),
       () => {},
     )
+  }
+
+  /** Told to end by somebody else, an engine first closes all its pages, as if they had closed themselves. */
+  async function isEnding(root: Session): Promise<boolean> {
+    const { targetInfos } = await root.send('Target.getTargets').catch(() => ({ targetInfos: [] }))
+    if (root.ended()) return true
+    if (targetInfos.some(({ type }) => type === 'page')) return false
+    const ended = new Promise<boolean>((done) => root.onEnd(() => done(true)))
+    return Promise.race([ended, sleep(patience, false, { ref: false })])
   }
 
   function closeBody({ target, context }: Body) {

@@ -549,3 +549,12 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
 })
+
+test('an engine that somebody tells to end takes no page along', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const ended = new Promise((done) => engine.onDown(done))
+  process.kill(engine.pid() ?? 0, 'SIGINT')
+  await ended
+  assert.ok(page.alive())
+})
