@@ -6,7 +6,11 @@ import { lookUp } from './look-up.ts'
  * program can have taken the port.
  */
 export function connectChecked(
-  { host, port, allowed }: { readonly host: string; readonly port: number; readonly allowed: () => boolean },
+  {
+    host,
+    port,
+    allowed,
+  }: { readonly host: string; readonly port: number; readonly allowed: (socket: Socket) => boolean },
   done: (error: Error | null, socket: Socket) => void,
 ) {
   const socket = connect({ host, port, lookup: lookUp, noDelay: true })
@@ -14,7 +18,7 @@ export function connectChecked(
   socket.once('error', failed)
   socket.once('connect', () => {
     socket.off('error', failed)
-    if (allowed()) return done(null, socket)
+    if (allowed(socket)) return done(null, socket)
     socket.destroy()
     failed(new Error(`port ${port} is no longer the one asked`))
   })

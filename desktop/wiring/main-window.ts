@@ -88,7 +88,8 @@ export function wireMainWindow(needs: Needs) {
     takesFailure: (failure) => needs.home().takesFailure(failure),
     openLocalPage: needs.openThisComputer,
   })
-  shell.profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin()))
+  const { profiles } = shell
+  profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin()))
   const title = createPlaceTitle({
     places: needs.places,
     companion: () => undefined,
@@ -169,6 +170,7 @@ export function wireMainWindow(needs: Needs) {
         localOrigin,
         localPageFailed: () => unavailable.failed(window),
         unreachableCause: needs.unreachableCause,
+        isTaken: profiles.isTaken,
         desk,
         t,
         log,

@@ -56,6 +56,8 @@ export function wireSaving({
     mainWindow,
     clicks,
     connect: servers.connectAsking,
+    isTaken: profiles.isTaken,
+    session: profiles.get,
     t,
   })
   const microphone = createMicrophoneConsent({ places, desk, mainWindow: window, servers: knownServers, t })
@@ -63,7 +65,7 @@ export function wireSaving({
     places,
     desk,
     mainWindow: window,
-    session: () => ({ fetch: cookieRequests.fetch, clear: profiles.get().clear }),
+    session: () => ({ ...profiles.get(), fetch: cookieRequests.fetch }),
     purgeFolder: createFolderPurge({
       places,
       defaultDir: () => defaultDir,
@@ -98,6 +100,7 @@ export function wireSaving({
     forget,
     addFromClipboard: fromLink.addServerFromClipboard,
     addFromLink: fromLink.addFromLink,
+    connectAnew: fromLink.connectAnew,
     /** For a person who has seen what answers there. */
     connect: (address: string, code: string) => servers.connect(address, code, fromLink.openFound),
     probe: servers.probe,

@@ -52,7 +52,7 @@ export function wireStart({
   const doubted = createDoubtedPlace({
     file: jsonFile(join(life.folder('data'), 'doubted-place.json')),
     places,
-    stranger: knownServers.stranger,
+    stranger: async (origin) => ((await shell.profiles.isTaken(origin)) ? 'changed' : knownServers.stranger(origin)),
     log,
   })
 

@@ -129,6 +129,8 @@ export function wireSwitching(needs: Needs) {
         fetch: profiles.get().fetch,
         desk,
         forget: (id) => saving.forget(id, { confirmed: true }),
+        isTaken: profiles.isTaken,
+        connectAnew: (...server) => saving.connectAnew(...server),
         t,
       }),
     },

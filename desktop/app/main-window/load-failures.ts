@@ -5,7 +5,7 @@ import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { webOrigin } from './navigation-fences.ts'
-import type { PlaceOnScreen } from './place-on-screen.ts'
+import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
 
 /** Replaced by a newer load. */
 const SUPERSEDED = -3
@@ -26,6 +26,7 @@ export function handleLoadFailures(
     localOrigin,
     localPageFailed,
     unreachableCause,
+    isTaken,
     desk,
     clock = realClock,
     t,
@@ -36,6 +37,8 @@ export function handleLoadFailures(
     localPageFailed: () => void
     /** What the hosted service says of a Cloud that doesn't answer. */
     unreachableCause: (origin: string) => string | undefined
+    /** Whether another program of this computer has the address of a server. */
+    isTaken: (origin: string) => Promise<boolean>
     desk: Desk
     clock?: Clock
     t: NativeText
@@ -48,17 +51,21 @@ export function handleLoadFailures(
     const remote = place.remote()
     if (!remote || webOrigin(url) !== remote.origin || place.takesFailure({ url, code })) return
     log(`remote server unreachable (${text}); back to Local`)
-    const reason = unreachableCause(remote.origin) ?? `${text}.`
-    void desk.ask(
+    void tell(remote, text)
+    place.showThisComputer()
+  }
+  async function tell({ name, origin }: RemotePlace, text: string) {
+    const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
+    const reason = changed || (unreachableCause(origin) ?? `${text}.`)
+    await desk.ask(
       {
         kind: 'warning',
-        message: t('native.dialog.unreachable.title', { name: remote.name }),
+        message: t('native.dialog.unreachable.title', { name }),
         detail: t('native.dialog.unreachable.detail', { reason }),
         buttons: [t('native.common.ok')],
       },
       window,
     )
-    place.showThisComputer()
   }
   window.page.on('failed', failed)
   const off = window.page.on('started', ({ url, frame }) => {

@@ -86,6 +86,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
     },
   })
   let localFailures = 0
+  let taken = false
   const failed = handleLoadFailures(window, {
     place,
     localOrigin,
@@ -93,6 +94,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
       localFailures += 1
     },
     unreachableCause: () => undefined,
+    isTaken: async () => taken,
     desk: shell.desk,
     t: englishText.t,
     log,
@@ -109,13 +111,16 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.equal(shownHere, 1)
   assert.match(lines.join(), /^remote server unreachable \(.*REFUSED.*\); back to Local$/)
   assert.match((await person.answer('OK')).message, /Studio/)
+  taken = true
+  await fail(`${SAVED}/`, 'ERR_EMPTY_RESPONSE')
+  assert.match((await person.answer('OK')).detail ?? '', /^Another server answers at the address of Studio now\. /)
 
   // A network that wants a sign-in first answers in the place's stead.
   fenceNavigation(page, { place, localOrigin, frameAllowed: () => true, failed, log })
   web.redirect(`${SAVED}/`, 'https://portal.example/')
   await page.load(`${LOCAL}/here`)
   await page.load(`${SAVED}/`).catch(() => {})
-  assert.equal(shownHere, 2)
+  assert.equal(shownHere, 3)
   assert.match((await person.answer('OK')).message, /Studio/)
 })
 
@@ -136,6 +141,7 @@ test('an empty window doesn’t wait for ever for a server that says nothing', a
       localOrigin,
       localPageFailed: assert.fail,
       unreachableCause: () => undefined,
+      isTaken: async () => false,
       desk: shell.desk,
       clock,
       t: englishText.t,

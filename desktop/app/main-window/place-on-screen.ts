@@ -1,4 +1,4 @@
-interface RemotePlace {
+export interface RemotePlace {
   readonly origin: string
   readonly name: string
 }

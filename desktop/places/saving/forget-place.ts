@@ -15,6 +15,7 @@ import { withoutEnvironment } from '../environments/edits.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 import { pageSettled } from '../switching/place-switch.ts'
 import type { Switching } from '../switching/switching.ts'
+import { dropSignIn } from './drop-sign-in.ts'
 import type { MicrophoneConsent } from './microphone-consent.ts'
 import type { PurgeRefusal } from './purge-folder.ts'
 
@@ -25,7 +26,7 @@ interface Needs {
   readonly desk: Pick<Desk, 'ask'>
   readonly mainWindow: () => AppWindow | undefined
   /** The window's own session. */
-  readonly session: () => Pick<Profile, 'fetch' | 'clear'>
+  readonly session: () => Pick<Profile, 'fetch' | 'cookies' | 'clear'>
   readonly purgeFolder: (entry: LocalEntry) => Promise<PurgeRefusal | undefined>
   /** Ends what the place may do on this computer. */
   readonly stopSharing: (entry: EnvironmentEntry) => unknown
@@ -116,11 +117,7 @@ export function createForgetPlace(needs: Needs) {
 
   async function clearStorage(origin: string) {
     try {
-      // Not the cookies: those of every server on that host would go, whatever its port.
-      await session().clear({
-        origin,
-        kinds: ['local-storage', 'indexed-db', 'service-workers', 'cache-storage', 'files'],
-      })
+      await dropSignIn(origin, session())
     } catch (error) {
       log(`forget server: storage clear failed: ${(error as Error).message}`)
     }

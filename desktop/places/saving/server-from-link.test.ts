@@ -13,10 +13,10 @@ afterEach(() => setLocalOrigin(undefined))
 const link = 'https://mini.example/pair#code=abcd-efgh-jkmn'
 
 /** A computer with a link on its clipboard. */
-async function linked(copied: string) {
+async function linked(copied: string, taken?: string) {
   const memory = createMemoryShell()
   const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory)
-  const { shell, person, web } = memory
+  const { shell, person, web, seen } = memory
   web.reply(`https://mini.example${DESCRIPTOR}`, () => Response.json({ environmentId: 'mini', label: 'Mini' }))
   await shell.desk.clipboard.writeText(copied)
   const { connectAsking } = createServerConnect({
@@ -31,10 +31,13 @@ async function linked(copied: string) {
     mainWindow,
     clicks,
     connect: connectAsking,
+    isTaken: async (origin) => origin === taken,
+    session: shell.profiles.get,
     t: englishText.t,
   })
   const last = () => places.current().environments.at(-1)
-  return { ...fromLink, places, clicks, person, did, last }
+  const { cookies } = shell.profiles.get()
+  return { ...fromLink, places, clicks, person, did, last, cookies, cleared: () => seen.session().cleared }
 }
 
 test('a server opens at its pairing page once the person says yes, and keeps the name they gave it', async () => {
@@ -56,6 +59,19 @@ test('a server opens at its pairing page once the person says yes, and keeps the
     assert.deepEqual(did(), [`save ${last()?.id}`, 'show https://mini.example/pair#code=ABCD-EFGH-JKMN'])
   }
   assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])
+})
+
+test('whoever answers in place of a server gets in by the person’s yes, but with nothing that the server knew', async () => {
+  for (const taken of [undefined, 'https://mini.example']) {
+    const { addFromLink, person, cookies, cleared } = await linked(link, taken)
+    await cookies.set('https://mini.example', { name: 'session', value: 'ana', path: '/api', port: 443 })
+    await cookies.set('https://mini.example:8443', { name: 'session', value: 'ben', port: 8443 })
+    const added = addFromLink(link)
+    await person.answer('Connect')
+    assert.equal(await added, true)
+    const left = (await cookies.list()).map(({ value }) => value)
+    assert.deepEqual([left, cleared().length], taken ? [['ben'], 1] : [['ana', 'ben'], 0])
+  }
 })
 
 test('a copied text that leads to no server is told of; a page hears of its link itself', async () => {

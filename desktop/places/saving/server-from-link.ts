@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Desk } from '../../../platform/desk.ts'
+import type { Profile, Profiles } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -8,6 +9,7 @@ import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { ServerConnect } from '../servers/server-connect.ts'
 import type { FoundServer } from '../servers/server-probe.ts'
 import type { PlaceSwitch } from '../switching/place-switch.ts'
+import { dropSignIn } from './drop-sign-in.ts'
 
 interface Needs {
   readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
@@ -15,11 +17,15 @@ interface Needs {
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
   readonly clicks: Pick<PlaceSwitch<unknown>, 'ask'>
   readonly connect: ServerConnect['connectAsking']
+  /** Whether another program answers at an address than the server at which the person is signed in. */
+  readonly isTaken: Profiles['isTaken']
+  /** The window's own. */
+  readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
 }
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
-export function createServerFromLink({ places, desk, mainWindow, clicks, connect, t }: Needs) {
+export function createServerFromLink({ places, desk, mainWindow, clicks, connect, isTaken, session, t }: Needs) {
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -47,6 +53,8 @@ export function createServerFromLink({ places, desk, mainWindow, clicks, connect
     const entry = serverAt(next, origin)
     if (!entry) throw new Error(`no address of a server: ${origin}`)
     await clicks.ask(entry.id, async () => {
+      // The person lets the one who answers now in, but never with what the one before knew of them.
+      if (await isTaken(origin)) await dropSignIn(origin, session())
       places.persistEnvironments(withActive(next, entry.id))
       // In the fragment, the code reaches neither a proxy nor a server's log.
       await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)
@@ -57,6 +65,8 @@ export function createServerFromLink({ places, desk, mainWindow, clicks, connect
     addFromLink,
     /** Saves a server that the person has agreed to, and shows its pairing page. */
     openFound: open,
+    /** For a person who has agreed to whoever answers at this address. */
+    connectAnew: (origin: string, name: string) => connect(origin, name, { ask: async () => true, open }),
     /** True once the server is open. The person is told of a text that leads to none. */
     async addServerFromClipboard(): Promise<boolean> {
       try {

@@ -12,10 +12,14 @@ const studio = { kind: 'remote', id: 's', name: 'Studio', origin } as const
 test('a server that doesn’t answer leaves the window where it is until it does, or goes off the list', async () => {
   const { shell, web, person, seen } = createMemoryShell()
   const forgotten: string[] = []
+  const anew: string[][] = []
+  let taken = false
   const opens = createServerCheck({
     fetch: shell.profiles.get().fetch,
     desk: shell.desk,
     forget: async (id) => forgotten.push(id),
+    isTaken: async () => taken,
+    connectAnew: async (...server) => anew.push(server),
     t: englishText.t,
   })
   const never = () => false
@@ -33,6 +37,12 @@ test('a server that doesn’t answer leaves the window where it is until it does
   assert.match((await person.answer('Try again')).message, /Studio/)
   assert.equal(await patient, true)
 
+  taken = true
+  const moved = opens(studio, never)
+  assert.match((await person.answer('Connect')).detail ?? '', /^https:\/\/studio\.example\nAnother server answers/)
+  assert.deepEqual([await moved, anew], [false, [[origin, 'Studio']]])
+
+  taken = false
   web.fail(`${origin}/.well-known/marlzelk/environment`)
   for (const [button, gone] of [
     ['Cancel', []],
@@ -55,6 +65,8 @@ test('a server that takes its time opens to whoever tries again', async () => {
       }),
     desk: shell.desk,
     forget: assert.fail,
+    isTaken: async () => false,
+    connectAnew: assert.fail,
     clock,
     t: englishText.t,
   })

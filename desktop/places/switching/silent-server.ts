@@ -19,6 +19,8 @@ export const createServerCheck =
     fetch,
     desk,
     forget,
+    isTaken,
+    connectAnew,
     clock = realClock,
     t,
   }: {
@@ -26,24 +28,37 @@ export const createServerCheck =
     desk: Pick<Desk, 'ask'>
     /** Without asking the person once more. */
     forget: (id: string) => Promise<unknown>
+    /** Whether another program answers there than the server at which the person is signed in. */
+    isTaken: (origin: string) => Promise<boolean>
+    /** Signs in to whoever answers there now. Fails with a sentence for the person. */
+    connectAnew: (origin: string, name: string) => Promise<unknown>
     clock?: Clock
     t: NativeText
   }) =>
   async ({ id, name, origin }: RemoteEntry, stale: Stale): Promise<boolean> => {
     for (let wholeMs = LOOK_MS; ; wholeMs = AGAIN_MS) {
       const answer = await ask(origin + DESCRIPTOR, { fetch, redirect: 'manual', wholeMs, clock })
+      const taken = await isTaken(origin)
       // A proxy answers with 502 or 503 for a server that has stopped.
-      if (answer.outcome !== 'nothing' && answer.status < 500) return true
+      if (!taken && answer.outcome !== 'nothing' && answer.status < 500) return true
       if (stale()) return false
       const pressed = await desk.ask({
         kind: 'warning',
         message: t('native.dialog.unreachable.title', { name }),
-        detail: t('native.connect.unreachable', { host: new URL(origin).host }),
-        buttons: [t('cloudHome.tryAgain'), t('rail.remove'), t('native.common.cancel')],
-        preferred: 0,
+        detail: taken
+          ? `${origin}\n${t('native.home.serverChanged', { name })}`
+          : t('native.connect.unreachable', { host: new URL(origin).host }),
+        buttons: [
+          t(taken ? 'native.dialog.connect.button' : 'cloudHome.tryAgain'),
+          t('rail.remove'),
+          t('native.common.cancel'),
+        ],
+        // Only a click opens what may be somebody else's page.
+        preferred: taken ? 2 : 0,
         cancel: 2,
       })
       if (pressed === 1) await forget(id)
-      if (pressed !== 0) return false
+      if (pressed === 0 && taken) await connectAnew(origin, name)
+      if (pressed !== 0 || taken) return false
     }
   }

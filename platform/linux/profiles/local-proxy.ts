@@ -24,7 +24,7 @@ type Onward = RequestOptions & { readonly url: string; readonly headers: RawHead
 interface Checked {
   readonly host: string
   readonly port: number
-  /** Whether it goes to this computer, but not to the app's own server. */
+  /** Whether it goes straight there, but not to the app's own server. */
   readonly isAnother: boolean
   /** Whether the rule still lets it there, once there is a connection. */
   readonly allowed: () => boolean
@@ -130,13 +130,11 @@ export async function openLocalProxy({
     const name = reachable(url.hostname)
     const at = Number(url.port || 80)
     const server = through(user, name)
-    const isAnother = isLoopback(name) && !answer && !server
-    if (isAnother && incoming.headers.cookie) ownPorts.signedIn(name, at)
     return {
       url: url.href,
       host: name,
       port: at,
-      isAnother,
+      isAnother: !answer && !server,
       allowed: () => judge() !== 'refuse',
       path: url.pathname + url.search,
       method: incoming.method ?? 'GET',
@@ -144,6 +142,12 @@ export async function openLocalProxy({
       // Node.js asks a connection of its own only where there is no agent.
       ...(server && { agent: undefined, createConnection: by(server, name, at) }),
     }
+  }
+
+  function ask({ headers }: IncomingMessage, way: RequestOptions & Partial<Checked>) {
+    const onward = request(way)
+    if (way.isAnother && headers.cookie) onward.once('socket', ownPorts.signedIn)
+    return onward
   }
 
   function pass(incoming: IncomingMessage, response: ServerResponse) {
@@ -163,7 +167,7 @@ export async function openLocalProxy({
     send(!hasBody)
 
     function send(again: boolean) {
-      const onward = request({ agent, ...way, headers })
+      const onward = ask(incoming, { agent, ...way, headers })
       const abandon = () => onward.destroy()
       response.once('close', abandon)
       onward.on('response', (answer) => {
@@ -199,7 +203,7 @@ export async function openLocalProxy({
     const way = wayOf(incoming, caller)
     if (!way) return void socket.destroy()
     const upgrade = ['Connection', 'Upgrade', 'Upgrade', incoming.headers.upgrade ?? '']
-    const onward = request({ agent: single, ...way, headers: [...way.headers, ...upgrade] })
+    const onward = ask(incoming, { agent: single, ...way, headers: [...way.headers, ...upgrade] })
     onward.on('error', () => socket.destroy())
     onward.on('upgrade', (answer, other, rest) => {
       socket.write(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\n${headerLines(answer.rawHeaders)}\r\n`)
@@ -255,7 +259,7 @@ export async function openLocalProxy({
     agent.createConnection = (options, done) => {
       const { port, isAnother, ...way } = options as unknown as Checked
       const host = isAnother ? ownPorts.hostFor(way.host, port) : way.host
-      const allowed = () => way.allowed() && !(isAnother && ownPorts.isTaken(host, port))
+      const allowed = (socket: Socket) => way.allowed() && !(isAnother && ownPorts.isTaken(socket))
       connectChecked({ host, port, allowed }, (error, socket) => done?.(error, socket))
       return undefined
     }

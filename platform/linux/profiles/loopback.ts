@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http'
 import { BlockList, isIP } from 'node:net'
+import { hostname, networkInterfaces } from 'node:os'
 
 const own = new BlockList()
 own.addSubnet('127.0.0.0', 8)
@@ -16,6 +17,14 @@ export function isLoopback(host: string): boolean {
   const kind = isIP(name)
   if (kind) return own.check(name, kind === 4 ? 'ipv4' : 'ipv6')
   return name === 'localhost' || name.endsWith('.localhost')
+}
+
+/** Whether a host is this computer by its own name, in whatever network, or by an address that it has in one. */
+export function isOwnHost(host: string): boolean {
+  const name = host.toLowerCase().replace(/^\[|\]$/g, '')
+  const first = (names: string) => names.toLowerCase().split('.', 1)[0]
+  if (!isIP(name)) return first(name) === first(hostname())
+  return Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === name))
 }
 
 /**

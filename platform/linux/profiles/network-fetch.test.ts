@@ -20,6 +20,7 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   const certificate = await authority.certify('service.example', '127.0.0.1')
   const server = createServer(certificate, (_, response) => response.end('hello')).listen(0, '127.0.0.1')
   const proxied: string[] = []
+  let isTaken = false
   const proxy = createProxy().on('connect', ({ url = '' }, socket) => {
     proxied.push(url)
     if (!url.startsWith('service.')) return socket.end('HTTP/1.1 403 No\r\n\r\n')
@@ -36,11 +37,23 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
 
   const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
   const way = (host: string) => (['127.0.0.1', 'localhost'].includes(host) ? undefined : corp)
-  const fetch = createNetworkFetch({ way: Promise.resolve(way), ownPorts, log: assert.fail })
+  const fetch = createNetworkFetch({
+    way: Promise.resolve(way),
+    ownPorts: { ...ownPorts, isTaken: () => isTaken },
+    log: assert.fail,
+  })
   for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
     assert.equal(await (await fetch(address)).text(), 'hello')
   await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })
   assert.deepEqual(proxied, ['service.example:443', 'closed.example:80'])
+
+  isTaken = true
+  server.closeAllConnections()
+  const here = `https://127.0.0.1:${port(server)}`
+  await assert.rejects(fetch(here, { method: 'POST' }))
+  for (const headers of [{ cookie: 'session=ana' }, { Authorization: 'Bearer ana' }])
+    await assert.rejects(fetch(here, { headers }), 'whoever has the port of the person’s server')
+  assert.equal(await (await fetch(here)).text(), 'hello', 'anybody may say who they are')
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
   await assert.rejects(fetch(`https://localhost:${port(server)}`), /fetch failed/, 'somebody else answers')
 })

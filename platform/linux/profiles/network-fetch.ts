@@ -16,6 +16,7 @@ interface Needs {
 /** A fetch that connects as pages do: by the same proxy. How long it waits for an answer is its caller's affair alone. */
 export function createNetworkFetch(needs: Needs): typeof fetch {
   let agent: ReturnType<typeof openAgent> | undefined
+  let openToAll: ReturnType<typeof openAgent> | undefined
   let turn: Promise<unknown> = Promise.resolve()
   return async (url, init) => {
     agent ??= openAgent(needs)
@@ -23,9 +24,22 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
     // Hundreds of places may be asked at once, and to begin with one takes a millisecond: the app answers in between.
     turn = turn.then(() => new Promise((next) => setImmediate(next)))
     await turn
-    return fetch(url, { ...init, dispatcher } as RequestInit)
+    const ask = (dispatcher: object) => fetch(url, { ...init, dispatcher } as RequestInit)
+    return ask(dispatcher).catch(async (error) => {
+      if (!(error.cause instanceof PortTaken) || isPersonal(init)) throw error
+      openToAll ??= openAgent({ ...needs, ownPorts: { ...needs.ownPorts, isTaken: () => false } })
+      return ask(await openToAll)
+    })
   }
 }
+
+/** Whether a request may say something that is for the person's own server alone. Anybody may be asked who they are. */
+function isPersonal({ method = 'GET', headers }: RequestInit = {}) {
+  const sent = new Headers(headers)
+  return method.toUpperCase() !== 'GET' || sent.has('cookie') || sent.has('authorization')
+}
+
+class PortTaken extends Error {}
 
 async function openAgent({ way: found, ownPorts, log }: Needs) {
   trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
@@ -45,15 +59,14 @@ async function openAgent({ way: found, ownPorts, log }: Needs) {
       const server = way(to.hostname)
       const encrypted = to.protocol === 'https:'
       const port = Number(to.port) || (encrypted ? 443 : 80)
-      if (!server && isLoopback(to.hostname)) {
-        const hostname = ownPorts.hostFor(to.hostname, port)
+      if (!server) {
+        const hostname = isLoopback(to.hostname) ? ownPorts.hostFor(to.hostname, port) : to.hostname
         return direct({ ...to, hostname }, (...connected) => {
-          if (!connected[1] || !ownPorts.isTaken(hostname, port)) return done(...connected)
+          if (!connected[1] || !ownPorts.isTaken(connected[1])) return done(...connected)
           connected[1].destroy()
-          done(new Error(`another program has the port ${port} of the person's server`), null)
+          done(new PortTaken(`another program has the port ${port} of the person's server`), null)
         })
       }
-      if (!server) return direct(to, done)
       connectThrough(server, to.hostname, port).then(
         (socket) => (encrypted ? direct({ ...to, httpSocket: socket }, done) : done(null, socket)),
         (error) => done(error, null),

@@ -21,7 +21,12 @@ test('nobody else’s program is asked where the person is signed in to a server
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
-  const hosts = ['127.0.0.1', 'localhost', '::1']
+  /** A connection of the app's to that address. */
+  const to = (remoteAddress: string, localAddress = remoteAddress) => ({
+    remoteAddress,
+    localAddress,
+    remotePort: port,
+  })
 
   /** Listens there until it is told to end. */
   async function other(host: string, program: string, ...args: string[]) {
@@ -42,25 +47,38 @@ test('nobody else’s program is asked where the person is signed in to a server
   writeFileSync(file, `[${port}]`)
   const ports = createOwnPorts(needs)
   assert.equal(ports.hostFor('localhost', port), '127.0.0.1', 'where the person’s own is')
-  ports.signedIn('localhost', port)
+  ports.signedIn(to('127.0.0.1'))
   await until(() => readFileSync(file, 'utf8') !== `[${port}]`, Boolean)
   await end(beside)
   server.close()
   await once(server, 'close')
-  assert.ok(!ports.isTaken('127.0.0.1', port), 'nobody is there')
+  assert.ok(!ports.isTaken(to('127.0.0.1')), 'nobody is there')
 
   const next = createOwnPorts(needs)
-  const taken = () => hosts.map((host) => next.isTaken(host, port))
+  const taken = () => ['127.0.0.1', '::1'].map((address) => next.isTaken(to(address)))
   const sandboxed = await other('127.0.0.1', 'unshare', '--mount')
-  assert.deepEqual(taken(), [true, true, false])
+  assert.deepEqual(taken(), [true, false])
   await end(sandboxed)
-  const service = await anotherUser('127.0.0.1')
-  assert.deepEqual(taken(), [true, true, false])
+  const service = await anotherUser('0.0.0.0')
+  assert.deepEqual(taken(), [true, false])
+  const [near, far] = [to('10.0.0.7'), to('10.0.0.7', '10.0.0.8')]
+  assert.deepEqual(
+    [near, far].map(next.isTaken),
+    [true, false],
+    'by this computer’s address in a network, or another’s',
+  )
+  assert.equal(await next.isTakenAt(`http://localhost:${port}`), true)
   next.forget(`http://127.0.0.1:${port}`)
-  next.signedIn('127.0.0.1', port)
-  assert.ok(!next.isTaken('127.0.0.1', port), 'the person saved this one anew')
+  next.signedIn(near)
+  assert.ok(!next.isTaken(near), 'the person saved this one anew')
   await end(service)
+  const disguised = await anotherUser('::ffff:127.0.0.1', 65_533)
+  assert.deepEqual(
+    ['127.0.0.1', '::ffff:127.0.0.1'].map((address) => next.isTaken(to(address))),
+    [true, true],
+  )
+  await end(disguised)
   await anotherUser('127.0.0.1', 65_533)
   await other('::1', 'unshare', '--mount')
-  assert.deepEqual(taken(), [true, true, true], 'a service’s port is its own user’s alone')
+  assert.deepEqual(taken(), [true, true], 'a service’s port is its own user’s alone')
 })

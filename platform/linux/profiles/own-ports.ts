@@ -1,14 +1,18 @@
 import { readFileSync } from 'node:fs'
-import { isIPv6 } from 'node:net'
+import { isIPv6, type Socket } from 'node:net'
+import { connectChecked } from '../../checked-connection.ts'
 import { isHeldOutside, listenersOn } from '../children/listening-socket.ts'
 import { isOwn } from '../children/socket-table.js'
 import { writeWhole } from '../write-whole.ts'
 import { portOf } from './cookies.ts'
-import { reachable } from './loopback.ts'
+import { isLoopback, isOwnHost, reachable } from './loopback.ts'
 
 const [anyOlder, anyNewer] = ['0'.repeat(8), '0'.repeat(32)]
+/** Where a program listens at an older address by its newer spelling, such as ::ffff:127.0.0.1. */
+const spelledNewer = '0000000000000000FFFF0000'
 /** Whose program answers: one of the person's own (or root's), one that they keep in a sandbox, or another user's. */
 type Who = 'own' | 'sandboxed' | number
+type Connection = Pick<Socket, 'remoteAddress' | 'localAddress' | 'remotePort'>
 
 /**
  * The ports of this computer at which the person is signed in to a server. While it is away, anybody's program can take its
@@ -46,12 +50,35 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
     return (fitting.length === 1 && fitting[0]) || name
   }
 
+  /** Whether somebody else's program is at the other end of it, in place of the server. */
+  function isTaken(connection: Connection): boolean {
+    const { remotePort: port = 0 } = connection
+    const address = ports.has(port) && addressHere(connection)
+    return address ? !whoHears(address, port).every(fits(port)) : false
+  }
+
   return {
     hostFor,
-    /** A sign-in is about to be sent there. */
-    signedIn(host: string, port: number) {
-      if (looked.has(port)) return
-      const heard = whoHears(hostFor(host, port), port)
+    isTaken,
+    /** Whether somebody else's program answers there now, in place of the server. */
+    isTakenAt(origin: string): Promise<boolean> {
+      const url = new URL(origin)
+      const [name, port] = [reachable(url.hostname), portOf(url)]
+      const { promise, resolve } = Promise.withResolvers<boolean>()
+      if (!ports.has(port) || !(isLoopback(name) || isOwnHost(name))) return Promise.resolve(false)
+      let taken = false
+      const allowed = (socket: Socket) => {
+        taken = isTaken(socket)
+        return false
+      }
+      connectChecked({ host: hostFor(name, port), port, allowed }, () => resolve(taken))
+      return promise
+    },
+    /** A sign-in is sent by this connection. */
+    signedIn(connection: Connection) {
+      const { remotePort: port = 0 } = connection
+      const address = !looked.has(port) && addressHere(connection)
+      const heard = address ? whoHears(address, port) : []
       if (!heard.length) return
       looked.add(port)
       const who = heard.find((one) => one !== 'own') ?? 'own'
@@ -59,8 +86,6 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
       ports.set(port, who)
       save()
     },
-    /** Whether somebody else's program answers there now, in place of the server. */
-    isTaken: (host: string, port: number) => ports.has(port) && !whoHears(host, port).every(fits(port)),
     /** The person has done with the server there. */
     forget(origin: string) {
       const port = portOf(new URL(origin))
@@ -71,14 +96,20 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
 }
 export type OwnPorts = ReturnType<typeof createOwnPorts>
 
-/** Whose programs may get a connection to this host. */
-function whoHears(host: string, port: number, listeners = listenersOn(port)): Who[] {
-  const at = (...addresses: string[]) => listeners.filter(({ address }) => addresses.includes(address))
-  const byNewer = at('00000000000000000000000001000000', anyNewer)
-  const byOlder = at(written(host === 'localhost' ? '127.0.0.1' : host), anyOlder)
+/** Where a connection leads, if that is this computer: by a network address, it has the same one at both ends. */
+function addressHere({ remoteAddress, localAddress }: Connection): string | undefined {
+  const isHere = remoteAddress && (remoteAddress === localAddress || isLoopback(remoteAddress))
+  return isHere ? remoteAddress.replace(/^::ffff:(?=.*\.)/, '') : undefined
+}
+
+/** Whose programs may get a connection to this address. */
+function whoHears(address: string, port: number, listeners = listenersOn(port)): Who[] {
+  const isNewer = isIPv6(address)
+  const at = (...addresses: string[]) => listeners.filter((one) => addresses.includes(one.address))
+  const older = () => [written(address), anyOlder].flatMap((one) => [one, spelledNewer + one])
+  const there = at(...(isNewer ? [written(address), anyNewer] : older()))
   // Who listens on all newer addresses hears the older ones too, unless somebody is there.
-  const older = byOlder.length ? byOlder : at(anyNewer)
-  return (host === 'localhost' ? [...byOlder, ...byNewer] : isIPv6(host) ? byNewer : older).map(whoHas)
+  return (there.length || isNewer ? there : at(anyNewer)).map(whoHas)
 }
 
 function whoHas({ user, socket }: ReturnType<typeof listenersOn>[number]): Who {
@@ -87,7 +118,19 @@ function whoHas({ user, socket }: ReturnType<typeof listenersOn>[number]): Who {
 }
 
 /** As the system's list has it. */
-const written = (address: string) => Buffer.from(address.split('.').reverse().map(Number)).toString('hex').toUpperCase()
+function written(address: string) {
+  const bytes = isIPv6(address) ? Buffer.from(inFull(address), 'hex') : Buffer.from(address.split('.').map(Number))
+  return bytes.swap32().toString('hex').toUpperCase()
+}
+
+/** All digits of a newer address. */
+function inFull(address: string): string {
+  const [before = [], after = []] = address
+    .replace(/%.*/, '')
+    .split('::')
+    .map((part) => part.split(':').flatMap((digits) => (digits ? digits.padStart(4, '0') : [])))
+  return before.join('') + '0000'.repeat(8 - before.length - after.length) + after.join('')
+}
 
 function read(file: string): (number | [number, Who])[] {
   try {

@@ -288,6 +288,7 @@ export function createProfiles({
     onMade: (run) => events.on('made', run),
     keepApart: apart.keep,
     resolves: isKnown,
+    isTaken: ownPorts.isTakenAt,
   }
 
   return {
