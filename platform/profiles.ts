@@ -14,6 +14,8 @@ export interface Profiles {
   keepApart(isApart: (origin: string) => boolean): void
   /** Whether this computer finds an address for a host's name now, its hosts file included. */
   resolves(host: string): Promise<boolean>
+  /** Whether a host is this computer by its own name or network address. */
+  isHere(host: string): boolean
   /**
    * Whether another program answers at this address of this computer than the server at which the person is signed in. It
    * gets nothing with a sign-in, and no page of it opens, until what that origin had stored is cleared.

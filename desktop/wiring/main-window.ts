@@ -89,7 +89,7 @@ export function wireMainWindow(needs: Needs) {
     openLocalPage: needs.openThisComputer,
   })
   const { profiles } = shell
-  profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin()))
+  profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin(), profiles.isHere))
   const title = createPlaceTitle({
     places: needs.places,
     companion: () => undefined,

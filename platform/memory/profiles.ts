@@ -45,6 +45,7 @@ export function createProfiles(needs: ProfileNeeds) {
     onMade: (run) => events.on('made', run),
     keepApart() {},
     resolves: async () => true,
+    isHere: () => false,
     isTaken: async () => false,
   }
   return { profiles, session, seen: { session: (partition?: string) => session(partition).record } }

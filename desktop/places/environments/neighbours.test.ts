@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { EnvironmentEntry } from '../../ground/saved-places/environments.ts'
-import { hasNeighbour } from './neighbours.ts'
+import { hasNeighbour as hasOne } from './neighbours.ts'
+
+const hasNeighbour = (...[places, origin, localOrigin]: [Parameters<typeof hasOne>[0], string, string]) =>
+  hasOne(places, origin, localOrigin, (host) => host === 'desk')
 
 test('a server has a neighbour where another place’s cookies are within its reach', () => {
   const saved = (...origins: string[]): { environments: EnvironmentEntry[]; activeId: string } => ({
@@ -19,6 +22,8 @@ test('a server has a neighbour where another place’s cookies are within its re
     ['http://127.0.0.1:9000', 'https://example.org', true],
     ['http://localhost:9000', 'https://example.org', true],
     ['http://127.0.0.1:8000', 'http://127.0.0.1:9000', false],
+    ['http://desk:9000', 'https://example.org', true],
+    ['https://desk:9000', 'https://example.org', false],
   ]
   for (const [one, other, expected] of cases)
     assert.equal(hasNeighbour(saved(one, other), one, 'http://127.0.0.1:8000'), expected, `${one} ${other}`)

@@ -6,12 +6,20 @@ import { isLoopbackHost } from '../servers/server-address.ts'
  * or change the sessions there, since cookies belong to whole hosts and domains, or set so many that nobody lets the
  * person in any more. A team's Cloud always has such a neighbour: My Cloud, or the one that they may have some day.
  */
-export function hasNeighbour({ environments }: EnvironmentsState, origin: string, localOrigin: string): boolean {
+export function hasNeighbour(
+  { environments }: EnvironmentsState,
+  origin: string,
+  localOrigin: string,
+  /** Whether a host is this computer by its own name or network address. */
+  isHere: (host: string) => boolean,
+): boolean {
   // A tunnel can have had this computer's port. What its server's pages left apart never becomes this computer's page.
   if (origin === localOrigin) return false
   const servers = environments.filter(isRemote)
   const saved = servers.find((entry) => entry.origin === origin && !entry.home)
   if (!saved || listedPlace(saved)) return saved?.team !== undefined
+  // While it is away, any other user here can take its port: only apart does the app see who gets the sign-in.
+  if (origin.startsWith('http:') && isHere(new URL(origin).hostname)) return true
   const site = siteOf(origin)
   return [localOrigin, ...servers.map((entry) => entry.origin)].some((one) => one !== origin && siteOf(one) === site)
 }

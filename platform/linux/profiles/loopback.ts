@@ -52,6 +52,7 @@ export function reachable(host: string): string {
   return isLoopback(name) && !isIP(name) ? 'localhost' : name
 }
 
+const sealed = ['https://*', 'wss://*']
 const letters = [...'abcdefghijklmnopqrstuvwxyz']
 
 /**
@@ -67,5 +68,8 @@ export const allButLoopback = [
   'fe80::/10',
   '<-loopback>',
   // Nothing could be added inside a sealed connection, nor seen who asks: the engine itself keeps pages from elsewhere out.
-  ...['https://*', 'wss://*'],
+  ...sealed,
 ].join(';')
+
+/** The same for pages of a server here that has this computer's own name or network address. */
+export const plainAlone = ['<-loopback>', ...sealed].join(';')

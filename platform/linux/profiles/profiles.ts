@@ -21,7 +21,7 @@ import { createEngineFolder } from './engine-folder.ts'
 import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
-import { allButLoopback, isLoopback } from './loopback.ts'
+import { allButLoopback, isLoopback, isOwnHost, plainAlone } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 import { createOwnPorts } from './own-ports.ts'
@@ -208,12 +208,14 @@ export function createProfiles({
     const [port] = await Promise.all([engineReady, systemRead])
     engineFolder.forgetAddresses(partition)
     await ready()
+    const origin = apart.originOf(partition)
+    const isHere = origin !== undefined && isOwnHost(new URL(origin).hostname)
     engineFolder.settle(partition, {
       proxy: {
         mode: 'fixed_servers',
         server: `http://127.0.0.1:${port}`,
         // The engine knows one proxy at most, so the system's is reached by way of ours.
-        bypass_list: all || ofSystem ? '<-loopback>' : allButLoopback,
+        bypass_list: all || ofSystem ? '<-loopback>' : isHere ? plainAlone : allButLoopback,
       },
       // The engine has no say of ours in who captures the screen: see `createDisplayCapture`.
       hardware: { screen_capture_enabled: partition === screenPartition },
@@ -288,6 +290,7 @@ export function createProfiles({
     onMade: (run) => events.on('made', run),
     keepApart: apart.keep,
     resolves: isKnown,
+    isHere: isOwnHost,
     isTaken: ownPorts.isTakenAt,
   }
 
