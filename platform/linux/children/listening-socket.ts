@@ -57,10 +57,9 @@ export function listenersOn(port: number) {
  */
 export function isHeldOutside(socket: string): boolean {
   if (nameOf(holders.get(socket) ?? '') === socket) return true
-  const files = nameOf('/proc/self/ns/mnt')
   for (const entry of entriesOf('/proc')) {
     const folder = `/proc/${entry}/fd`
-    if (!(Number(entry) > 0) || nameOf(`/proc/${entry}/ns/mnt`) !== files) continue
+    if (!(Number(entry) > 0) || !seesOurFiles(entry)) continue
     const descriptor = entriesOf(folder).find((one) => nameOf(`${folder}/${one}`) === socket)
     if (!descriptor) continue
     holders.set(socket, `${folder}/${descriptor}`)
@@ -69,6 +68,9 @@ export function isHeldOutside(socket: string): boolean {
   return false
 }
 const holders = new Map<string, string>()
+
+/** False for programs in a sandbox, and for those of other users. */
+export const seesOurFiles = (pid: string) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
 
 function entriesOf(folder: string): string[] {
   try {

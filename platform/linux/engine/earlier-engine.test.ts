@@ -45,13 +45,15 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
   assert.deepEqual([other.exitCode, other.signalCode, existsSync(locked)], [null, null, false])
 })
 
-test('no program of another user holds up the start', { timeout: 10_000 }, async (t) => {
+test('no program in a sandbox holds up the start', {
+  skip: process.getuid?.() !== 0 && 'only root can make one by itself',
+  timeout: 10_000,
+}, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
-  const theirs = spawn('sh', ['-c', 'sleep 60; exit', 'sh', `--user-data-dir=${folder}`, 'x'], { stdio: 'ignore' })
-  const kill = process.kill
-  t.after(() => kill(theirs.pid as number))
-  t.mock.method(process, 'kill', () => {
-    throw Object.assign(new Error('not permitted'), { code: 'EPERM' })
-  })
+  const inside = ['--mount', 'sh', '-c', 'echo there; read _', 'sh', `--user-data-dir=${folder}`, 'x']
+  const theirs = spawn('unshare', inside, { stdio: ['pipe', 'pipe', 'ignore'] })
+  t.after(() => theirs.kill())
+  await once(theirs.stdout, 'data')
   await earlierEngineGone(folder)
+  assert.equal(theirs.signalCode, null)
 })

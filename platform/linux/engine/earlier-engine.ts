@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { seesOurFiles } from '../children/listening-socket.ts'
 
 const patience = 5000
 const noteIn = (folder: string) => join(folder, 'process')
@@ -50,24 +51,18 @@ function kill(id: number) {
 
 /** Whoever started them, and however short ago. Their helpers end with them. */
 function enginesOn(folder: string): number[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .filter((pid) => {
-      // Once it runs, an engine has spaces between its arguments there.
-      const command = read(`/proc/${pid}/cmdline`).replaceAll('\0', ' ')
-      return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
-    })
-    .map(Number)
-    .filter(isOurs)
-}
-
-/** Anybody on this computer can name the folder in a command, and would hold up every start. */
-function isOurs(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
+  return (
+    readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .filter((pid) => {
+        // Once it runs, an engine has spaces between its arguments there.
+        const command = read(`/proc/${pid}/cmdline`).replaceAll('\0', ' ')
+        return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
+      })
+      // Anybody on this computer can name the folder in a command, again and again, and would hold up every start.
+      .filter(seesOurFiles)
+      .map(Number)
+  )
 }
 
 function ownerOf(folder: string): number {
