@@ -52,15 +52,17 @@ test('nobody else’s program is asked where the person is signed in to a server
   await end(beside)
   server.close()
   await once(server, 'close')
-  assert.ok(!ports.isTaken(to('127.0.0.1')), 'nobody is there')
+  assert.ok(ports.isTaken(to('127.0.0.1')), 'whoever took the connection hides')
 
   const next = createOwnPorts(needs)
   const taken = () => ['127.0.0.1', '::1'].map((address) => next.isTaken(to(address)))
+  const own = await other('::1', 'env')
   const sandboxed = await other('127.0.0.1', 'unshare', '--mount')
   assert.deepEqual(taken(), [true, false])
   await end(sandboxed)
   const service = await anotherUser('0.0.0.0')
   assert.deepEqual(taken(), [true, false])
+  await end(own)
   const [near, far] = [to('10.0.0.7'), to('10.0.0.7', '10.0.0.8')]
   assert.deepEqual(
     [near, far].map(next.isTaken),

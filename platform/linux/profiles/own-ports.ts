@@ -54,7 +54,10 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
   function isTaken(connection: Connection): boolean {
     const { remotePort: port = 0 } = connection
     const address = ports.has(port) && addressHere(connection)
-    return address ? !whoHears(address, port).every(fits(port)) : false
+    if (!address) return false
+    const heard = whoHears(address, port)
+    // Who took the connection can have stopped listening at once, so as not to be seen.
+    return !heard.length || !heard.every(fits(port))
   }
 
   return {
