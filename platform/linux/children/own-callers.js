@@ -40,7 +40,8 @@ export function admitOwnCallers(server, port) {
     const found = callersOf(port)
     const apps = admitted + callers.length > mostOthers ? socketsOf(process.ppid) : undefined
     for (const caller of callers) {
-      const from = found.get(caller.remotePort ?? 0)
+      // From another address of this computer, anybody can have the same port as one of the person's own programs.
+      const from = caller.remoteAddress === '127.0.0.1' ? found.get(caller.remotePort ?? 0) : undefined
       if (!from && !missed.has(caller)) waiting.push(caller)
       else if (from && isOwn(from.user) && (admitted < mostOthers || apps?.has(from.socket))) admit(caller)
       else caller.resetAndDestroy()

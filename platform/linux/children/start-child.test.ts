@@ -133,9 +133,19 @@ test('a port that is kept stays with the app’s own programs, each of which ans
     assert.equal(await text(connect(port.number, host)), 'first', host)
   // Only root can start another user's program.
   if (process.getuid?.() === 0) {
-    const asks = `require('net').connect(${port.number}, '127.0.0.1').on('error', () => {}).pipe(process.stdout)`
-    const stranger = spawn(process.execPath, ['-e', asks], { uid: 65_534 })
-    assert.equal(await text(stranger.stdout), '')
+    process.kill(pid as number, 'SIGSTOP')
+    const own = connect(port.number, '127.0.0.1')
+    await once(own, 'connect')
+    const strangers = [{}, { localAddress: '127.0.0.2', localPort: own.localPort }].map((from) => {
+      const way = JSON.stringify({ port: port.number, host: '127.0.0.1', ...from })
+      const asks = `require('net').connect(${way}, () => console.log('there'))
+        .on('error', () => {}).pipe(process.stdout)`
+      return spawn(process.execPath, ['-e', asks], { uid: 65_534 })
+    })
+    const heard = strangers.map(({ stdout }) => text(stdout))
+    await Promise.all(strangers.map(({ stdout }) => once(stdout, 'data')))
+    process.kill(pid as number, 'SIGCONT')
+    assert.deepEqual(await Promise.all([text(own), ...heard]), ['first', 'there\n', 'there\n'])
   }
   process.kill(pid as number, 'SIGSTOP')
   // More than programs usually let wait: any other user's could keep that many there, and everybody out.
