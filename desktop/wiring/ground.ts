@@ -39,7 +39,13 @@ export function wireGround({
   const { t } = words
   const defaultDir = desktopDataDir(env)
   const { fetch } = profiles.get()
-  const cookieRequests = createCookieRequests(fetch)
+  const requests = createCookieRequests(fetch)
+  const knownServers = createKnownServers({
+    file: jsonFile(file('known-servers.json')),
+    fetch,
+    cookieFetch: requests.fetch,
+    log,
+  })
 
   return {
     shell,
@@ -53,13 +59,9 @@ export function wireGround({
     icon: pictures.read(fileURLToPath(new URL('../app/resources/app-icon.png', import.meta.url))),
     errorBox: (message: string, detail: string) =>
       desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] }),
-    cookieRequests,
-    knownServers: createKnownServers({
-      file: jsonFile(file('known-servers.json')),
-      fetch,
-      cookieFetch: cookieRequests.fetch,
-      log,
-    }),
+    /** Whoever sends them, they go to no stranger at a server's address. */
+    cookieRequests: { ...requests, fetch: knownServers.fetch },
+    knownServers,
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
       file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),
