@@ -1,5 +1,6 @@
 import {
   closeSync,
+  constants,
   fsyncSync,
   openSync,
   readFileSync,
@@ -39,6 +40,7 @@ export const openDatabase = (file: string) =>
   new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
 
 export function openTables(file: string) {
+  closeSync(openPrivate(file))
   const db = openDatabase(file)
   try {
     db.exec(TABLES)
@@ -48,6 +50,9 @@ export function openTables(file: string) {
     throw error
   }
 }
+
+/** Nobody else may read what it holds. SQLite would make it by the folder's custom. */
+const openPrivate = (file: string) => openSync(file, constants.O_RDWR | constants.O_CREAT, 0o600)
 
 export const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
 const SQLITE_CORRUPT = 11
@@ -83,7 +88,7 @@ export function renewFirstPage(file: string) {
   rmSync(draft)
   // How many pages there are: it is the file's length then.
   empty.writeUInt32BE(0, 28)
-  const opened = openSync(file, 'r+')
+  const opened = openPrivate(file)
   try {
     writeSync(opened, empty, 0, PAGE, 0)
     const end = Math.max(PAGE, Math.floor(statSync(file).size / PAGE) * PAGE)

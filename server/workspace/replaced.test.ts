@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { thinReplaced } from './replaced.ts'
+import { openStore } from './store.ts'
 import { openWorkspace } from './workspace.ts'
 
 test('of what many returns replaced, all is kept once', async (t) => {
@@ -44,4 +46,33 @@ test('of what many returns replaced, all is kept once', async (t) => {
   t.after(close)
   assert.deepEqual(store.line('chat:a').newest(9), [{ id: 'deleted since' }])
   assert.deepEqual([notes('ada').all(), secrets.all()], [[{ id: 'note', text: 'old' }], []])
+})
+
+test('a disk that is nearly full loses nothing of what was replaced', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'replaced-'))
+  const limit = (size: number | 'unlimited') =>
+    execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${size}:unlimited`])
+  t.after(() => {
+    limit('unlimited')
+    rmSync(folder, { recursive: true })
+  })
+  const open = (copy: string) => {
+    const dataDir = join(folder, 'replaced', copy)
+    mkdirSync(dataDir, { recursive: true })
+    return openStore(join(dataDir, 'workspace.db'), { diskFull: () => false })
+  }
+  const text = 'hello'.repeat(10_000)
+  for (const copy of ['first', 'second']) {
+    const store = open(copy)
+    store.line('chat:a').add({ id: copy, text } as { id: string })
+    store.close()
+  }
+  // There is room for SQLite's log, and not for the file that it goes into at last.
+  const { size } = statSync(join(folder, 'replaced/first/workspace.db'))
+  limit(size - 1)
+  await assert.rejects(thinReplaced(folder))
+  limit('unlimited')
+  const { line, close } = open('first')
+  t.after(close)
+  assert.equal(line('chat:a').end(), 1)
 })

@@ -2,8 +2,7 @@ import { existsSync, readdirSync, renameSync, rmdirSync, rmSync, statSync } from
 import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { below, filesIn, ifReadable, partsOf } from './bot-files.ts'
-import { openDatabase } from './database.ts'
-import { openStore } from './store.ts'
+import { openTables } from './database.ts'
 import { KEPT_KINDS, STORE_FILE } from './workspace.ts'
 
 export const replacedIn = (dataDir: string) => join(dataDir, 'replaced')
@@ -60,10 +59,23 @@ async function keepOtherRows(older: string, newer: string) {
   if (!existsSync(older) || !existsSync(newer)) return
   const rest = `${older}.rest`
   rmSync(rest, { force: true })
-  openStore(rest, { diskFull: () => false }).close()
-  const db = openDatabase(rest)
-  let isEmpty: boolean
   try {
+    const isEmpty = await writeOtherRows(rest, older, newer)
+    // It goes with the last one who closes its file, unless the disk is full.
+    if (existsSync(`${older}-wal`)) return
+    renameSync(rest, older)
+    if (isEmpty) rmSync(older)
+  } finally {
+    rmSync(rest, { force: true })
+  }
+}
+
+/** Answers whether there are none. */
+async function writeOtherRows(rest: string, older: string, newer: string): Promise<boolean> {
+  const db = openTables(rest)
+  try {
+    // What is in a log alone stays there on a full disk, and nobody would hear of it.
+    db.exec('pragma journal_mode = delete')
     db.prepare('attach ? as older').run(older)
     db.prepare('attach ? as newer').run(newer)
     db.exec(`
@@ -81,14 +93,10 @@ async function keepOtherRows(older: string, newer: string) {
       addLine.run(line as string)
       await turn()
     }
-    isEmpty = !db.prepare('select 1 from records union all select 1 from lines').get()
+    return !db.prepare('select 1 from records union all select 1 from lines').get()
   } finally {
     db.close()
   }
-  // It goes with the last one who closes its file, unless the disk is full.
-  if (existsSync(`${older}-wal`)) return rmSync(rest)
-  renameSync(rest, older)
-  if (isEmpty) rmSync(older)
 }
 
 function removeEmpty(folder: string) {

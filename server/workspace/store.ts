@@ -1,4 +1,4 @@
-import { closeSync, openSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom } from '../no-room.ts'
@@ -52,8 +52,7 @@ const SETTLES_MS = 1_000
  * before, so that an empty one is damaged.
  */
 export function openStore(file: string, { diskFull, wasThere = false }: { diskFull(): boolean; wasThere?: boolean }) {
-  closeSync(openSync(file, 'a', 0o600))
-  const isGone = wasThere && !statSync(file).size
+  const isGone = wasThere && !statSync(file, { throwIfNoEntry: false })?.size
   // SQLite would delete the log of an empty file.
   if (isGone) renewFirstPage(file)
   let db = openWhole(file)
