@@ -133,6 +133,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const whole = from.find(await from.make(password, store))?.path ?? ''
   const id = await to.open(await to.take(createReadStream(whole)), password)
   assert.ok(id && to.restore(id))
+  writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const files = await readFiles(there)
   assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'a film'.repeat(100)]))
@@ -241,6 +242,7 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   after = openWorkspace({ ...needs, dataDir: folder })
   assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole, []])
   assert.ok(fs.existsSync(after.store.damagedFile() ?? ''))
+  assert.equal(fs.statSync(file).mode & 0o77, 0, 'nobody else reads it')
 
   after.close()
   writeFileSync(file, '')

@@ -19,7 +19,7 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
-import { copyReadable, isDamaged, openDatabase } from './database.ts'
+import { openDatabase } from './database.ts'
 import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
@@ -217,16 +217,15 @@ async function unpack(folder: string) {
 }
 
 function takeKeys(store: string, { from }: { readonly from: string }) {
-  const db = openDatabase(store)
+  // A damaged disk keeps no server from starting: opened so, both are mended.
+  const open = (file: string) => openStore(file, { diskFull: () => false, wasThere: true })
+  const [next, own] = [open(store), open(from)]
   try {
-    db.prepare('attach ? as own').run(from)
-    db.exec(`insert or replace into records select * from own.records where ${KEPT}`)
-  } catch (error) {
-    db.close()
-    if (!isDamaged(error)) throw error
-    // The server would never start again.
-    copyReadable(from)
-    return takeKeys(store, { from })
+    next.atOnce(() => {
+      for (const kind of KEPT_KINDS) for (const kept of own.records(kind).all()) next.records(kind).put(kept)
+    })
+  } finally {
+    next.close()
+    own.close()
   }
-  db.close()
 }
