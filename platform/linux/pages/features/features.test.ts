@@ -25,6 +25,7 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
   '/red.png': red,
   '/worker.js': '',
+  '/loading': '<img src="/never">',
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
 })
 after(stop)
@@ -465,16 +466,21 @@ test('a page hears of no way to have itself installed', async () => {
 test('a page asks for a security key again only once the person has pressed something in it', async () => {
   const page = open()
   await page.load(`${other}/field`)
-  const ask = `{
-    const { signal } = globalThis.end = new AbortController()
-    setTimeout(() => end.abort(), 500)
-    navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) }, signal }).catch(({ name }) => name)
-  }`
-  const ends = [await page.run(ask), await page.run(ask)]
+  const ask = (wish = 'publicKey: key') =>
+    page.run(`{
+      const key = { challenge: new Uint8Array(9) }
+      const { signal } = globalThis.end = new AbortController()
+      setTimeout(() => end.abort(), 500)
+      navigator.credentials.get({ ${wish}, signal }).catch(({ name }) => name)
+    }`)
+  const ends = [await ask(), await ask()]
   await page.load(`${other}/tall`)
-  ends.push(await page.run(ask))
+  ends.push(await ask())
+  // Nor is it asked by a page that says so only to the engine, which looks second.
+  ends.push(await ask('get publicKey() { return globalThis.seen ? key : void (seen = true) }'))
   await click(page, 100, 75)
-  assert.deepEqual([...ends, await page.run(ask)], ['AbortError', 'NotAllowedError', 'NotAllowedError', 'AbortError'])
+  const refused = ['NotAllowedError', 'NotAllowedError', 'NotSupportedError']
+  assert.deepEqual([...ends, await ask()], ['AbortError', ...refused, 'AbortError'])
 })
 
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {
@@ -542,10 +548,12 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
 
   // One that notifies without end would leave room for nothing else. Its worker could do so, too.
   await page.run(`for (let count = 0; count < 100; count += 1) new Notification('more')`)
-  await page.load(`${other}/field`)
+  const loading = open()
+  void loading.load(`${other}/loading`)
+  await new Promise<void>((done) => loading.on('document-ready', done))
   await root.send('Browser.grantPermissions', { origin: other, permissions: ['notifications'] })
-  const endless = page.run(`navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)
-    .then(async (worker) => { for (;;) await worker.showNotification('more') })`)
+  const endless = loading.run(`navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)
+    .then(async (worker) => { while (performance.now() < 6000) await worker.showNotification('more') })`)
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
 })

@@ -8,7 +8,7 @@ const most = 20
 const apart = 5000
 /** For how many milliseconds one that goes on may show none at all. */
 const rest = 10_000
-/** The first moments after a page has loaded belong to the page. */
+/** A page's first moments belong to itself. Some never have all that they load. */
 const drawing = 1000
 
 const notes = { service: 'notifications' } as const
@@ -60,8 +60,8 @@ export function createNoteLimit({ engine, page }: { engine: Pick<Engine, 'root'>
         const site = siteOf(page)
         if (URL.parse(origin)?.origin === site) take(site)
       })
-      session.on('Page.loadEventFired', async () => {
-        if (watching) return
+      session.on('Page.frameNavigated', async ({ frame }) => {
+        if (watching || frame.parentId) return
         watching = true
         await sleep(drawing, undefined, { ref: false })
         watching = page.alive() && siteOf(page).startsWith('http')

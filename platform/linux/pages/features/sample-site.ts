@@ -17,7 +17,7 @@ import type { FileWish } from './file-choosers.ts'
 
 /**
  * Real pages with all their features, and a site for them to show. "OTHER" in a document stands for the same server as
- * another site, and "/to?…" leads to any address.
+ * another site, "/to?…" leads to any address, and "/never" doesn't answer.
  */
 export async function startSite(documents: Readonly<Record<string, string>>) {
   const folder = mkdtempSync(join(tmpdir(), 'features-'))
@@ -25,6 +25,7 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
   const server = createServer((request, response) => {
     asked.push(request)
     const path = request.url ?? ''
+    if (path === '/never') return
     const [, to] = /^\/to\?(.*)/.exec(path) ?? []
     if (to) return void response.writeHead(302, { location: decodeURIComponent(to) }).end()
     const document = documents[path] ?? path

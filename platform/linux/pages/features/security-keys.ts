@@ -32,12 +32,18 @@ export const securityKeys = (): Feature => {
 const inPage = /* js */ `(way) => {
   const container = globalThis.CredentialsContainer?.prototype
   if (!container) return
-  const { CustomEvent, DOMException, Promise } = globalThis
+  const { CustomEvent, DOMException, Object, Promise } = globalThis
+  const { create } = Object
   const { apply } = Reflect
   const [listen, tell] = [addEventListener.bind(globalThis), dispatchEvent.bind(globalThis)]
   let last = 0
   const ask = (native, self, given) => {
-    if (!given[0]?.publicKey || given[0].mediation === 'conditional') return apply(native, self, given)
+    const wish = given[0]
+    if (wish !== Object(wish)) return apply(native, self, given)
+    // Read once: the engine could find something else there.
+    const { publicKey, mediation } = wish
+    given = [create(wish, { publicKey: { value: publicKey }, mediation: { value: mediation } })]
+    if (!publicKey || mediation === 'conditional') return apply(native, self, given)
     last += 1
     const id = last
     return new Promise((done, fail) => {
