@@ -136,7 +136,13 @@ export function wireHomeWindow({
         else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
       },
       toPlace,
-      toServer: createWayBack({ places, mainWindow, fetch: knownServers.fetch, remember: homePlaces.remember }),
+      toServer: createWayBack({
+        places,
+        mainWindow,
+        fetch: knownServers.fetch,
+        isTaken: shell.profiles.isTaken,
+        remember: homePlaces.remember,
+      }),
     },
     workspaces,
     hosts: { resolves: shell.profiles.resolves, forget: shell.profiles.get().clearHostCache },

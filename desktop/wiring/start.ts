@@ -85,6 +85,7 @@ export function wireStart({
             mainWindow,
             personChose,
             fetch: knownServers.fetch,
+            isTaken: shell.profiles.isTaken,
             ownEnvironmentId,
           }),
           personChose,

@@ -20,6 +20,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
   const limit = new AbortController()
   const did: string[] = []
   let chose = false
+  let taken = false
   let state: EnvironmentsState = {
     environments: [
       { id: 's', kind: 'remote', name: 'Studio', origin },
@@ -54,6 +55,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
       },
     },
     fetch: shell.profiles.get().fetch,
+    isTaken: async () => taken,
   }
   const open = createServerReopening({
     ...needs,
@@ -73,6 +75,9 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
     },
     choose: () => {
       chose = true
+    },
+    take(byAnother: boolean) {
+      taken = byAnother
     },
   }
 }
@@ -152,12 +157,15 @@ test('a server that was removed during the look, or left for another place, does
 })
 
 test('the way back to the server that has the bots leads there also without a sign-in, but not once it is left', async () => {
-  const { goBack, did, web, remove } = saved()
+  const { goBack, did, web, remove, take } = saved()
   const going = new AbortController()
   web.reply(description, json({}, 503))
   assert.equal(await goBack({ origin }, going.signal), false)
   web.reply(description, json({}))
   web.reply(session, json({}, 401))
+  take(true)
+  assert.equal(await goBack({ origin }, going.signal), false, 'another program has its address')
+  take(false)
   assert.equal(await goBack({ origin }, going.signal), true)
   assert.deepEqual(did.splice(0), ['forget', 'on s', origin])
 

@@ -48,9 +48,9 @@ export const createWayBack =
   ({
     places,
     mainWindow,
-    fetch,
     remember,
-  }: Pick<LookNeeds, 'fetch'> & {
+    ...look
+  }: Pick<LookNeeds, 'fetch' | 'isTaken'> & {
     readonly places: SavedPlaces
     readonly mainWindow: Pick<MainWindow, 'navigate'>
     readonly remember: (place: undefined) => void
@@ -59,7 +59,7 @@ export const createWayBack =
     const saved = () => handSaved(places).find((entry) => entry.origin === origin)
     const entry = saved()
     if (!entry) return false
-    const found = await lookAtSavedServer(entry.origin, { fetch, ownEnvironmentId: async () => undefined })
+    const found = await lookAtSavedServer(entry.origin, { ...look, ownEnvironmentId: async () => undefined })
     if (found === 'gone' || signal.aborted || saved()?.id !== entry.id) return false
     remember(undefined)
     places.persistEnvironments(withActive(places.current(), entry.id))
