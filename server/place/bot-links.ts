@@ -5,6 +5,7 @@ import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import type { Clock } from '../clock.ts'
 import type { Random } from '../random.ts'
 import type { Named, Store } from '../workspace/store.ts'
+import type { AskSigned } from './signed-requests.ts'
 
 const INVITE_LASTS_MS = 5 * 60_000
 const CALL_EVERY_MS = 30_000
@@ -60,6 +61,7 @@ export function createBotLinks({
   clock,
   random,
   fetch,
+  askSigned,
   identity,
   name,
 }: {
@@ -67,6 +69,7 @@ export function createBotLinks({
   clock: Clock
   random: Random
   fetch: typeof globalThis.fetch
+  askSigned: AskSigned
   identity: () => string
   name: string
 }) {
@@ -92,7 +95,8 @@ export function createBotLinks({
 
   /** Asks every place that may be asked whether it still takes this one's work. */
   async function call({ id, origin, token, peer }: Link) {
-    const answer = await ask(origin, '/api/bot-link/call', { token })
+    const isIt = (environmentId: string) => environmentId === peer.id
+    const answer = await askSigned({ origin, token, isIt }, '/api/bot-link/call', { headers: BACKGROUND })
     const now = clock.now()
     if (answer.headers.get('x-kiv-cloud-power') === 'asleep') links.change(id, { parkedAt: now, cloudAsleepAt: now })
     if (answer.status === 401) links.change(id, { needsPairing: true })

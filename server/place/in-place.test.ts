@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import type { Asked } from '../http.ts'
 import type { Place } from './place.ts'
 import { rows } from './rows/in-place.ts'
+import { createSignedRequests } from './signed-requests.ts'
 
 test('a place that is asked in place can’t have this computer’s server ask somebody else', async (t) => {
   const asked: string[] = []
@@ -18,7 +19,10 @@ test('a place that is asked in place can’t have this computer’s server ask s
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 
   const elsewhere = { at: () => ({ origin, token: 't' }) }
-  const post = rows({ kind: 'computer', elsewhere } as unknown as Place).find(({ at }) => at.startsWith('POST'))
+  const askSigned = createSignedRequests(fetch)
+  const post = rows({ kind: 'computer', elsewhere, askSigned } as unknown as Place).find(({ at }) =>
+    at.startsWith('POST'),
+  )
   const answer = await post?.answer({
     path: { place: 's1', rest: 'api/bots/b/messages' },
     query: new URLSearchParams(),
@@ -27,4 +31,19 @@ test('a place that is asked in place can’t have this computer’s server ask s
     gone: new AbortController().signal,
   } as unknown as Asked<never>)
   assert.deepEqual([(answer as { status: number }).status, asked], [502, ['/api/bots/b/messages?']])
+})
+
+test('no sign-in at another place goes to whoever has its address in the next network', async () => {
+  let there = 'home'
+  const heard: string[] = []
+  const askSigned = createSignedRequests(async (_, init) => {
+    if (new Headers(init?.headers).has('authorization')) heard.push(there)
+    return Response.json({ environmentId: there })
+  })
+  const ask = (origin: string) => askSigned({ origin, token: 't', isIt: (who) => who === 'home' }, '/api/events')
+  await ask('http://192.168.1.20:8799')
+  there = 'stranger'
+  await assert.rejects(ask('http://192.168.1.20:8799'), /another place/)
+  await ask('https://cloud.example')
+  assert.deepEqual(heard, ['home', 'stranger'])
 })

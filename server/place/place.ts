@@ -18,6 +18,7 @@ import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
 import type { SessionsElsewhere } from './sessions-elsewhere.ts'
+import { createSignedRequests } from './signed-requests.ts'
 import { createStop } from './stop.ts'
 import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
@@ -136,7 +137,8 @@ function furnish(needs: PlaceNeeds) {
     },
   })
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
-  const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, identity, name })
+  const askSigned = createSignedRequests(fetch)
+  const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, askSigned, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir, clock)
   const homeLease = createHomeLease({
@@ -155,6 +157,7 @@ function furnish(needs: PlaceNeeds) {
     sessions,
     turns,
     automations,
+    askSigned,
     botLinks,
     travellers,
     /** How many others can sign in here. */

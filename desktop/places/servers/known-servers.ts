@@ -8,7 +8,7 @@ import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
 import { readDescriptor } from './descriptor.ts'
-import { serverTransport } from './server-address.ts'
+import { changesWithNetwork } from './server-address.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
@@ -87,22 +87,23 @@ export function createKnownServers({
 
   return {
     /** Whether it is surely the server that the person let hear them. */
-    hears: (origin: string) => !isOpen(origin) || (heard.get(origin)?.() ?? SURE_MS) < SURE_MS,
+    hears: (origin: string) => !changesWithNetwork(origin) || (heard.get(origin)?.() ?? SURE_MS) < SURE_MS,
     /** Looks who is there, and answers whether the person's yes was for them. */
     async mayHear(origin: string): Promise<boolean> {
-      const may = !isOpen(origin) || (await isKnown(origin, hearing(origin)))
+      const may = !changesWithNetwork(origin) || (await isKnown(origin, hearing(origin)))
       if (may) heard.set(origin, answers.get(origin)?.age ?? watch())
       return may
     },
     /** The person lets the one who answers there now hear them. */
     async letHear(origin: string) {
-      const who = isOpen(origin) && (await ask(origin))
+      const who = changesWithNetwork(origin) && (await ask(origin))
       if (who) note(hearing(origin), who)
       heard.set(origin, watch())
     },
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
-      if (isOpen(origin) && !(await isKnown(origin))) throw new TypeError('Nobody whom the person met answers there.')
+      if (changesWithNetwork(origin) && !(await isKnown(origin)))
+        throw new TypeError('Nobody whom the person met answers there.')
       return cookieFetch(url, init)
     }) satisfies Fetch,
     /**
@@ -110,7 +111,7 @@ export function createKnownServers({
      * while a home server starts. A stranger can also be silent at first.
      */
     async stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
-      const met = isOpen(origin) && known()[nameOf(origin)]
+      const met = changesWithNetwork(origin) && known()[nameOf(origin)]
       if (!met) return undefined
       const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
       if (typeof found === 'string') return 'silent'
@@ -121,7 +122,7 @@ export function createKnownServers({
     /** The person sees a page of this address. */
     async arrived(url: string | undefined) {
       const origin = URL.parse(url ?? '')?.origin
-      if (!origin || !isOpen(origin)) return
+      if (!origin || !changesWithNetwork(origin)) return
       answers.delete(origin)
       const who = await ask(origin)
       if (who) note(origin, who)
@@ -131,6 +132,4 @@ export function createKnownServers({
 
 export type KnownServers = ReturnType<typeof createKnownServers>
 
-/** A tailnet encrypts, but while it is off, the next network says where its names lead. */
-const isOpen = (origin: string) => origin.startsWith('http:') && serverTransport(origin) !== 'loopback'
 const nameOf = (what: string) => hash('sha256', what).slice(0, 32)

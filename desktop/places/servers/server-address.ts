@@ -43,3 +43,10 @@ export function serverTransport(origin: string): ServerTransport {
   if (protocol === 'https:') return 'https'
   return isLoopbackHost(hostname) ? 'loopback' : 'private-http'
 }
+
+/**
+ * Whether another computer can have this address in the next network. A tailnet encrypts, but while it is off, that network
+ * says where its names lead.
+ */
+export const changesWithNetwork = (origin: string) =>
+  origin.startsWith('http:') && serverTransport(origin) !== 'loopback'

@@ -1,11 +1,12 @@
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
 import { BACKGROUND_HEADERS } from '../../../desktop/ground/background.ts'
+import { serverKey } from '../../../desktop/places/places-together/listed-bots.ts'
 import { Answer, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
 /** What this computer's page asks of a bot that lives in another place: the place answers as it answers its own page. */
-export const rows: Rows<Place> = ({ kind, elsewhere }) => {
+export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
   if (kind !== 'computer') return []
   return ['GET', 'POST', 'PATCH', 'DELETE'].map((method) =>
     row({
@@ -15,17 +16,15 @@ export const rows: Rows<Place> = ({ kind, elsewhere }) => {
       async answer({ path: { place = '', rest = '' }, query, headers, body, gone }) {
         const session = elsewhere?.at(place)
         if (!session) return refused(409, 'nobody is signed in at that place from here')
-        const answer = await fetch(`${session.origin}/${rest}?${query}`, {
+        const isIt = (environmentId: string) => serverKey(environmentId) === place
+        const answer = await askSigned({ ...session, isIt }, `/${rest}?${query}`, {
           method,
           headers: {
-            authorization: `Bearer ${session.token}`,
             'content-type': headers['content-type'] ?? 'application/json',
             // A Cloud goes to sleep whoever only listens.
             ...(headers['x-kiv-background'] && BACKGROUND_HEADERS),
           },
-          // A place could name any program that this computer reaches, and have it asked.
-          redirect: 'error',
-          body: body.length > 0 ? new Uint8Array(body) : undefined,
+          ...(body.length > 0 && { body: new Uint8Array(body) }),
           signal: gone,
         }).catch(() => undefined)
         if (!answer) return refused(502, 'that place doesn’t answer')
