@@ -12,7 +12,7 @@ export interface EngineSurface extends Surface {
   /** To be told of the person's presses on it. */
   pressed(): void
   /** To be told of a dialog for its page. */
-  dialogOpened(closed: Promise<void>): void
+  dialogOpened(closed: Promise<boolean>): void
   /** Told once, soon after the engine closed it. */
   onGone(run: () => void): Off
 }
@@ -44,7 +44,7 @@ export function createEngineSurface({
     title: undefined
     press: undefined
     chosen: undefined
-    dialog: undefined
+    dialog: Promise<boolean>
     gone: undefined
   }>()
   const states = new Set<number>()
@@ -53,7 +53,7 @@ export function createEngineSurface({
   let focused = false
   let told = ''
   let offParent: Off | undefined
-  let dialog: Promise<void> | undefined
+  let dialog: Promise<boolean> | undefined
   /** The next engine may give a window of its own the same number. */
   let gone = false
 
@@ -113,7 +113,7 @@ export function createEngineSurface({
       // It can say more than once whose it is.
       if (dialog === closed) return
       dialog = closed
-      events.emit('dialog', undefined)
+      events.emit('dialog', closed)
       closed.then(() => {
         if (dialog === closed) dialog = undefined
       })

@@ -35,10 +35,13 @@ export interface Surface {
   onPress(run: () => void): Off
   /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */
   onChosen(run: () => void): Off
-  /** Settles when the engine's dialog for this page, such as the one for printing, is closed; undefined without one. */
-  dialog(): Promise<void> | undefined
+  /**
+   * Settles when the engine's dialog for this page, such as the one for printing, is closed, with whether the person said
+   * yes to it; undefined without one.
+   */
+  dialog(): Promise<boolean> | undefined
   /** Such a dialog has opened. */
-  onDialog(run: () => void): Off
+  onDialog(run: (agreed: Promise<boolean>) => void): Off
 }
 
 export interface Surfaces {

@@ -1,21 +1,55 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../engine/engine.ts'
+import type { Session } from '../engine/session.ts'
+import type { FeatureHost } from '../pages/feature.ts'
+import { printing } from '../pages/features/printing.ts'
 import { createSurfaces } from './surfaces.ts'
-import { startScreen } from './test-screen.ts'
+import { startScreen, until } from './test-screen.ts'
 import { setTitle } from './window-hints.ts'
 
-test('no page gets the next one’s window by taking its name', async (t) => {
+test('no page gets the next one’s window by taking its name; one whose invoices are all printed is left alone', async (t) => {
   const { display, stop } = await startScreen()
   t.after(stop)
   const [parking, old, next] = [display.X.AllocID(), display.X.AllocID(), display.X.AllocID()]
   display.X.CreateWindow(parking, display.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
   for (const id of [old, next]) display.X.CreateWindow(id, parking, 0, 0, 10, 10, 0, 0, 0, 0, {})
-  const engine = { windows: { parking: async () => parking, onDialog() {} }, onDown() {} } as unknown as Engine
+  let opened = (_: number) => {}
+  const onDialog = (run: typeof opened) => {
+    opened = run
+  }
+  const engine = { windows: { parking: async () => parking, onDialog }, onDown() {} } as unknown as Engine
   const surfaces = await createSurfaces({ display, engine })
   setTitle(display, old, 'page 1')
-  assert.equal((await surfaces.claim('page 1')).id, old)
+  const surface = await surfaces.claim('page 1')
+  assert.equal(surface.id, old)
 
   for (const id of [old, next]) setTitle(display, id, 'page 2')
   assert.equal((await surfaces.claim('page 2')).id, next)
+
+  const sent: string[] = []
+  const session = { on() {}, onEnd() {}, send: async (method: string) => sent.push(method) } as unknown as Session
+  const page = { onBody: (run: (body: object) => void) => run({ surface }) }
+  printing({ page } as unknown as FeatureHost).prepare?.(session, 'page')
+  async function print(answer: 'yes' | 'no') {
+    const { X, root } = display
+    const dialog = X.AllocID()
+    X.CreateWindow(dialog, root, 0, 0, 10, 10, 0, 0, 0, 0, {})
+    display.setNumbers(dialog, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [old])
+    X.MapWindow(dialog)
+    const isOpen = new Promise<void>((done) => surface.onDialog(() => done()))
+    opened(dialog)
+    await isOpen
+    const closed = surface.dialog()
+    X.UnmapWindow(dialog)
+    // The engine keeps it until all is printed.
+    if (answer === 'yes') await sleep(100)
+    X.DestroyWindow(dialog)
+    await closed
+  }
+  for (let invoice = 0; invoice < 10; invoice += 1) await print('yes')
+  assert.ok(!sent.includes('Page.crash'))
+  for (let refused = 0; refused < 9; refused += 1) await print('no')
+  await until(() => sent.includes('Page.crash'), Boolean)
 })

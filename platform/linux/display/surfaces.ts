@@ -8,6 +8,8 @@ import { watchPresses } from './presses.ts'
 import type { Surface, Surfaces } from './surface.ts'
 
 const revertToParent = 2
+/** A dialog that was refused goes at once. One that prints is only hidden, until all is printed: half a second or more. */
+const atOnce = 50
 
 /** The engine's windows, kept out of sight until a page claims them. */
 export async function createSurfaces({
@@ -89,12 +91,14 @@ export async function createSurfaces({
   function findPageOf(id: number) {
     const { PropertyChange, StructureNotify } = x11.eventMask
     X.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify })
-    const closed = Promise.withResolvers<void>()
+    const closed = Promise.withResolvers<boolean>()
+    let hidden = 0
     const off = display.on(id, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === X.atoms.WM_TRANSIENT_FOR) findPage()
+      if (name === 'UnmapNotify') hidden = performance.now()
       if (name !== 'DestroyNotify') return
       keyboard.closed(id)
-      closed.resolve()
+      closed.resolve(performance.now() - hidden > atOnce)
       off()
     })
     // It may have said so before anybody listened.

@@ -4,7 +4,7 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 import { pagePresses } from './page-presses.ts'
 
-/** So often a page may have the person asked how to print it, without their having pressed anything in it meanwhile. */
+/** So often a page may have the person asked how to print it, without their having printed or pressed anything in it meanwhile. */
 const most = 8
 /** Nobody is kept from anything by dialogs that are so many milliseconds apart. */
 const apart = 60_000
@@ -20,7 +20,11 @@ export const printing = ({ page }: FeatureHost): Feature => {
   let asked = 0
   let last = 0
   page.onBody(({ surface }) => {
-    surface.onDialog(() => {
+    surface.onDialog((agreed) => {
+      // Whoever prints one invoice after the other wants each of them.
+      agreed.then((yes) => {
+        if (yes) asked = 0
+      })
       const now = performance.now()
       asked = now - last > apart ? 1 : asked + 1
       last = now
