@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -46,4 +47,25 @@ test('no sign-in at another place goes to whoever has its address in the next ne
   await assert.rejects(ask('http://192.168.1.20:8799'), /another place/)
   await ask('https://cloud.example')
   assert.deepEqual(heard, ['home', 'stranger'])
+})
+
+test('no sign-in at another place on this computer goes to another user who takes its port', {
+  skip: process.getuid?.() !== 0 && 'only root can be another user',
+}, async (t) => {
+  const server = createServer((_, response) => response.end('home')).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const askSigned = createSignedRequests(fetch)
+  const ask = async (token: string) =>
+    (await askSigned({ origin: `http://localhost:${port}`, token, isIt: () => true }, '/api/events')).text()
+  assert.equal(await ask('t'), 'home')
+  server.close().closeAllConnections()
+  await once(server, 'close')
+
+  const listen = `require('http').createServer((_, answer) => answer.end('moved')).listen(${port}, '127.0.0.1', () => console.log('there'))`
+  const other = spawn('setpriv', ['--reuid=65534', '--clear-groups', process.execPath, '-e', listen], { cwd: '/' })
+  t.after(() => other.kill())
+  await once(other.stdout, 'data')
+  await assert.rejects(ask('t'), /fetch failed/)
+  assert.equal(await ask('made with who is there now'), 'moved')
 })

@@ -19,8 +19,15 @@ type Connection = Pick<Socket, 'remoteAddress' | 'localAddress' | 'remotePort'>
  * port, and would be sent the sign-in: unless it is one of the person's own, or of the same kind as the server, it is asked
  * for nothing.
  */
-export function createOwnPorts({ file, log }: { file: string; log: (line: string) => void }) {
-  const known = read(file)
+export function createOwnPorts({
+  file,
+  log,
+}: {
+  /** Without one, they are known for as long as this process runs. */
+  file?: string
+  log: (line: string) => void
+}) {
+  const known = file === undefined ? [] : read(file)
   // Earlier versions didn't look for sandboxes.
   const ports = new Map<number, Who>(known.map((one) => (typeof one === 'number' ? [one, 'sandboxed'] : one)))
   /** A look at the system's list takes a millisecond or two. */
@@ -28,6 +35,7 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
   let saving = Promise.resolve()
 
   function save() {
+    if (file === undefined) return
     saving = saving
       .then(() => writeWhole(file, JSON.stringify([...ports])))
       .catch((error) => log(`own ports not kept: ${error.message}`))
