@@ -207,7 +207,12 @@ test('a server that can’t be told hears of the end later, and only if it is st
   await reconcile()
   await reconcile()
   assert.deepEqual([tokens(), await devices(office), kept()], [1, [], { v: 1, made: {} }])
+
+  listed.set(key, { place: office, state: 'ready' })
+  assert.deepEqual(await ensure({ place: key }), OK)
+  office.wish({ identity: ANOTHER })
   await close()
+  assert.equal(tokens(), 1, 'the app ends in another network')
 })
 
 test('a session ends with the window’s own sign-in at that server, and with no other', async (t) => {

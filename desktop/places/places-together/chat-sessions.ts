@@ -154,12 +154,10 @@ export function createChatSessions({
     throw new Error('let go')
   }
 
-  /** Ends a session at its place. A server that isn't listed any more has to say first that it is still the same one. */
+  /** Ends a session at its place. A server has to say first that it is still the same one: the network can be another. */
   async function end(ended: Ended) {
-    const { place, session } = ended
-    const { server } = place
-    const isKnown = !server || (isSame(place) && session.environmentId === server.environmentId)
-    if (isKnown || (await atServers.isStill(server))) return signOut(ended)
+    const { server } = ended.place
+    if (!server || (await atServers.isStill(server))) return signOut(ended)
     owed = [...owed, ended].slice(-MAX_OWED)
   }
   async function signOut({ place: { server }, session }: Ended) {
