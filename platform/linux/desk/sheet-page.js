@@ -23,7 +23,7 @@ shell.on('shown', () => {
 function unread(event) {
   if (!event.isTrusted) return
   const now = performance.now()
-  read ||= !pressing && now - lastPress >= seen
+  read ||= !pressing && !event.repeat && now - lastPress >= seen
   lastPress = now
   pressing = event.type === 'pointerdown'
   if (pressing || read || (event.type === 'keydown' && !['Enter', ' '].includes(event.key))) return

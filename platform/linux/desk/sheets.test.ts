@@ -310,7 +310,11 @@ test('whoever is pressing away as a box opens answers it only once they have pau
     await (await session(box)).send('Input.dispatchMouseEvent', { type: kind, x, y, button: 'left', clickCount: 1 })
     await pause(box)
   }
+  // A key that is held down is no pause either.
+  await (await session(box)).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'a', autoRepeat: true })
+  await type(box, 'Enter')
   assert.deepEqual(answers, [])
+  await pause(box)
   await type(box, 'Enter')
   await answer
   assert.deepEqual(answers, [0])

@@ -49,13 +49,14 @@ let pressing = false
 
 const isText = ([field]) => field.isContentEditable || typeof field.selectionStart === 'number'
 /** A space in a text presses nothing. */
-const writes = ({ key }, path, now) => key && isText(path) && (key === ' ' || now - shown >= seenInWriting)
+const writes = ({ key, repeat }, path, now) =>
+  key && isText(path) && (key === ' ' || (!repeat && now - shown >= seenInWriting))
 
 const hold = (event) => {
   if (!event.isTrusted) return
   const now = performance.now()
   const down = event.type.endsWith('down')
-  const begins = down || !pressing
+  const begins = !event.repeat && (down || !pressing)
   pressing = down || (pressing && !['keyup', 'click'].includes(event.type))
   if (down && now - told >= 1000) {
     told = now

@@ -437,7 +437,11 @@ test('what the person presses in a run goes to no other site that the page leads
   for (const time of [0, 400, 800, 1200, 1600]) heard.push(await pressed(time))
   assert.deepEqual([...heard, await pressed(1700, 600), await pressed(2800)], ['', '', '', '', '', '', 'keydown,click'])
 
-  // Who writes all the while is heard sooner.
+  // Nor does a key that was held down since before. Who writes all the while is heard sooner.
+  await hold()
+  await inWorld('performance.now = () => 600')
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', autoRepeat: true })
+  assert.equal(await page.run('heard.join()'), '')
   await hold()
   await page.run(`document.querySelector('textarea').select()`)
   for (const text of ['a', ' ', 'b']) await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
