@@ -399,8 +399,8 @@ async function type(window: AppWindow, key: string, held = 0) {
   const windowsVirtualKeyCode = codes[key] ?? key.toUpperCase().charCodeAt(0)
   const press = { key, modifiers: held, windowsVirtualKeyCode, ...(text && { text }) }
   const page = await session(window)
-  await page.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...press })
   // A key can end the page that it is pressed in.
+  await page.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...press }).catch(() => {})
   page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
 
