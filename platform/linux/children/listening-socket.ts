@@ -70,7 +70,7 @@ export function isHeldOutside(socket: string): boolean {
 const holders = new Map<string, string>()
 
 /** False for programs in a sandbox, and for those of other users. */
-export const seesOurFiles = (pid: string) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
+export const seesOurFiles = (pid: string | number) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
 
 function entriesOf(folder: string): string[] {
   try {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { endGroup } from '../engine/earlier-engine.ts'
+import { endGroup } from '../processes.ts'
 
 export interface Entry {
   readonly name: string

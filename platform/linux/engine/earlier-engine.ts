@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { seesOurFiles } from '../children/listening-socket.ts'
+import { allProcesses, commandOf, endProcess } from '../processes.ts'
 
 const patience = 5000
 const noteIn = (folder: string) => join(folder, 'process')
@@ -29,39 +30,24 @@ export async function earlierEngineGone(folder: string) {
     const noted = Number(read(noteIn(folder)))
     const ending = performance.now() - begun < patience ? [noted, ownerOf(folder)] : []
     // One that this app didn't start has no group of its own.
-    for (const pid of left) if (!ending.includes(pid)) [-pid, pid].forEach(kill)
+    for (const pid of left) if (!ending.includes(pid)) [-pid, pid].forEach(endProcess)
     await sleep(20)
   }
   // Its process may have another program's number by now, or the computer another name: the engine would ask the person.
   rmSync(lockIn(folder), { force: true })
 }
 
-/** Ends an engine with all its helpers. */
-export function endGroup(pid: number | undefined) {
-  if (pid) kill(-pid)
-}
-
-function kill(id: number) {
-  try {
-    process.kill(id, 'SIGKILL')
-  } catch {
-    // It has just ended by itself.
-  }
-}
-
 /** Whoever started them, and however short ago. Their helpers end with them. */
 function enginesOn(folder: string): number[] {
   return (
-    readdirSync('/proc')
-      .filter((name) => /^\d+$/.test(name))
+    allProcesses()
       .filter((pid) => {
         // Once it runs, an engine has spaces between its arguments there.
-        const command = read(`/proc/${pid}/cmdline`).replaceAll('\0', ' ')
+        const command = commandOf(pid).replaceAll('\0', ' ')
         return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
       })
       // Anybody on this computer can name the folder in a command, again and again, and would hold up every start.
       .filter(seesOurFiles)
-      .map(Number)
   )
 }
 

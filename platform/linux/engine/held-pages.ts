@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { endGroup } from './earlier-engine.ts'
+import { commandOf, endGroup, processesOf, signal, workOf } from '../processes.ts'
 import type { Engine } from './engine.ts'
 import type { Session } from './session.ts'
 
@@ -70,8 +69,9 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
 
 export type Hurry = ReturnType<typeof createHurry>
 
-/** Pages that stand still for others. */
 const held = new Set<number>()
+/** Whether this page stands still for others. */
+export const isHeld = (page: number) => held.has(page)
 
 /** Has a page stand still until it is let go, or until the app ends in whatever way: it would outlive the engine. */
 function hold(page: number): () => void {
@@ -107,12 +107,12 @@ export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
   const pid = engine.pid()
   if (!pid || !(await isKeptBusy(pid))) return
   const pages = pagesOf(pid)
-  signal(pages, 'SIGSTOP')
+  for (const one of pages) signal(one, 'SIGSTOP')
   page.send('Page.stopLoading')
   page.send('Page.crash')
   // Answered by the engine alone, once the order is on its way.
   await page.send('Target.getTargetInfo').catch(() => {})
-  signal(pages, 'SIGCONT')
+  for (const one of pages) signal(one, 'SIGCONT')
 }
 
 /**
@@ -136,8 +136,7 @@ export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () =
  */
 export function endBarrenEngine(engine: Pick<Engine, 'pid'>) {
   const pid = engine.pid()
-  if (pid && !processesOf(pid, 'zygote').some((one) => !read(one, 'cmdline').includes('--no-zygote-sandbox')))
-    endGroup(pid)
+  if (pid && !processesOf(pid, 'zygote').some((one) => !commandOf(one).includes('--no-zygote-sandbox'))) endGroup(pid)
 }
 
 const pause = (time: number) => sleep(time, undefined, { ref: false })
@@ -148,40 +147,4 @@ async function isKeptBusy(engine: number): Promise<boolean> {
   return workOf(engine) - before >= busy
 }
 
-function signal(processes: readonly number[], name: NodeJS.Signals) {
-  for (const pid of processes) {
-    try {
-      process.kill(pid, name)
-    } catch {
-      // It has just ended.
-    }
-  }
-}
-
 const pagesOf = (engine: number) => processesOf(engine, 'renderer')
-
-/** An engine's helpers of one kind. */
-export function processesOf(engine: number, kind: 'renderer' | 'gpu-process' | 'zygote'): number[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .map(Number)
-    .filter((pid) => Number(factsOf(pid)[2]) === engine && read(pid, 'cmdline').includes(`--type=${kind}`))
-}
-
-/** Milliseconds that the processor has spent on a process, or on one of its threads. It counts them in tens. */
-export const workOf = (pid: number | string) => 10 * (Number(factsOf(pid)[11]) + Number(factsOf(pid)[12]))
-
-/** Whether it stands still because somebody else had it do so. */
-export const isStopped = (pid: number) => factsOf(pid)[0] === 'T' && !held.has(pid)
-
-/** Its name comes first, and may hold anything. */
-const factsOf = (pid: number | string) => read(pid, 'stat').split(') ').at(-1)?.split(' ') ?? []
-
-/** Empty for a process that has ended. */
-function read(pid: number | string, name: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/${name}`, 'latin1')
-  } catch {
-    return ''
-  }
-}

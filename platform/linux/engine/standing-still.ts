@@ -1,6 +1,6 @@
 import { watchDiskUse } from '../children/disk-use.ts'
-import { endGroup } from './earlier-engine.ts'
-import { isStopped, processesOf, workOf } from './held-pages.ts'
+import { endGroup, endProcess, isStopped, processesOf, workOf } from '../processes.ts'
+import { isHeld } from './held-pages.ts'
 import type { Session } from './session.ts'
 
 /** How often it is looked at. A computer that sleeps, or stands still as a whole, loses one look. */
@@ -42,7 +42,7 @@ export function endWhatStandsStill({
     const isSilent = !answered && !atWork
     if (isStopped(engine)) count(engine, true, most.stopped)
     else if (count(engine, isSilent, helpers.length ? most.silent : most.new)) wasSilent()
-    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper), most.stopped)
+    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper) && !isHeld(helper), most.stopped)
     if (answered) void ask()
   }, everyMs).unref()
   root.onEnd(() => clearInterval(looks))
@@ -66,13 +66,5 @@ export function endWhatStandsStill({
     // Without the process that makes those of its pages, it could show none any more.
     else endGroup(engine)
     return true
-  }
-}
-
-function endProcess(pid: number) {
-  try {
-    process.kill(pid, 'SIGKILL')
-  } catch {
-    // It has just ended by itself.
   }
 }

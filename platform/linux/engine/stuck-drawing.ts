@@ -2,8 +2,8 @@ import { readdirSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from '../../pages.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { endProcess, processesOf, workOf } from '../processes.ts'
 import type { Engine } from './engine.ts'
-import { processesOf, workOf } from './held-pages.ts'
 
 /** Milliseconds that something new may take to be seen. */
 const patience = 2000
@@ -36,11 +36,7 @@ export async function endStuckDrawing(engine: Pick<Engine, 'pid'>, page: Pick<Pa
     await session.send('Target.getTargetInfo').catch(() => {})
     await pause(rest)
   }
-  try {
-    process.kill(drawing, 'SIGKILL')
-  } catch {
-    // It has just ended.
-  }
+  endProcess(drawing)
 }
 
 /** The process that draws, if one of its threads does nothing else. On a busy computer, others have their turn too. */

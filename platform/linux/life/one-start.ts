@@ -16,6 +16,7 @@ import {
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { signal } from '../processes.ts'
 
 /** Longer than the app takes to end, with its server and a word to a Cloud. */
 const longestEnd = 30_000
@@ -204,11 +205,6 @@ const [BUSY, NO_DATABASE] = [5, 26]
 function wakeHolder(path: string) {
   const { ino } = statSync(path)
   for (const [, pid, inode] of readText('/proc/locks')?.matchAll(/ (\d+) \S+:(\d+) /g) ?? []) {
-    if (Number(inode) !== ino) continue
-    try {
-      process.kill(Number(pid), 'SIGCONT')
-    } catch {
-      // It has just ended, or runs on another computer.
-    }
+    if (Number(inode) === ino) signal(Number(pid), 'SIGCONT')
   }
 }
