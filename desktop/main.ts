@@ -122,6 +122,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     waitingAccounts: () => accounts.waiting(),
     accountHandedOver: () => accounts.handedOver(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
+    dropSessions: (origin) => together.dropSessions(origin),
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }

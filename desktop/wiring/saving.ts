@@ -1,4 +1,5 @@
 import { networkInterfaces } from 'node:os'
+import { isRemote } from '../ground/saved-places/environments.ts'
 import { createForgetPlace } from '../places/saving/forget-place.ts'
 import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
 import { createNewFolder } from '../places/saving/new-folder.ts'
@@ -28,6 +29,7 @@ export function wireSaving({
   ownEnvironmentId,
   lookAtHome,
   toThisComputer,
+  dropSessions,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'knownServers' | 'defaultDir' | 't' | 'log'> & {
@@ -41,6 +43,8 @@ export function wireSaving({
   lookAtHome: () => unknown
   /** Takes the window off a place that goes. */
   toThisComputer: Switching['toThisComputer']
+  /** Forgets with what this computer's page talks to bots at an address, and tells nobody there. */
+  dropSessions: (origin: string) => void
 }) {
   const { hub, desk, profiles, life } = shell
   const window = mainWindow.current
@@ -50,13 +54,19 @@ export function wireSaving({
     tailnet: () => onTailnet(networkInterfaces()),
     t,
   })
+  /** Whoever has the address of a server now gets nothing that was made with that one. */
+  async function isTaken(origin: string) {
+    const taken = await profiles.isTaken(origin)
+    if (taken) dropSessions(origin)
+    return taken
+  }
   const fromLink = createServerFromLink({
     places,
     desk,
     mainWindow,
     clicks,
     connect: servers.connectAsking,
-    isTaken: profiles.isTaken,
+    isTaken,
     session: profiles.get,
     t,
   })
@@ -73,7 +83,7 @@ export function wireSaving({
       switching: folders.isSwitching,
       log,
     }),
-    stopSharing() {},
+    stopSharing: (entry) => isRemote(entry) && isTaken(entry.origin),
     microphone,
     lookAtHome,
     toThisComputer,

@@ -55,7 +55,7 @@ async function listInWindow(t: TestContext) {
   }
   const list = await createMadeUpList(t, {
     servers: () => server.servers,
-    sessions: () => ({ ensure, close() {}, reconcile() {} }),
+    sessions: () => ({ ensure, close() {}, reconcile() {}, drop() {} }),
     clicks: (listed) =>
       createBotClicks(listed, {
         click: window.click,

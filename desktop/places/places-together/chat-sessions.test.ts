@@ -215,6 +215,16 @@ test('a server that can’t be told hears of the end later, and only if it is st
   assert.equal(tokens(), 1, 'the app ends in another network')
 })
 
+test('whoever takes the address of a server never hears of the session there', async (t) => {
+  const { office, ensure, forwards, drop, reconcile, close } = await household(t)
+  assert.deepEqual(await ensure({ place: keyOf(office) }), OK)
+  const before = asked(office).length
+  drop(office.origin)
+  await Promise.all([reconcile(), close()])
+  const heard = asked(office).slice(before)
+  assert.deepEqual([await forwards(keyOf(office)), heard.filter((one) => one.includes('logout'))], ['nobody', []])
+})
+
 test('a session ends with the window’s own sign-in at that server, and with no other', async (t) => {
   const { cloud, office, attic, window, clock, ensure, forwards } = await household(t)
   const keys = [keyOf(office), keyOf(attic)]

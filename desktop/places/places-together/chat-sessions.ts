@@ -250,5 +250,12 @@ export function createChatSessions({
       }
       await Promise.all([...due.map(signOutOwed), ...made.servers().map(sweep)])
     },
+    drop(origin) {
+      owed = owed.filter(({ place }) => place.origin !== origin)
+      for (const { place } of [...slots.values()].filter(({ place }) => place.origin === origin)) {
+        slots.delete(place.key)
+        tellClosed(post, place.key)
+      }
+    },
   }
 }

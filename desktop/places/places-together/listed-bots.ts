@@ -118,4 +118,6 @@ export interface ChatSessions {
   close(place?: ChatPlace): unknown
   /** Lets go of sessions at servers that changed since, and ends there what couldn't be ended before. */
   reconcile(): unknown
+  /** Another program has that address: it never hears of the sessions there, not even that they are over. */
+  drop(origin: string): void
 }

@@ -20,7 +20,7 @@ export const noServers: OwnServers = {
   close() {},
   settled: async () => {},
 }
-export const noSessions: ChatSessions = { ensure: async () => ({ ok: false }), close() {}, reconcile() {} }
+export const noSessions: ChatSessions = { ensure: async () => ({ ok: false }), close() {}, reconcile() {}, drop() {} }
 export const noClicks: BotClicks = {
   waiting: () => false,
   opensCloud: () => false,

@@ -221,6 +221,7 @@ export function createOperations(needs: Needs) {
     commandsChanged: commands.commandsChanged,
     /** A place may have changed while one of its bots is open here. */
     reconcile: () => tried('open bots of other places', sessions.reconcile),
+    dropSessions: sessions.drop,
     changed,
     ...rail,
     /** Settles once the places know that nothing of theirs is open here any more. */
