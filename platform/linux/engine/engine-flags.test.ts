@@ -11,8 +11,8 @@ test('no page has the engine tell other programs what it plays, send off what is
   t.after(stop)
   const page = open()
   await page.load(`${site}/chat`)
-  const offered = `['PaymentRequest', 'webkitSpeechRecognition', 'SpeechRecognition'].filter((name) => name in window)`
-  assert.deepEqual(await page.run(offered), [])
+  const offered = ['PaymentRequest', 'IdentityCredential', 'webkitSpeechRecognition', 'SpeechRecognition']
+  assert.deepEqual(await page.run(`${JSON.stringify(offered)}.filter((name) => name in window)`), [])
 
   const { send } = await page.session()
   await send('Runtime.evaluate', {

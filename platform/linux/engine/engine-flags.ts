@@ -50,6 +50,8 @@ const withheld = [
   'WebHID',
   'WebUSB',
   'WebIdentityDigitalCredentials',
+  // It asks whether to sign in with another site's account, again as soon as it is closed.
+  'FedCm',
   // These wake a site's worker when its page is long gone, the first by way of the engine's maker.
   'PushMessaging',
   'BackgroundFetch',
