@@ -2,7 +2,7 @@ import './support/app-turn.ts'
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -26,6 +26,22 @@ const alive = (home: Home) =>
     .filter((line) => line.includes(home.folder) && !/^\s*\d+ Z|ps -eo/.test(line))
 
 const serverReady = (home: Home) => until('the server', () => /server ready pid=\d+ port=(\d+)/.exec(home.log())?.[1])
+
+test('where an update’s packages can’t be had, as without a network, those of before stay', (t) => {
+  const { folder, remove } = freshHome()
+  t.after(remove)
+  const write = (path: string, text = '') => writeFileSync(join(folder, path), text, { mode: 0o755 })
+  for (const path of ['scripts', 'bin', 'node_modules/.bin']) mkdirSync(join(folder, path), { recursive: true })
+  for (const path of ['node_modules/.bin/node', 'node_modules/.package-lock.json']) write(path)
+  for (const path of ['package.json', 'package-lock.json', '.npmrc']) write(path)
+  utimesSync(join(folder, 'node_modules/.package-lock.json'), 0, 0)
+  copyFileSync('scripts/setup', join(folder, 'scripts/setup'))
+  // As npm does before it knows whether it gets any.
+  write('bin/npm', '#!/bin/sh\nrm -rf node_modules\nexit 1\n')
+  const env = { ...process.env, PATH: `${folder}/bin:${process.env.PATH}` }
+  execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
+  assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+})
 
 test('starts once, takes later starts’ links, leaves nothing when it is told to end, and opens again where the person was', async (t) => {
   const home = freshHome()
