@@ -19,7 +19,8 @@ export async function thinReplaced(dataDir: string) {
   for (const [at, newer] of copies.entries()) {
     const older = copies[at - 1]
     if (!older) continue
-    await keepOtherRows(join(older, STORE_FILE), join(newer, STORE_FILE))
+    // Where the disk is full or damaged, these stay as they are, and hold up nothing else.
+    await keepOtherRows(join(older, STORE_FILE), join(newer, STORE_FILE)).catch(() => {})
     await keepOtherFiles(older, newer)
     removeEmpty(older)
   }
