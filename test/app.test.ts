@@ -43,6 +43,13 @@ test('where an update’s packages can’t be had, as without a network, those o
   assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
 })
 
+test('where there is no display, nobody else sees the virtual one', () => {
+  const look = `xdotool getdisplaygeometry && ! XAUTHORITY=/dev/null xdotool getdisplaygeometry; seen=$?
+    kill $(cat /tmp/.X${'$'}{DISPLAY#:}-lock); exit $seen`
+  const env = { ...process.env, DISPLAY: '' }
+  execFileSync('scripts/on-display', ['sh', '-c', look], { env, stdio: 'ignore' })
+})
+
 test('starts once, takes later starts’ links, leaves nothing when it is told to end, and opens again where the person was', async (t) => {
   const home = freshHome()
   t.after(home.remove)
