@@ -55,6 +55,8 @@ export interface Page {
   /** Copies the picture that is drawn at this point. */
   copyPictureAt(point: Point): void
   setUserAgent(value: string): void
+  /** From now on, what the page asks for at this origin fails as if nobody were there; without one, no more. */
+  keepFrom(origin: string | undefined): void
   edit(action: EditAction): void
   replaceMisspelling(word: string): void
   zoom(): number

@@ -51,6 +51,7 @@ export function createPage(state: PageState, { focus, pictures, copyPicture }: P
     setUserAgent(value) {
       now.userAgent = value
     },
+    keepFrom() {},
     edit: (action) => void state.edits.push(action),
     replaceMisspelling: (word) => void state.edits.push({ word }),
     zoom: () => zoom,

@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createEmitter } from '../../../platform/emitter.ts'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import type { PageEvents } from '../../../platform/pages.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { createKnownServers } from './known-servers.ts'
+import { holdPageAfterSleep } from './page-after-sleep.ts'
 
 const HOME = 'http://192.168.1.20:8799'
 const ON_TAILNET = 'http://box.tail1234.ts.net:8799'
@@ -76,4 +80,38 @@ test('what the app asks by itself goes only to the server that the person saw at
   answers = STRANGER
   slept = 3_600_000
   assert.equal(await goes(servers, HOME, 1_000), false, 'the computer woke in another network')
+})
+
+test('a server’s page reaches nobody at its address after the computer slept, before that server answers', async () => {
+  const { shell, system } = createMemoryShell()
+  const clock = createMadeUpClock()
+  const events = createEmitter<PageEvents>()
+  let shown = `${HOME}/chat`
+  let keptFrom: string | undefined
+  let answers: 'changed' | 'silent' | undefined
+  const page = {
+    url: () => shown,
+    keepFrom(origin: string | undefined) {
+      keptFrom = origin
+    },
+    on: events.on,
+  }
+  holdPageAfterSleep(page, { power: shell.power, servers: { stranger: async () => answers }, clock })
+
+  system.power('suspend')
+  assert.equal(keptFrom, HOME)
+  for (const there of ['silent', 'changed', undefined] as const) {
+    answers = there
+    system.power('resume')
+    await clock.pass(5_000)
+    assert.equal(keptFrom, there && HOME, there)
+  }
+
+  answers = 'changed'
+  system.power('resume')
+  events.emit('navigated', { url: 'http://127.0.0.1:8799/' })
+  assert.equal(keptFrom, undefined, 'the person went elsewhere, and may come back')
+  shown = 'https://cloud.example/'
+  system.power('resume')
+  assert.equal(keptFrom, undefined)
 })

@@ -467,6 +467,23 @@ test('a page hears of no way to have itself installed', async () => {
   assert.equal(heard, 1)
 })
 
+test('a page that is kept from an origin reaches nobody there, nor by a WebSocket, until it is let go', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const ask = async () => {
+    const from = asked.length
+    await page.run(`Promise.all([
+      fetch('/asked').catch(() => {}),
+      new Promise((done) => { new WebSocket('${site.replace('http', 'ws')}/line').onerror = done }),
+    ])`)
+    return asked.slice(from).map(({ url }) => url)
+  }
+  page.keepFrom(site)
+  assert.deepEqual(await ask(), [])
+  page.keepFrom(undefined)
+  assert.deepEqual((await ask()).toSorted(), ['/asked', '/line'])
+})
+
 test('a page asks for a security key again only once the person has pressed something in it', async () => {
   const page = open()
   await page.load(`${other}/field`)
