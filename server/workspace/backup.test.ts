@@ -235,12 +235,14 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   const whole = shown()
   after.close()
   const db = new DatabaseSync(file)
+  // A long text can end in what its last page had before.
+  db.exec(`update lines set value = value || char(0) || 'older' where value like '%"100"%'`)
   db.exec('pragma wal_checkpoint(truncate)')
   db.close()
   pages.clear()
   writeFileSync(file, readFileSync(file).fill(0, 0, 4096))
   after = openWorkspace({ ...needs, dataDir: folder })
-  assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole, []])
+  assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole.slice(0, -1), []])
   assert.ok(fs.existsSync(after.store.damagedFile() ?? ''))
   assert.equal(fs.statSync(file).mode & 0o77, 0, 'nobody else reads it')
 
@@ -248,4 +250,13 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   writeFileSync(file, '')
   after = openWorkspace({ ...needs, dataDir: folder })
   assert.deepEqual([after.bots.all().length, after.chats.shown('a', 1)], [1, []])
+
+  // It can also be cut short while its newest writes still lie beside it.
+  for (const many of [1.1e6, 9000]) say(after, '101 '.repeat(many))
+  const newest = readFileSync(`${file}-wal`)
+  after.close()
+  writeFileSync(file, readFileSync(file).subarray(0, 4096))
+  writeFileSync(`${file}-wal`, newest)
+  after = openWorkspace({ ...needs, dataDir: folder })
+  assert.deepEqual([after.bots.all().length, shown().at(-1)], [1, 101])
 })

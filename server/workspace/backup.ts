@@ -19,7 +19,7 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
-import { openDatabase } from './database.ts'
+import { isWhole, openDatabase } from './database.ts'
 import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
@@ -154,8 +154,8 @@ async function pack(dataDir: string, file: string, partBytes: number) {
   try {
     db.exec(`
       pragma synchronous = off;
-      delete from records where ${KEPT} or not json_valid(value);
-      delete from lines where not json_valid(value);
+      delete from records where ${KEPT} or not ${isWhole('value')};
+      delete from lines where not ${isWhole('value')};
       vacuum;
       create table files (path, bytes blob);
     `)

@@ -56,14 +56,17 @@ const openPrivate = (file: string) => openSync(file, constants.O_RDWR | constant
 
 export const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
 const SQLITE_CORRUPT = 11
-/** SQLite's words for a first page that makes no sense, and for one that the disk can't read. */
-const NO_FIRST_PAGE = [26, 8458]
+/** SQLite's words for a first page that makes no sense, for one that the disk can't read, and for a file that was cut short. */
+const OTHER_DAMAGE = [26, 8458, 522]
+
+/** Whether a value is as it was written, in SQL. That looks no further than a sign that our texts never have. */
+export const isWhole = (value: string) => `(json_valid(${value}) and not instr(${value}, char(0)))`
 
 export const damaged = (what: string) => Object.assign(new Error(`${what} is damaged`), { errcode: SQLITE_CORRUPT })
 
 export function isDamaged(error: unknown): boolean {
   const { errcode } = Object(error)
-  return (errcode & 0xff) === SQLITE_CORRUPT || NO_FIRST_PAGE.includes(errcode)
+  return (errcode & 0xff) === SQLITE_CORRUPT || OTHER_DAMAGE.includes(errcode)
 }
 
 /** Also where the first page is damaged, without which SQLite reads no other. */
@@ -117,7 +120,7 @@ export function copyReadable(file: string): string {
     // Rows come in no order: with less memory, the disk would be asked for many of them. A log would need as much room again.
     to.exec('pragma journal_mode = delete; pragma cache_size = -200000; begin')
     const adding = (table: string) =>
-      to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where json_valid(?4)`)
+      to.prepare(`insert or ignore into ${table} select ?1, ?2, ?3, ?4 where ${isWhole('?4')}`)
     const [lines, records] = [adding('lines'), adding('records')]
     for (const [of, key, third, value, ...more] of rowsOnPages(file)) {
       if (typeof of !== 'string' || typeof value !== 'string' || more.length) continue

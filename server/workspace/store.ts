@@ -3,7 +3,16 @@ import { open } from 'node:fs/promises'
 import type { SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom } from '../no-room.ts'
 import { LISTS_LOST } from './damaged-pages.ts'
-import { copyReadable, damaged, isDamaged, noSpace, openTables, openWhole, renewFirstPage } from './database.ts'
+import {
+  copyReadable,
+  damaged,
+  isDamaged,
+  isWhole,
+  noSpace,
+  openTables,
+  openWhole,
+  renewFirstPage,
+} from './database.ts'
 
 export interface Named {
   readonly id: string
@@ -41,7 +50,7 @@ export interface Line<Kept extends Named> {
 }
 
 /** A long text can lie on a damaged page, too: SQLite doesn't notice, and the entry is nothing then. */
-const LINE = 'from lines where json_valid(value) and line = ?'
+const LINE = `from lines where ${isWhole('value')} and line = ?`
 /** How long a full disk is left alone before the next try. */
 export const FULL_DISK_MS = 5_000
 /** After this, a write outlasts a power cut, too. Left to itself, the system takes half a minute. */
