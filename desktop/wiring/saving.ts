@@ -66,7 +66,7 @@ export function wireSaving({
     mainWindow,
     clicks,
     connect: servers.connectAsking,
-    isTaken,
+    isTaken: async (origin) => (await isTaken(origin)) || knownServers.isStranger(origin),
     session: profiles.get,
     t,
   })

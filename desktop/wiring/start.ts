@@ -85,7 +85,7 @@ export function wireStart({
             mainWindow,
             personChose,
             fetch: knownServers.fetch,
-            isTaken: shell.profiles.isTaken,
+            isTaken: async (origin) => (await shell.profiles.isTaken(origin)) || knownServers.isStranger(origin),
             ownEnvironmentId,
           }),
           personChose,

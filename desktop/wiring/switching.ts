@@ -133,6 +133,7 @@ export function wireSwitching(needs: Needs) {
         desk,
         forget: (id) => saving.forget(id, { confirmed: true }),
         isTaken: profiles.isTaken,
+        isStranger: needs.knownServers.isStranger,
         connectAnew: (...server) => saving.connectAnew(...server),
         t,
       }),

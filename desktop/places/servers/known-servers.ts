@@ -81,6 +81,20 @@ export function createKnownServers({
     return who !== undefined && known()[nameOf(what)] === who
   }
 
+  /**
+   * Why the one who answers there may not be whom the person saw last: it is another server, or nobody says who it is, as
+   * while a home server starts. A stranger can also be silent at first.
+   */
+  async function stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
+    const met = changesWithNetwork(origin) && known()[nameOf(origin)]
+    if (!met) return undefined
+    const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
+    if (typeof found === 'string') return 'silent'
+    if (found.environmentId !== met) return 'changed'
+    answers.set(origin, { age: watch(), who: Promise.resolve(met) })
+    return undefined
+  }
+
   /** How long ago the one whom the person lets hear them was there. */
   const heard = new Map<string, () => number>()
   const hearing = (origin: string) => `microphone ${origin}`
@@ -106,19 +120,9 @@ export function createKnownServers({
         throw new TypeError('Nobody whom the person met answers there.')
       return cookieFetch(url, init)
     }) satisfies Fetch,
-    /**
-     * Why the one who answers there may not be whom the person saw last: it is another server, or nobody says who it is, as
-     * while a home server starts. A stranger can also be silent at first.
-     */
-    async stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
-      const met = changesWithNetwork(origin) && known()[nameOf(origin)]
-      if (!met) return undefined
-      const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
-      if (typeof found === 'string') return 'silent'
-      if (found.environmentId !== met) return 'changed'
-      answers.set(origin, { age: watch(), who: Promise.resolve(met) })
-      return undefined
-    },
+    stranger,
+    /** Where somebody answers: whether that isn't surely whom the person saw there last. */
+    isStranger: async (origin: string) => (await stranger(origin)) !== undefined,
     /** The person sees a page of this address. */
     async arrived(url: string | undefined) {
       const origin = URL.parse(url ?? '')?.origin

@@ -13,12 +13,13 @@ test('a server that doesn’t answer leaves the window where it is until it does
   const { shell, web, person, seen } = createMemoryShell()
   const forgotten: string[] = []
   const anew: string[][] = []
-  let taken = false
+  let taken: 'here' | 'in this network' | undefined
   const opens = createServerCheck({
     fetch: shell.profiles.get().fetch,
     desk: shell.desk,
     forget: async (id) => forgotten.push(id),
-    isTaken: async () => taken,
+    isTaken: async () => taken === 'here',
+    isStranger: async () => taken !== undefined,
     connectAnew: async (...server) => anew.push(server),
     t: englishText.t,
   })
@@ -37,12 +38,13 @@ test('a server that doesn’t answer leaves the window where it is until it does
   assert.match((await person.answer('Try again')).message, /Studio/)
   assert.equal(await patient, true)
 
-  taken = true
-  const moved = opens(studio, never)
-  assert.match((await person.answer('Connect')).detail ?? '', /^https:\/\/studio\.example\nAnother server answers/)
-  assert.deepEqual([await moved, anew], [false, [[origin, 'Studio']]])
+  for (taken of ['here', 'in this network'] as const) {
+    const moved = opens(studio, never)
+    assert.match((await person.answer('Connect')).detail ?? '', /^https:\/\/studio\.example\nAnother server answers/)
+    assert.deepEqual([await moved, anew.splice(0)], [false, [[origin, 'Studio']]])
+  }
 
-  taken = false
+  taken = undefined
   web.fail(`${origin}/.well-known/marlzelk/environment`)
   for (const [button, gone] of [
     ['Cancel', []],
@@ -66,6 +68,7 @@ test('a server that takes its time opens to whoever tries again', async () => {
     desk: shell.desk,
     forget: assert.fail,
     isTaken: async () => false,
+    isStranger: async () => false,
     connectAnew: assert.fail,
     clock,
     t: englishText.t,

@@ -20,6 +20,7 @@ export const createServerCheck =
     desk,
     forget,
     isTaken,
+    isStranger,
     connectAnew,
     clock = realClock,
     t,
@@ -30,6 +31,8 @@ export const createServerCheck =
     forget: (id: string) => Promise<unknown>
     /** Whether another program answers there than the server at which the person is signed in. */
     isTaken: (origin: string) => Promise<boolean>
+    /** Where somebody answers: whether it may be another computer, whose address this is in the present network. */
+    isStranger: (origin: string) => Promise<boolean>
     /** Signs in to whoever answers there now. Fails with a sentence for the person. */
     connectAnew: (origin: string, name: string) => Promise<unknown>
     clock?: Clock
@@ -38,9 +41,10 @@ export const createServerCheck =
   async ({ id, name, origin }: RemoteEntry, stale: Stale): Promise<boolean> => {
     for (let wholeMs = LOOK_MS; ; wholeMs = AGAIN_MS) {
       const answer = await ask(origin + DESCRIPTOR, { fetch, redirect: 'manual', wholeMs, clock })
-      const taken = await isTaken(origin)
       // A proxy answers with 502 or 503 for a server that has stopped.
-      if (!taken && answer.outcome !== 'nothing' && answer.status < 500) return true
+      const answers = answer.outcome !== 'nothing' && answer.status < 500
+      const taken = (await isTaken(origin)) || (answers && (await isStranger(origin)))
+      if (answers && !taken) return true
       if (stale()) return false
       const pressed = await desk.ask({
         kind: 'warning',
