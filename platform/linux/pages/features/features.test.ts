@@ -502,6 +502,21 @@ test('a page asks for a security key again only once the person has pressed some
   await click(page, 100, 75)
   const refused = ['NotAllowedError', 'NotAllowedError', 'NotSupportedError']
   assert.deepEqual([...ends, await ask()], ['AbortError', ...refused, 'AbortError'])
+
+  // Who uses their key is asked for it as often as a sign-in takes it.
+  await click(page, 100, 75)
+  const session = await page.session()
+  await session.send('WebAuthn.enable')
+  const options = { protocol: 'ctap2', transport: 'usb', automaticPresenceSimulation: true } as const
+  await session.send('WebAuthn.addVirtualAuthenticator', { options })
+  await page.run(`(async () => {
+    const challenge = new Uint8Array(9)
+    const user = { id: challenge, name: 'Ana', displayName: 'Ana' }
+    const pubKeyCredParams = [{ type: 'public-key', alg: -7 }]
+    const made = await navigator.credentials.create({ publicKey: { challenge, rp: { name: 'Site' }, user, pubKeyCredParams } })
+    const allowCredentials = [{ type: 'public-key', id: made.rawId }]
+    for (let times = 0; times < 2; times += 1) await navigator.credentials.get({ publicKey: { challenge, allowCredentials } })
+  })()`)
 })
 
 test('the app is asked for the files that a page wants, and a page that gets none goes on', async () => {

@@ -4,8 +4,8 @@ import { runInOwnWorld } from './own-world.ts'
 import { pagePresses } from './page-presses.ts'
 
 /**
- * Lets a page ask for a security key once, and again after the person has pressed something in it. Refused, the engine's
- * question would come back without end, and nobody get to the page under it.
+ * Lets a page ask for a security key once, and again after the person has used theirs or pressed something in it. Refused,
+ * the engine's question would come back without end, and nobody get to the page under it.
  */
 export const securityKeys = (): Feature => {
   let asked = false
@@ -35,6 +35,7 @@ const inPage = /* js */ `(way) => {
   const { CustomEvent, DOMException, Object, Promise } = globalThis
   const { create } = Object
   const { apply } = Reflect
+  const { then } = Promise.prototype
   const [listen, tell] = [addEventListener.bind(globalThis), dispatchEvent.bind(globalThis)]
   let last = 0
   const ask = (native, self, given) => {
@@ -47,7 +48,12 @@ const inPage = /* js */ `(way) => {
     last += 1
     const id = last
     return new Promise((done, fail) => {
-      listen(way + 'true ' + id, () => done(apply(native, self, given)))
+      listen(way + 'true ' + id, () => {
+        const answer = apply(native, self, given)
+        // One sign-in can take a key more than once.
+        apply(then, answer, [(key) => key && tell(new CustomEvent(way, { detail: 'press' })), () => {}])
+        done(answer)
+      })
       listen(way + 'false ' + id, () => fail(new DOMException('Press something to be asked again.', 'NotAllowedError')))
       tell(new CustomEvent(way, { detail: id }))
     })
