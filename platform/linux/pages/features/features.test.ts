@@ -582,6 +582,13 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
   await page.run(`void new Notification('Ana', { tag: 'chat' })`)
   await told('show,click,close')
 
+  // A team that is busy for a moment has too many, and is still allowed the next ones.
+  const afterMany = `new Promise((done) => {
+    for (let count = 0; count < 40; count += 1) new Notification('more').onerror = () => done(Notification.permission)
+  })`
+  await page.run(afterMany)
+  assert.equal(await page.run(afterMany.replace('40', '1')), 'granted')
+
   // One that notifies without end would leave room for nothing else. Its worker could do so, too.
   await page.run(`for (let count = 0; count < 100; count += 1) new Notification('more')`)
   const loading = open()

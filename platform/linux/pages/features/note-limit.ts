@@ -6,6 +6,8 @@ import type { EnginePage } from '../engine-page.ts'
 /** A site may show so many notes at once, and one more each time so many milliseconds have passed. */
 const most = 20
 const apart = 5000
+/** After so many in a row that weren't shown, a page does it on purpose. Others never learn that some were too many. */
+const tooMany = 50
 /** For how many milliseconds one that goes on may show none at all. */
 const rest = 10_000
 /** A page's first moments belong to itself. Some never have all that they load. */
@@ -18,21 +20,21 @@ const notes = { service: 'notifications' } as const
  * desktop's corner. The notes of its workers go past this process, so the engine is asked to tell of them.
  */
 export function createNoteLimit({ engine, page }: { engine: Pick<Engine, 'root'>; page: EnginePage }) {
-  const sites = new Map<string, { left: number; at: number }>()
+  const sites = new Map<string, { left: number; at: number; refused: number }>()
   const silenced = new Set<string>()
   let context = ''
   page.onBody((body) => {
     context = body.context
   })
 
-  /** Whether this site may show one more. */
-  function take(site: string): boolean {
+  /** Whether this site may show one more. After more refusals in a row than it is allowed, it is silenced. */
+  function take(site: string, allowed: number): boolean {
     const now = performance.now()
-    const { left, at } = sites.get(site) ?? { left: most, at: now }
+    const { left, at, refused } = sites.get(site) ?? { left: most, at: now, refused: 0 }
     const free = Math.min(most, left + (now - at) / apart)
     const may = free >= 1
-    sites.set(site, { left: may ? free - 1 : free, at: now })
-    if (!may && !silenced.has(site)) silence(site).catch(() => {})
+    sites.set(site, { left: may ? free - 1 : free, at: now, refused: may ? 0 : refused + 1 })
+    if (!may && refused >= allowed && !silenced.has(site)) silence(site).catch(() => {})
     return may
   }
 
@@ -51,14 +53,14 @@ export function createNoteLimit({ engine, page }: { engine: Pick<Engine, 'root'>
   }
 
   return {
-    take: () => take(siteOf(page)),
+    take: () => take(siteOf(page), tooMany),
     watch(session: Session) {
       let watching = false
       session.on('BackgroundService.backgroundServiceEventReceived', ({ backgroundServiceEvent: { origin } }) => {
         // Otherwise the engine would keep what they said.
         session.send('BackgroundService.clearEvents', notes)
         const site = siteOf(page)
-        if (URL.parse(origin)?.origin === site) take(site)
+        if (URL.parse(origin)?.origin === site) take(site, 0)
       })
       session.on('Page.frameNavigated', async ({ frame }) => {
         if (watching || frame.parentId) return
