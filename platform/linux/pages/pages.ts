@@ -61,6 +61,8 @@ export function createPages({
 
   engine.onUp((root) => {
     const met = new Set<string>()
+    /** Pages that others opened, and that may close themselves. */
+    const opened = new Set<string>()
     root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       // A further session of a page, such as its debugger's, is somebody else's.
       if (targetInfo.type !== 'page' || met.has(targetInfo.targetId)) return
@@ -75,7 +77,10 @@ export function createPages({
       })
       if (blanks.meet(targetInfo, session)) return
       const opener = byTarget.get(targetInfo.openerId ?? '')
-      if (opener) return openings.meet(opener, targetInfo, session)
+      if (opener) {
+        opened.add(targetInfo.targetId)
+        return openings.meet(opener, targetInfo, session)
+      }
       if (!targetInfo.url.startsWith('devtools:')) return openings.meetStray(targetInfo, session)
     })
     root.on('Target.targetDestroyed', async ({ targetId }) => {
@@ -83,9 +88,10 @@ export function createPages({
       const context = closing.get(targetId)
       closing.delete(targetId)
       if (context) endWorkers(root, context, kept)
+      const closesItself = opened.delete(targetId)
       const page = byTarget.get(targetId)
       // Its pages are there again once the next engine is.
-      if (page && !context && (await isEnding(root))) return
+      if (page && !context && (await isEnding(root, closesItself))) return
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
       else page?.end()
@@ -273,11 +279,14 @@ export function createPages({
     )
   }
 
-  /** Told to end by somebody else, an engine first closes all its pages, as if they had closed themselves. */
-  async function isEnding(root: Session): Promise<boolean> {
+  /**
+   * Told to end by somebody else, an engine first closes all its pages, as if they had closed themselves. It waits for each
+   * that is busy, so that others still being there says something only of a page that does close itself.
+   */
+  async function isEnding(root: Session, closesItself: boolean): Promise<boolean> {
     const { targetInfos } = await root.send('Target.getTargets').catch(() => ({ targetInfos: [] }))
     if (root.ended()) return true
-    if (targetInfos.some(({ type }) => type === 'page')) return false
+    if (closesItself && targetInfos.some(({ type }) => type === 'page')) return false
     const ended = new Promise<boolean>((done) => root.onEnd(() => done(true)))
     return Promise.race([ended, sleep(patience, false, { ref: false })])
   }

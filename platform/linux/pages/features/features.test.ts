@@ -604,6 +604,13 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
 test('an engine that somebody tells to end takes no page along', async () => {
   const page = open()
   await page.load(`${site}/field`)
+  // The engine waits for this one, while the first is closed already.
+  const busy = open()
+  await busy.load(`${other}/field`)
+  await busy.run(`{
+    onunload = () => {}
+    setInterval(() => { for (const end = Date.now() + 300; Date.now() < end; ); }, 0)
+  }`)
   const ended = new Promise((done) => engine.onDown(done))
   process.kill(engine.pid() ?? 0, 'SIGINT')
   await ended
