@@ -85,6 +85,19 @@ test('the server takes the first of its ports that is free, another only for wan
   assert.deepEqual([without.children, without.server.conflictOnly], [[], true])
 })
 
+test('whoever is quicker at each port that they know keeps nobody out', async () => {
+  const tried: number[] = []
+  const { start, startServerPackaged, children } = launch(async ({ port }) => {
+    tried.push(port)
+    if (port !== 45000) return { outcome: 'exited' }
+    children.at(-1)?.write('marlzelk server on http://127.0.0.1:45000')
+    return { outcome: 'ready', latencyMs: 1 }
+  })
+  await start
+  assert.equal(await startServerPackaged(), true)
+  assert.deepEqual(tried, [8799, ...DESKTOP_PORTS, 45000])
+})
+
 test('nobody asks a server anything once it is told to end, unless it won’t', async () => {
   const { start, clock, child, server, stopUtilityServer } = launch(async () => ({ outcome: 'ready', latencyMs: 1 }))
   child?.write('marlzelk server on http://127.0.0.1:8799')

@@ -16,6 +16,7 @@ import type { ServerStartResult } from './server-supervisor.ts'
 
 /** The server's own limit is 8 s, plus 1 s to flush its log. */
 export const UTILITY_SERVER_STOP_TIMEOUT_MS = 9_500
+const PORTS = [...DESKTOP_PORTS, ...SPARE_PORTS]
 const PAUSE_AFTER_PASS_MS = 2_500
 /** A child that found its port taken ends at once; whoever has the port gets this long to say so. */
 const LAST_WORD_MS = 1_000
@@ -154,17 +155,20 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
 
   /** In the middle of a launch: on the port of its last server, so that pages keep their origin. */
   async function startServerAgain(dataDir?: string): Promise<ServerStartResult> {
-    const port = keepPort(DESKTOP_PORTS)
+    const port = keepPort(PORTS)
     return port ? startServerOn(port, dataDir) : { proc: null, reason: 'foreign-owner' }
   }
 
-  /** The start of a launch: each port in turn, twice over. */
+  /**
+   * The start of a launch: each port in turn, twice over, and then any that is free. Another user's program can lie in wait at
+   * those that it knows, and listen there before our server does.
+   */
   async function startServerPackaged(): Promise<boolean> {
     await needs.proxyKnown()
     for (let pass = 0; pass < 2; pass += 1) {
-      for (const first of DESKTOP_PORTS.keys()) {
+      for (const ports of [...DESKTOP_PORTS.map((_, first) => PORTS.slice(first)), PORTS.slice(-1)]) {
         if (isQuitting()) return false
-        const port = keepPort(DESKTOP_PORTS.slice(first))
+        const port = keepPort(ports)
         if (!port) return false
         const { proc, abort } = await startServerOn(port)
         if (proc && needs.ready(proc)) {
@@ -183,7 +187,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
    * whoever holds them all keeps nobody out.
    */
   function keepPort(ports: readonly number[]): KeptPort | undefined {
-    for (const port of [...ports, ...SPARE_PORTS]) kept ??= needs.keepPort(port)
+    for (const port of ports) kept ??= needs.keepPort(port)
     if (kept) server.port = kept.number
     else if (!server.conflictOnly) log('other programs have every port; waiting for one of them to let go')
     server.conflictOnly = !kept

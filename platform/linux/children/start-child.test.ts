@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { BoundSocket, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -111,11 +111,14 @@ test('a port that is kept stays with the app’s own programs, each of which ans
     server.listen({ port: Number(process.argv[3]), host: '127.0.0.1' }, () => process.send?.('up'))`,
   )
   const ahead = createChildAhead()
-  const free = ahead.keepPort(0)
-  assert.ok(free)
-  free.release()
-  const pid = ahead.begin('serve', [free.number])
-  const port = ahead.keepPort(free.number)
+  const any = ahead.keepPort(0)
+  assert.throws(() => new BoundSocket({ host: '127.0.0.1', port: any?.number }), 'somebody lies in wait there')
+  any?.release()
+  const free = new BoundSocket({ host: '127.0.0.1' })
+  const { port: wanted } = free.address()
+  free.close()
+  const pid = ahead.begin('serve', [wanted])
+  const port = ahead.keepPort(wanted)
   assert.ok(port)
   t.after(port.release)
   const start = createStartChild({ ahead, log() {} })
