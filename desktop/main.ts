@@ -122,7 +122,10 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     waitingAccounts: () => accounts.waiting(),
     accountHandedOver: () => accounts.handedOver(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
-    dropSessions: (origin) => together.dropSessions(origin),
+    async dropMadeWith(origin) {
+      together.dropSessions(origin)
+      await moves.links.drop(origin)
+    },
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }

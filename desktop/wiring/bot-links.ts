@@ -87,6 +87,15 @@ export function wireBotLinks({
       open().catch((error) => log(`bot link: ${reasonOf(error)}`))
     },
     lookAnew: async () => links.get()?.lookAnew(),
+    /** Another program has that address: it never gets the sign-in of a link that was made with the server before it. */
+    async drop(origin: string) {
+      try {
+        const { dropLinksTo, openThisServer } = await import('../places/places-together/this-server.ts')
+        await dropLinksTo(origin, openThisServer({ local: localServer.request, clock: dayClock }))
+      } catch (error) {
+        log(`bot link: ${reasonOf(error)}`)
+      }
+    },
     serverChanged: () => links.get()?.serverChanged(),
     addressing: (home: BotHome) => links.get()?.addressing(home),
     place: (...server: Parameters<BotLinks['placeLink']>) => links.get()?.placeLink(...server),

@@ -29,7 +29,7 @@ export function wireSaving({
   ownEnvironmentId,
   lookAtHome,
   toThisComputer,
-  dropSessions,
+  dropMadeWith,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'knownServers' | 'defaultDir' | 't' | 'log'> & {
@@ -43,8 +43,8 @@ export function wireSaving({
   lookAtHome: () => unknown
   /** Takes the window off a place that goes. */
   toThisComputer: Switching['toThisComputer']
-  /** Forgets with what this computer's page talks to bots at an address, and tells nobody there. */
-  dropSessions: (origin: string) => void
+  /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
+  dropMadeWith: (origin: string) => Promise<void>
 }) {
   const { hub, desk, profiles, life } = shell
   const window = mainWindow.current
@@ -57,7 +57,7 @@ export function wireSaving({
   /** Whoever has the address of a server now gets nothing that was made with that one. */
   async function isTaken(origin: string) {
     const taken = await profiles.isTaken(origin)
-    if (taken) dropSessions(origin)
+    if (taken) await dropMadeWith(origin)
     return taken
   }
   const fromLink = createServerFromLink({

@@ -57,8 +57,8 @@ interface Needs extends Ground {
   readonly accountHandedOver: () => Promise<boolean>
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
-  /** Forgets with what this computer's page talks to bots at an address, and tells nobody there. */
-  readonly dropSessions: (origin: string) => void
+  /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
+  readonly dropMadeWith: (origin: string) => Promise<void>
   /** Takes the account in use off this computer. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>

@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { until } from '../../platform/linux/display/test-screen.ts'
+import { createOwnPorts, ownPortsFile } from '../../platform/linux/profiles/own-ports.ts'
 import type { Asked } from '../http.ts'
 import type { Place } from './place.ts'
 import { rows } from './rows/in-place.ts'
@@ -55,10 +60,22 @@ test('no sign-in at another place on this computer goes to another user who take
   const server = createServer((_, response) => response.end('home')).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
-  const askSigned = createSignedRequests(fetch)
-  const ask = async (token: string) =>
-    (await askSigned({ origin: `http://localhost:${port}`, token, isIt: () => true }, '/api/events')).text()
-  assert.equal(await ask('t'), 'home')
+  const origin = `http://localhost:${port}`
+  const data = mkdtempSync(join(tmpdir(), 'app-'))
+  t.after(() => rmSync(data, { recursive: true }))
+  const file = ownPortsFile(data)
+  const app = createOwnPorts({ file, log: assert.fail })
+  /** The person signs in there with the app. */
+  async function signIn(noted: string) {
+    app.signedIn({ remoteAddress: '127.0.0.1', localAddress: '127.0.0.1', remotePort: port })
+    await until(() => existsSync(file) && readFileSync(file, 'utf8').includes(noted), Boolean)
+  }
+  const start = () => createSignedRequests(fetch, data)
+  const ask = async (askSigned = start()) =>
+    (await askSigned({ origin, token: 't', isIt: () => true }, '/api/events')).text()
+  await signIn('own')
+  const running = start()
+  assert.equal(await ask(running), 'home')
   server.close().closeAllConnections()
   await once(server, 'close')
 
@@ -66,6 +83,8 @@ test('no sign-in at another place on this computer goes to another user who take
   const other = spawn('setpriv', ['--reuid=65534', '--clear-groups', process.execPath, '-e', listen], { cwd: '/' })
   t.after(() => other.kill())
   await once(other.stdout, 'data')
-  await assert.rejects(ask('t'), /fetch failed/)
-  assert.equal(await ask('made with who is there now'), 'moved')
+  for (const askSigned of [running, start()]) await assert.rejects(ask(askSigned), /fetch failed/)
+  app.forget(origin)
+  await signIn('65534')
+  assert.equal(await ask(running), 'moved', 'the person connected to the one who is there now')
 })

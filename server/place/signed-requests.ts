@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { DESCRIPTOR } from '../../desktop/ground/server-identity.ts'
 import { changesWithNetwork } from '../../desktop/places/servers/server-address.ts'
+import type { OwnPorts } from '../../platform/linux/profiles/own-ports.ts'
 
 type Fetch = typeof globalThis.fetch
 
@@ -22,17 +23,18 @@ export type AskSigned = ReturnType<typeof createSignedRequests>
  * Asks other places with a sign-in. Where the next network can have another computer at the address, whoever answers says
  * first who it is, as to a stranger: no sign-in goes to anybody else.
  */
-export function createSignedRequests(fetch: Fetch) {
-  /** What asks a place that may be on this computer, for as long as its sign-in stays the same. */
-  const near = new Map<string, { readonly token: string; readonly ask: Promise<Fetch> }>()
+export function createSignedRequests(
+  fetch: Fetch,
+  /** The data folder of the app that started this server, if one did. */
+  appData?: string,
+) {
+  /** What asks a place that may be on this computer. */
+  let near: Promise<Fetch> | undefined
 
-  function fetchFor({ origin, token }: Signed): Fetch | Promise<Fetch> {
-    if (fetch !== globalThis.fetch || !origin.startsWith('http:')) return fetch
-    const known = near.get(origin)
-    if (known?.token === token) return known.ask
-    const ask = openNearFetch()
-    near.set(origin, { token, ask })
-    return ask
+  function fetchFor(origin: string): Fetch | Promise<Fetch> {
+    if (appData === undefined || !origin.startsWith('http:')) return fetch
+    near ??= openNearFetch(appData)
+    return near
   }
 
   async function whoIsAt(origin: string, signal: RequestInit['signal'] = null) {
@@ -45,25 +47,25 @@ export function createSignedRequests(fetch: Fetch) {
       throw new Error('another place answers at that address')
     // A place could name any program that this computer reaches, and have it asked.
     const signed = { ...headers, authorization: `Bearer ${token}` }
-    const ask = await fetchFor({ origin, token, isIt })
+    const ask = await fetchFor(origin)
     return ask(origin + path, { redirect: 'error', ...asking, headers: signed })
   }
 }
 
 /**
- * While a place on this computer is away, any other user's program can take its port. Whoever is asked first is who the
- * sign-in was made with: nobody else there gets it. It loads when it is first needed.
+ * While a place on this computer is away, anybody's program can take its port. The app knows whose it is, and notes it anew
+ * when the person connects to another one there. It loads when it is first needed.
  */
-async function openNearFetch(): Promise<Fetch> {
-  const [{ createNetworkFetch }, { createOwnPorts }] = await Promise.all([
+async function openNearFetch(appData: string): Promise<Fetch> {
+  const [{ createNetworkFetch }, { createOwnPorts, ownPortsFile }] = await Promise.all([
     import('../../platform/linux/profiles/network-fetch.ts'),
     import('../../platform/linux/profiles/own-ports.ts'),
   ])
   const log = console.error
-  const { hostFor, signedIn, isTaken } = createOwnPorts({ log })
-  const isAnother: typeof isTaken = (connection) => {
-    signedIn(connection)
-    return isTaken(connection)
+  const noted = () => createOwnPorts({ file: ownPortsFile(appData), log })
+  const ownPorts: Pick<OwnPorts, 'hostFor' | 'isTaken'> = {
+    hostFor: (host, port) => noted().hostFor(host, port),
+    isTaken: (connection) => noted().isTaken(connection),
   }
-  return createNetworkFetch({ way: Promise.resolve(() => undefined), ownPorts: { hostFor, isTaken: isAnother }, log })
+  return createNetworkFetch({ way: Promise.resolve(() => undefined), ownPorts, log })
 }

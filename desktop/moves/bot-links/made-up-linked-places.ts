@@ -168,7 +168,7 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
 
   return {
     ...app,
-    ...{ places, world, window, clock, facts, seen, files, entry },
+    ...{ places, world, window, clock, local, facts, seen, files, entry },
     /** The app starts again, while no place does. */
     launch() {
       app.links.close()

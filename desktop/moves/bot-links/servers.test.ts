@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { ControlState } from '../../../server/control.ts'
 import { serverKey } from '../../places/places-together/listed-bots.ts'
+import { dropLinksTo, openThisServer } from '../../places/places-together/this-server.ts'
 import { createLinkedPlaces, HOUR, MINUTE } from './made-up-linked-places.ts'
 
 const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'
@@ -20,7 +21,7 @@ async function withoutCloud(t: Parameters<typeof createLinkedPlaces>[0]) {
 }
 
 test('a server of the person’s own is linked once, and whoever answers there later hears only who they are asked to be', async (t) => {
-  const { places, turn, look, clock, asked, linked, guests, status } = await withoutCloud(t)
+  const { places, local, turn, look, clock, asked, linked, guests, status } = await withoutCloud(t)
   assert.equal(status(), undefined)
   await look()
   assert.deepEqual(asked('office').slice(1), ['GET who', `${PAIR} signed in`])
@@ -30,6 +31,12 @@ test('a server of the person’s own is linked once, and whoever answers there l
   await look()
   assert.deepEqual(asked('office').slice(1), [], 'the list alone asks who it is')
   assert.deepEqual(asked('cloud'), [])
+
+  await dropLinksTo(places.office.origin, openThisServer({ local, clock }))
+  assert.deepEqual([await linked(), asked('office')], [[], []], 'another program has its port')
+  await clock.pass(MINUTE)
+  await look()
+  assert.deepEqual([await linked(), asked('office').includes(`${PAIR} signed in`)], [['server'], true])
 
   places.office.wish({ identity: ANOTHER })
   turn(false)

@@ -64,6 +64,12 @@ type LinkChange =
   | { readonly tunnel: 'up' | 'down'; readonly peer: string }
   | { readonly cloud: 'asleep' | 'awake'; readonly origin: string; readonly heardAt: number }
 
+/** Ends those that lead to an address, and tells nobody there. */
+export async function dropLinksTo(origin: string, { links, change }: Pick<ThisServer, 'links' | 'change'>) {
+  for (const link of (await links()).links)
+    if (link.origin === origin) await change({ on: false, peer: `s${link.key}` })
+}
+
 const description = cleaner(v.object({ environmentId: text, label: v.fallback(v.optional(v.string(), ''), '') }))
 const refusal = cleaner(v.object({ error: text }))
 

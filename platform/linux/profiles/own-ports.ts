@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { isIPv6, type Socket } from 'node:net'
+import { join } from 'node:path'
 import { connectChecked } from '../../checked-connection.ts'
 import { isHeldOutside, listenersOn } from '../children/listening-socket.ts'
 import { isOwn } from '../children/socket-table.js'
@@ -14,20 +15,16 @@ const spelledNewer = '0000000000000000FFFF0000'
 type Who = 'own' | 'sandboxed' | number
 type Connection = Pick<Socket, 'remoteAddress' | 'localAddress' | 'remotePort'>
 
+/** Where the app with this data folder keeps them. Its server judges by them, too. */
+export const ownPortsFile = (data: string) => join(data, 'engine', 'Own Ports')
+
 /**
  * The ports of this computer at which the person is signed in to a server. While it is away, anybody's program can take its
  * port, and would be sent the sign-in: unless it is one of the person's own, or of the same kind as the server, it is asked
  * for nothing.
  */
-export function createOwnPorts({
-  file,
-  log,
-}: {
-  /** Without one, they are known for as long as this process runs. */
-  file?: string
-  log: (line: string) => void
-}) {
-  const known = file === undefined ? [] : read(file)
+export function createOwnPorts({ file, log }: { file: string; log: (line: string) => void }) {
+  const known = read(file)
   // Earlier versions didn't look for sandboxes.
   const ports = new Map<number, Who>(known.map((one) => (typeof one === 'number' ? [one, 'sandboxed'] : one)))
   /** A look at the system's list takes a millisecond or two. */
@@ -35,7 +32,6 @@ export function createOwnPorts({
   let saving = Promise.resolve()
 
   function save() {
-    if (file === undefined) return
     saving = saving
       .then(() => writeWhole(file, JSON.stringify([...ports])))
       .catch((error) => log(`own ports not kept: ${error.message}`))

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
+import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { createEmitter } from '../../emitter.ts'
@@ -25,7 +25,7 @@ import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isLoopback, isOwnHost, plainAlone } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
 import { createNetworkFetch } from './network-fetch.ts'
-import { createOwnPorts } from './own-ports.ts'
+import { createOwnPorts, ownPortsFile } from './own-ports.ts'
 import { createProfile } from './profile.ts'
 import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
@@ -103,7 +103,7 @@ export function createProfiles({
   const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
     ofSystem = read
   })
-  const ownPorts = createOwnPorts({ file: join(folder, 'Own Ports'), log })
+  const ownPorts = createOwnPorts({ file: ownPortsFile(dirname(folder)), log })
   const emptyPage = `/${randomUUID()}`
   const proxy = openLocalProxy({
     rule: (user, request) => byUser.get(user)?.localRule(request),
