@@ -58,7 +58,10 @@ test('an engine that stands still ends, or only its helper that does; one that a
   const ended = Promise.all([frozen, hung, helper].map((one) => once(one, 'exit')))
   for (let looks = 0; looks < 6; looks += 1) {
     for (const before = workOf(working.pid ?? 0); workOf(working.pid ?? 0) === before; ) await sleep(10)
+    // Programs that save power stop those at work now and then.
+    working.kill('SIGSTOP')
     t.mock.timers.tick(10_000)
+    working.kill('SIGCONT')
   }
   await ended
   assert.deepEqual([working.signalCode, served.signalCode], [null, null])

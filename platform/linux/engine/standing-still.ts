@@ -6,10 +6,10 @@ import type { Session } from './session.ts'
 /** How often it is looked at. A computer that sleeps, or stands still as a whole, loses one look. */
 const everyMs = 10_000
 /**
- * For how many looks in a row a process may stand still, stopped or only silent. Whatever an engine honestly waits for without
- * a disk, such as another program's answer, is there sooner. One that has never answered has nothing to lose.
+ * For how many looks in a row an engine may say nothing. Whatever it honestly waits for without a disk, such as another
+ * program's answer, is there sooner. One that has never answered has nothing to lose.
  */
-const most = { stopped: 2, silent: 4, new: 2 }
+const most = { silent: 4, new: 2 }
 
 /**
  * Ends an engine that stands still, or the one helper of it that does: each window would stay as it is until the person ends
@@ -28,7 +28,9 @@ export function endWhatStandsStill({
   log: (line: string) => void
 }) {
   const usesDisk = watchDiskUse(engine)
-  const counts = new Map<number, number>()
+  /** The work that each process had done when it was last found stopped. */
+  const stopped = new Map<number, number>()
+  let silentLooks = 0
   let zygotes: readonly number[] = []
   let helpers: readonly number[] = []
   let work = 0
@@ -39,10 +41,12 @@ export function endWhatStandsStill({
     const before = work
     work = workOf(`${engine}/task/${engine}`)
     const atWork = usesDisk() || work !== before
-    const isSilent = !answered && !atWork
-    if (isStopped(engine)) count(engine, true, most.stopped)
-    else if (count(engine, isSilent, helpers.length ? most.silent : most.new)) wasSilent()
-    for (const helper of [...zygotes, ...helpers]) count(helper, isStopped(helper) && !isHeld(helper), most.stopped)
+    silentLooks = answered || atWork || isStopped(engine) ? 0 : silentLooks + 1
+    for (const one of [engine, ...zygotes, ...helpers]) if (staysStopped(one)) end(one)
+    if (silentLooks === (helpers.length ? most.silent : most.new)) {
+      end(engine)
+      wasSilent()
+    }
     if (answered) void ask()
   }, everyMs).unref()
   root.onEnd(() => clearInterval(looks))
@@ -54,17 +58,20 @@ export function endWhatStandsStill({
     answered = true
   }
 
-  /** Whether it has ended the process. */
-  function count(process: number, standsStill: boolean, limit: number): boolean {
-    const looks = standsStill ? (counts.get(process) ?? 0) + 1 : 0
-    if (looks) counts.set(process, looks)
-    else counts.delete(process)
-    if (looks < limit) return false
-    counts.delete(process)
+  /** Since the last look. One that worked meanwhile is only slowed down, as by a program that saves power. */
+  function staysStopped(process: number): boolean {
+    const before = stopped.get(process)
+    stopped.delete(process)
+    if (!isStopped(process) || isHeld(process)) return false
+    const now = workOf(process)
+    stopped.set(process, now)
+    return now === before
+  }
+
+  function end(process: number) {
     log(`a process of the engine stands still and is ended: ${process}`)
     if (helpers.includes(process)) endProcess(process)
     // Without the process that makes those of its pages, it could show none any more.
     else endGroup(engine)
-    return true
   }
 }
