@@ -84,7 +84,7 @@ test('no sign-in at another place on this computer goes to another user who take
   t.after(() => other.kill())
   await once(other.stdout, 'data')
   for (const askSigned of [running, start()]) await assert.rejects(ask(askSigned), /fetch failed/)
-  app.forget(origin)
+  await app.forget(origin)
   await signIn('65534')
   assert.equal(await ask(running), 'moved', 'the person connected to the one who is there now')
 })

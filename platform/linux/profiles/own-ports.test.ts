@@ -60,8 +60,10 @@ test('nobody else’s program is asked where the person is signed in to a server
   const sandboxed = await other('127.0.0.1', 'unshare', '--mount')
   assert.deepEqual(taken(), [true, false])
   await end(sandboxed)
+  await next.forget(`http://127.0.0.1:${port}`)
   const service = await anotherUser('0.0.0.0')
-  assert.deepEqual(taken(), [true, false])
+  await next.forget(`http://192.168.1.20:${port}`)
+  assert.deepEqual(taken(), [true, false], 'the person removed it while it was away, and another computer’s server')
   await end(own)
   const [near, far] = [to('10.0.0.7'), to('10.0.0.7', '10.0.0.8')]
   assert.deepEqual(
@@ -70,7 +72,7 @@ test('nobody else’s program is asked where the person is signed in to a server
     'by this computer’s address in a network, or another’s',
   )
   assert.equal(await next.isTakenAt(`http://localhost:${port}`), true)
-  next.forget(`http://127.0.0.1:${port}`)
+  await next.forget(`http://127.0.0.1:${port}`)
   next.signedIn(near)
   assert.ok(!next.isTaken(near), 'the person saved this one anew')
   await end(service)

@@ -64,23 +64,25 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
     return !heard.length || !heard.every(fits(port))
   }
 
+  /** Whether somebody else's program answers there now, in place of the server. */
+  function isTakenAt(origin: string): Promise<boolean> {
+    const url = new URL(origin)
+    const [name, port] = [reachable(url.hostname), portOf(url)]
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    if (!ports.has(port) || !(isLoopback(name) || isOwnHost(name))) return Promise.resolve(false)
+    let taken = false
+    const allowed = (socket: Socket) => {
+      taken = isTaken(socket)
+      return false
+    }
+    connectChecked({ host: hostFor(name, port), port, allowed }, () => resolve(taken))
+    return promise
+  }
+
   return {
     hostFor,
     isTaken,
-    /** Whether somebody else's program answers there now, in place of the server. */
-    isTakenAt(origin: string): Promise<boolean> {
-      const url = new URL(origin)
-      const [name, port] = [reachable(url.hostname), portOf(url)]
-      const { promise, resolve } = Promise.withResolvers<boolean>()
-      if (!ports.has(port) || !(isLoopback(name) || isOwnHost(name))) return Promise.resolve(false)
-      let taken = false
-      const allowed = (socket: Socket) => {
-        taken = isTaken(socket)
-        return false
-      }
-      connectChecked({ host: hostFor(name, port), port, allowed }, () => resolve(taken))
-      return promise
-    },
+    isTakenAt,
     /** A sign-in is sent by this connection. */
     signedIn(connection: Connection) {
       const { remotePort: port = 0 } = connection
@@ -93,11 +95,14 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
       ports.set(port, who)
       save()
     },
-    /** The person has done with the server there. */
-    forget(origin: string) {
+    /**
+     * The person has done with the server there. Only who has its port by now gets it: while nobody does, the app may still
+     * have to tell that server that its sessions and links are over.
+     */
+    async forget(origin: string) {
       const port = portOf(new URL(origin))
       looked.delete(port)
-      if (ports.delete(port)) save()
+      if ((await isTakenAt(origin)) && ports.delete(port)) save()
     },
   }
 }

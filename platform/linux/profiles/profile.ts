@@ -66,8 +66,8 @@ export function createProfile({
   engineAgent(): string
   /** By the partition's way into the network. */
   fetch: typeof globalThis.fetch
-  /** Told of an origin whose data was cleared. */
-  cleared(origin: string): void
+  /** Told of an origin whose data was cleared, before anything else goes there. */
+  cleared(origin: string): Promise<void>
   /** Where each address has a document with nothing in it. */
   emptyPage: string
   screen: ReturnType<typeof createDisplayCapture>
@@ -156,7 +156,7 @@ export function createProfile({
         const origins = JSON.stringify([what.origin])
         await extension(`chrome.browsingData.remove({ origins: ${origins} }, { cache: true })`)
       }
-      cleared(what.origin)
+      await cleared(what.origin)
       maybeChanged()
       if (part) pages.rest()
     },
