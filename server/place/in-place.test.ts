@@ -40,18 +40,19 @@ test('a place that is asked in place can’t have this computer’s server ask s
 })
 
 test('no sign-in at another place goes to whoever has its address in the next network', async () => {
-  let there = 'home'
-  const heard: string[] = []
+  const [HOME, STRANGER] = ['a', 'b'].map((sign) => `${sign.repeat(8)}-0000-4000-8000-000000000001`)
+  let there = HOME
+  const heard: unknown[] = []
   const askSigned = createSignedRequests(async (_, init) => {
     if (new Headers(init?.headers).has('authorization')) heard.push(there)
     return Response.json({ environmentId: there })
   })
-  const ask = (origin: string) => askSigned({ origin, token: 't', isIt: (who) => who === 'home' }, '/api/events')
+  const ask = (origin: string) => askSigned({ origin, token: 't', isIt: (who) => who === HOME }, '/api/events')
   await ask('http://192.168.1.20:8799')
-  there = 'stranger'
+  there = STRANGER
   await assert.rejects(ask('http://192.168.1.20:8799'), /another place/)
   await ask('https://cloud.example')
-  assert.deepEqual(heard, ['home', 'stranger'])
+  assert.deepEqual(heard, [HOME, STRANGER])
 })
 
 test('no sign-in at another place on this computer goes to another user who takes its port', {

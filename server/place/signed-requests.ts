@@ -1,11 +1,7 @@
-import * as v from 'valibot'
-import { DESCRIPTOR } from '../../desktop/ground/server-identity.ts'
 import { changesWithNetwork } from '../../desktop/places/servers/server-address.ts'
 import type { OwnPorts } from '../../platform/linux/profiles/own-ports.ts'
 
 type Fetch = typeof globalThis.fetch
-
-const description = v.object({ environmentId: v.string() })
 
 /** Another place, and the sign-in there. */
 interface Signed {
@@ -37,14 +33,16 @@ export function createSignedRequests(
     return near
   }
 
-  async function whoIsAt(origin: string, signal: RequestInit['signal'] = null) {
-    const answer = await fetch(origin + DESCRIPTOR, { redirect: 'error', signal })
-    return v.parse(description, await answer.json()).environmentId
+  async function isThere({ origin, isIt }: Signed): Promise<boolean> {
+    // Few people have such a place, and the server starts sooner without it.
+    const { whoAnswers } = await import('../../desktop/places/places-together/who-answers.ts')
+    const there = await whoAnswers(origin, { fetch })
+    return there !== undefined && isIt(there.environmentId)
   }
 
-  return async ({ origin, token, isIt }: Signed, path: string, { headers, ...asking }: Asking = {}) => {
-    if (changesWithNetwork(origin) && !isIt(await whoIsAt(origin, asking.signal)))
-      throw new Error('another place answers at that address')
+  return async (place: Signed, path: string, { headers, ...asking }: Asking = {}) => {
+    const { origin, token } = place
+    if (changesWithNetwork(origin) && !(await isThere(place))) throw new Error('another place answers at that address')
     // A place could name any program that this computer reaches, and have it asked.
     const signed = { ...headers, authorization: `Bearer ${token}` }
     const ask = await fetchFor(origin)
