@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFile } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -115,6 +116,12 @@ test('another disk has a trash of its own', async (t) => {
   assert.equal(readFileSync(join(place, 'files/file'), 'utf8'), 'x')
   assert.match(readFileSync(join(place, 'info/file.trashinfo'), 'utf8'), /^Path=opening-\w+\/file$/m)
   assert.deepEqual(readdirSync(join(folder, 'Trash/info')), [])
+
+  if (process.getuid?.() !== 0) return
+  chownSync(place, 65_534, 65_534)
+  writeFileSync(item, 'x')
+  await assert.rejects(trash(item, { home: join(folder, 'Trash'), uid, now: () => new Date() }), { code: 'EPERM' })
+  assert.ok(existsSync(item), 'nobody else gets it')
 })
 
 test('a claimed scheme changes its own entries only, and only once', (t) => {

@@ -44,6 +44,7 @@ async function places(item: string, dev: number, home: string, uid: number): Pro
 async function moveInto({ folder, top }: TrashFolder, item: string, now: Date) {
   const files = join(folder, 'files')
   const notes = join(folder, 'info')
+  if (top) await claim(folder)
   await mkdir(files, { recursive: true, mode: 0o700 })
   await mkdir(notes, { recursive: true, mode: 0o700 })
   const path = (top ? relative(top, item) : item).split('/').map(encodeURIComponent).join('/')
@@ -66,6 +67,13 @@ async function moveInto({ folder, top }: TrashFolder, item: string, now: Date) {
     }
     await rm(note, { force: true })
   }
+}
+
+/** On a disk for everybody, another user can have made it first, and would get what the person throws away. */
+async function claim(folder: string) {
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const { uid } = await lstat(folder)
+  if (uid !== process.getuid?.()) throw Object.assign(new Error(`${folder} is somebody else's`), { code: 'EPERM' })
 }
 
 function ifTaken(error: NodeJS.ErrnoException) {
