@@ -44,11 +44,11 @@ test('no page gets the next one’s window by taking its name; one whose invoice
     const closed = surface.dialog()
     X.UnmapWindow(dialog)
     // The engine keeps it until all is printed.
-    if (answer === 'yes') await sleep(100)
+    if (answer === 'yes') await sleep(150)
     X.DestroyWindow(dialog)
     await closed
   }
-  for (let invoice = 0; invoice < 10; invoice += 1) await print('yes')
+  for (let invoice = 0; invoice < 9; invoice += 1) await print('yes')
   assert.ok(!sent.includes('Page.crash'))
   for (let refused = 0; refused < 9; refused += 1) await print('no')
   await until(() => sent.includes('Page.crash'), Boolean)

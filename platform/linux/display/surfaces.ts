@@ -9,7 +9,7 @@ import type { Surface, Surfaces } from './surface.ts'
 
 const revertToParent = 2
 /** A dialog that was refused goes at once. One that prints is only hidden, until all is printed: half a second or more. */
-const atOnce = 50
+const atOnce = 100
 
 /** The engine's windows, kept out of sight until a page claims them. */
 export async function createSurfaces({
@@ -92,7 +92,7 @@ export async function createSurfaces({
     const { PropertyChange, StructureNotify } = x11.eventMask
     X.ChangeWindowAttributes(id, { eventMask: PropertyChange | StructureNotify })
     const closed = Promise.withResolvers<boolean>()
-    let hidden = 0
+    let hidden = Number.POSITIVE_INFINITY
     const off = display.on(id, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === X.atoms.WM_TRANSIENT_FOR) findPage()
       if (name === 'UnmapNotify') hidden = performance.now()
