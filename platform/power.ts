@@ -6,6 +6,8 @@ export interface Power {
   screenLocked(): boolean
   onBattery(): boolean
   online(): boolean
+  /** This computer joined or left a network. Answers how to stop listening. */
+  onMove(run: () => void): () => void
   /** Keeps the computer from falling asleep until ended. Holds add up. */
   keepAwake(reason: string): AwakeHold
   /** Work that comes before each sleep, which waits some seconds for it. Answers how to end that. */

@@ -10,7 +10,7 @@ import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
 import { createHomeAlone, installPageLines } from '../places/rows/page-lines.ts'
-import { holdPageAfterSleep } from '../places/servers/page-after-sleep.ts'
+import { holdPageOnTheMove } from '../places/servers/page-on-the-move.ts'
 import { createHomePlaces } from '../places/start/home-places.ts'
 import { createCloudSessions } from '../places/switching/cloud-places.ts'
 import { createFolderSwitch } from '../places/switching/folder-switch.ts'
@@ -234,7 +234,7 @@ export function wireSwitching(needs: Needs) {
       there.watch(window)
       home.watch(window)
       start.watch(window)
-      holdPageAfterSleep(window.page, { power: shell.power, servers: needs.knownServers })
+      holdPageOnTheMove(window.page, { power: shell.power, servers: needs.knownServers })
       offerWayOut(window, { places, desk, leave, t })
     },
     goTo,

@@ -5,6 +5,7 @@ type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery'
 
 export function createPower({ canHold }: { canHold: boolean }) {
   const events = createEmitter<Record<PowerEvent, undefined>>()
+  const moves = createEmitter<Record<'move', undefined>>()
   const holds = new Set<{ readonly reason: string }>()
   let idle: number | undefined = 0
   let locked = false
@@ -16,6 +17,7 @@ export function createPower({ canHold }: { canHold: boolean }) {
     screenLocked: () => locked,
     onBattery: () => battery,
     online: () => online,
+    onMove: (run) => moves.on('move', run),
     keepAwake(reason) {
       const hold = { reason }
       if (canHold) holds.add(hold)
@@ -38,6 +40,8 @@ export function createPower({ canHold }: { canHold: boolean }) {
       setIdle(seconds: number | undefined) {
         idle = seconds
       },
+      /** It joins or leaves a network. */
+      move: () => moves.emit('move', undefined),
       setOnline(value: boolean) {
         online = value
       },

@@ -6,7 +6,7 @@ import type { PageEvents } from '../../../platform/pages.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { createKnownServers } from './known-servers.ts'
-import { holdPageAfterSleep } from './page-after-sleep.ts'
+import { holdPageOnTheMove } from './page-on-the-move.ts'
 
 const HOME = 'http://192.168.1.20:8799'
 const ON_TAILNET = 'http://box.tail1234.ts.net:8799'
@@ -82,7 +82,7 @@ test('what the app asks by itself goes only to the server that the person saw at
   assert.equal(await goes(servers, HOME, 1_000), false, 'the computer woke in another network')
 })
 
-test('a server’s page reaches nobody at its address after the computer slept, before that server answers', async () => {
+test('a server’s page reaches nobody at its address in the next network, before that server answers', async () => {
   const { shell, system } = createMemoryShell()
   const clock = createMadeUpClock()
   const events = createEmitter<PageEvents>()
@@ -96,7 +96,7 @@ test('a server’s page reaches nobody at its address after the computer slept, 
     },
     on: events.on,
   }
-  holdPageAfterSleep(page, { power: shell.power, servers: { stranger: async () => answers }, clock })
+  holdPageOnTheMove(page, { power: shell.power, servers: { stranger: async () => answers }, clock })
 
   system.power('suspend')
   assert.equal(keptFrom, HOME)
@@ -106,6 +106,14 @@ test('a server’s page reaches nobody at its address after the computer slept, 
     await clock.pass(5_000)
     assert.equal(keptFrom, there && HOME, there)
   }
+
+  system.move()
+  assert.equal(keptFrom, undefined, 'who listens costs a program of the system')
+  events.emit('navigated', { url: shown })
+  system.move()
+  assert.equal(keptFrom, HOME, 'a VPN has ended')
+  await clock.pass(0)
+  assert.equal(keptFrom, undefined)
 
   answers = 'changed'
   system.power('resume')

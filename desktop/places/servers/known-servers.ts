@@ -88,6 +88,7 @@ export function createKnownServers({
   async function stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
     const met = changesWithNetwork(origin) && known()[nameOf(origin)]
     if (!met) return undefined
+    answers.delete(origin)
     const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
     if (typeof found === 'string') return 'silent'
     if (found.environmentId !== met) return 'changed'

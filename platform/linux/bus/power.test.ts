@@ -89,7 +89,7 @@ test('without a login manager the screensaver tells of the lock and keeps the co
   assert.equal(await power.keepAwake('x').held(), false)
 })
 
-test('the login manager holds sleep off until the hold ends', async (t) => {
+test('programs of the system hold sleep off until the hold ends, and tell when this computer changes its network', async (t) => {
   const { folder, env, power } = await world(t)
   const seen = join(folder, 'seen')
   const stand = join(folder, 'systemd-inhibit')
@@ -101,6 +101,21 @@ test('the login manager holds sleep off until the hold ends', async (t) => {
   assert.equal(readFileSync(seen, 'utf8'), '--what=sleep --why=a $(download)\n')
   hold.end()
   await until(() => readFileSync(seen, 'utf8').endsWith('ended\n'))
+
+  // The system also says that an address stays for longer, and what containers do among themselves.
+  const told = ['7: vpn0    inet 10.8.0.2 peer 10.8.0.1/32', '9: veth1    inet6 fe80::1/64'].flatMap((line) => [
+    line,
+    line,
+  ])
+  const ends = 'Deleted 7: vpn0    inet 10.8.0.2 peer 10.8.0.1/32'
+  writeFileSync(join(folder, 'ip'), `#!/bin/sh\nprintf '%s\\n' '${[...told, ends].join("' '")}'\nexec sleep 60\n`)
+  chmodSync(join(folder, 'ip'), 0o755)
+  let moves = 0
+  const unhear = power.onMove(() => {
+    moves += 1
+  })
+  await until(() => moves === 2)
+  unhear()
 })
 
 test('the computer falls asleep once the work before it is done', async (t) => {

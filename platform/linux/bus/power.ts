@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { networkInterfaces } from 'node:os'
 import { createEmitter } from '../../emitter.ts'
 import type { AwakeHold, Power } from '../../power.ts'
+import { virtual, watchAddresses } from './addresses.ts'
 import type { Bus, Peer } from './bus.ts'
 
 type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery'
@@ -53,6 +54,7 @@ export function createPower({
     },
     online: () =>
       Object.entries(networkInterfaces()).some(([name, found]) => !virtual.test(name) && found?.some(reaches)),
+    onMove: (run) => watchAddresses(run, env),
     keepAwake,
     beforeSleep,
     on(event, run) {
@@ -162,8 +164,6 @@ export function createPower({
   }
 }
 
-/** Bridges of containers and virtual machines have addresses without any network behind them. */
-const virtual = /^(docker|br-|veth|virbr|vmnet|vboxnet|lxc|lxd)/
 const reaches = (found: { internal: boolean; address: string }) =>
   !found.internal && !/^(fe80:|169\.254\.)/i.test(found.address)
 
