@@ -4,6 +4,7 @@ import { acquireDataDirLeaseForProcess } from '../desktop/this-computer/lease/pr
 import { realClock } from './clock.ts'
 import { createControl, readControl } from './control.ts'
 import { listen } from './listen.ts'
+import { createAppFetch } from './place/app-fetch.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
 import { privateReply } from './place/private-answers.ts'
@@ -53,6 +54,7 @@ place = await openPlace({
   launchId: env.KIV_DESKTOP_LAUNCH_ID,
   owner,
   elsewhere,
+  fetch: env.KIV_USER_DATA ? createAppFetch(env.KIV_USER_DATA) : undefined,
   control,
   clock,
   random: realRandom,

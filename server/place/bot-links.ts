@@ -9,6 +9,8 @@ import type { AskSigned } from './signed-requests.ts'
 
 const INVITE_LASTS_MS = 5 * 60_000
 const CALL_EVERY_MS = 30_000
+/** Longer than a Cloud takes to wake. */
+const ANSWERS_MS = 120_000
 const BACKGROUND = { 'x-kiv-background': '1' }
 
 type PairedKind = 'computer' | 'server'
@@ -89,6 +91,7 @@ export function createBotLinks({
   const ask = (origin: string, path: string, init: RequestInit & { token?: string } = {}) =>
     fetch(origin + path, {
       redirect: 'error',
+      signal: AbortSignal.timeout(ANSWERS_MS),
       ...init,
       headers: { ...BACKGROUND, ...(init.token && { authorization: `Bearer ${init.token}` }) },
     })
@@ -96,7 +99,10 @@ export function createBotLinks({
   /** Asks every place that may be asked whether it still takes this one's work. */
   async function call({ id, origin, token, peer }: Link) {
     const isIt = (environmentId: string) => environmentId === peer.id
-    const answer = await askSigned({ origin, token, isIt }, '/api/bot-link/call', { headers: BACKGROUND })
+    const answer = await askSigned({ origin, token, isIt }, '/api/bot-link/call', {
+      headers: BACKGROUND,
+      signal: AbortSignal.timeout(ANSWERS_MS),
+    })
     const now = clock.now()
     if (answer.headers.get('x-kiv-cloud-power') === 'asleep') links.change(id, { parkedAt: now, cloudAsleepAt: now })
     if (answer.status === 401) links.change(id, { needsPairing: true })

@@ -3,13 +3,16 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../../platform/linux/display/test-screen.ts'
 import { createOwnPorts, ownPortsFile } from '../../platform/linux/profiles/own-ports.ts'
+import { openAuthority } from '../certificates.ts'
 import type { Asked } from '../http.ts'
+import { createAppFetch } from './app-fetch.ts'
 import type { Place } from './place.ts'
 import { rows } from './rows/in-place.ts'
 import { createSignedRequests } from './signed-requests.ts'
@@ -71,7 +74,7 @@ test('no sign-in at another place on this computer goes to another user who take
     app.signedIn({ remoteAddress: '127.0.0.1', localAddress: '127.0.0.1', remotePort: port })
     await until(() => existsSync(file) && readFileSync(file, 'utf8').includes(noted), Boolean)
   }
-  const start = () => createSignedRequests(fetch, data)
+  const start = () => createSignedRequests(createAppFetch(data))
   const ask = async (askSigned = start()) =>
     (await askSigned({ origin, token: 't', isIt: () => true }, '/api/events')).text()
   await signIn('own')
@@ -88,4 +91,20 @@ test('no sign-in at another place on this computer goes to another user who take
   await app.forget(origin)
   await signIn('65534')
   assert.equal(await ask(running), 'moved', 'the person connected to the one who is there now')
+})
+
+test('no sign-in at another place goes to whoever is in between, also where the person has their tools trust anybody', async (t) => {
+  const data = mkdtempSync(join(tmpdir(), 'app-'))
+  const certificate = await (await openAuthority(data)).certify('127.0.0.1')
+  const server = createSecureServer(certificate, (_, response) => response.end()).listen(0, '127.0.0.1')
+  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
+  t.after(() => {
+    delete process.env.NODE_TLS_REJECT_UNAUTHORIZED
+    server.close().closeAllConnections()
+    rmSync(data, { recursive: true })
+  })
+  await once(server, 'listening')
+  const origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const askSigned = createSignedRequests(createAppFetch(data))
+  await assert.rejects(askSigned({ origin, token: 't', isIt: () => true }, '/api/events'), /fetch failed/)
 })

@@ -137,7 +137,7 @@ function furnish(needs: PlaceNeeds) {
     },
   })
   const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
-  const askSigned = createSignedRequests(fetch, environment?.KIV_USER_DATA)
+  const askSigned = createSignedRequests(fetch)
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, askSigned, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })
   const stop = createStop(dataDir, clock)
