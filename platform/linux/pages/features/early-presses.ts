@@ -37,7 +37,10 @@ export const earlyPresses = ({ page, events }: FeatureHost): Feature => {
 const presses = /* js */ `
 /** Milliseconds without a press in which the person can have seen where they are. */
 const seen = 500
-/** After so many, who goes on writing is heard. Clicks aren't: a page can have the person go on with them for long. */
+/**
+ * After so many, who goes on writing by themselves is heard. Whoever clicks, pastes or presses Enter all the while isn't:
+ * a page can have them go on with that for long.
+ */
 const seenInWriting = 1000
 /** The page's way into the window takes no longer. A focus that comes later is the person's, who was elsewhere. */
 const showing = 1000
@@ -50,7 +53,15 @@ let pressing = false
 const isText = ([field]) => field.isContentEditable || typeof field.selectionStart === 'number'
 /** A space in a text presses nothing. */
 const writes = ({ key, repeat }, path, now) =>
-  key && isText(path) && (key === ' ' || (!repeat && now - shown >= seenInWriting))
+  key && isText(path) && (key === ' ' || (!repeat && wrote && !brought && now - shown >= seenInWriting))
+/** Whether they have typed something since it shows, and whether something else has come into the page's texts. */
+let [wrote, brought] = [false, false]
+for (const kind of ['paste', 'drop'])
+  addEventListener(kind, () => {
+    brought = true
+  }, true)
+const isTyped = ({ key = '', ctrlKey, altKey, metaKey }) =>
+  key !== ' ' && (key.length === 1 || key === 'Process') && !ctrlKey && !altKey && !metaKey
 
 const hold = (event) => {
   if (!event.isTrusted) return
@@ -63,6 +74,7 @@ const hold = (event) => {
     tell('')
   }
   if (last === undefined) return
+  wrote ||= isTyped(event)
   const read = begins && now - last >= seen
   last = read ? undefined : now
   if (read || (event.type.startsWith('key') && !['Enter', ' '].includes(event.key))) return
@@ -85,6 +97,7 @@ if (self === top) {
   }
   globalThis.holdPresses = () => {
     last = shown = performance.now()
+    wrote = brought = false
     // It shows a moment after it has begun.
     requestAnimationFrame(() => requestAnimationFrame(beginShowing))
   }

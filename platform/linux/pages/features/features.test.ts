@@ -446,11 +446,22 @@ test('what the person presses in a run goes to no other site that the page leads
   await page.run(`document.querySelector('textarea').select()`)
   for (const text of ['a', ' ', 'b']) await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
   assert.equal(await page.run(`heard = []; document.querySelector('textarea').value`), 'a b')
-  for (const time of [400, 800, 1200]) {
-    await inWorld(`performance.now = () => ${time}`)
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
+  const enter = async () => {
+    for (const time of [400, 800, 1200]) {
+      await inWorld(`performance.now = () => ${time}`)
+      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })
+    }
+    return page.run('heard.splice(0).join()')
   }
-  assert.equal(await page.run('heard.join()'), 'keydown')
+  assert.equal(await enter(), 'keydown')
+  // Whoever only goes on pressing Enter hasn't written anything, nor has who pastes it.
+  await hold()
+  assert.equal(await enter(), '')
+  await hold()
+  await page.run(`document.activeElement.dispatchEvent(new ClipboardEvent('paste', { bubbles: true }))`)
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+  await page.run('heard = []')
+  assert.equal(await enter(), '')
 })
 
 test('a page hears of no way to have itself installed', async () => {
