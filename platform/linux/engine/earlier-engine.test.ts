@@ -50,10 +50,16 @@ test('no program in a sandbox holds up the start', {
   timeout: 10_000,
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
-  const inside = ['--mount', 'sh', '-c', 'echo there; read _', 'sh', `--user-data-dir=${folder}`, 'x']
+  // Its copies have the same command, of nearly two megabytes each.
+  const script = 'exec 3<&0; for n in $(seq 300); do (read _) <&3 & done; echo there; read _'
+  const long = Array<string>(15).fill('x'.repeat(125_000))
+  const inside = ['--mount', 'sh', '-c', script, 'sh', `--user-data-dir=${folder}`, ...long]
   const theirs = spawn('unshare', inside, { stdio: ['pipe', 'pipe', 'ignore'] })
-  t.after(() => theirs.kill())
+  t.after(() => theirs.stdin.end())
   await once(theirs.stdout, 'data')
+  const before = process.cpuUsage()
   await earlierEngineGone(folder)
+  const { user, system } = process.cpuUsage(before)
+  assert.ok(user + system < 300_000, `${(user + system) / 1000} ms of work`)
   assert.equal(theirs.signalCode, null)
 })

@@ -39,16 +39,15 @@ export async function earlierEngineGone(folder: string) {
 
 /** Whoever started them, and however short ago. Their helpers end with them. */
 function enginesOn(folder: string): number[] {
-  return (
-    allProcesses()
-      .filter((pid) => {
-        // Once it runs, an engine has spaces between its arguments there.
-        const command = commandOf(pid).replaceAll('\0', ' ')
-        return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
-      })
-      // Anybody on this computer can name the folder in a command, again and again, and would hold up every start.
-      .filter(seesOurFiles)
-  )
+  // Anybody on this computer can name the folder in a command, again and again, or have thousands of commands of several
+  // megabytes. Either would hold up every start.
+  return allProcesses()
+    .filter(seesOurFiles)
+    .filter((pid) => {
+      // Once it runs, an engine has spaces between its arguments there.
+      const command = commandOf(pid).replaceAll('\0', ' ')
+      return command.includes(` --user-data-dir=${folder} `) && !command.includes(' --type=')
+    })
 }
 
 function ownerOf(folder: string): number {
