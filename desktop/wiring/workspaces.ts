@@ -7,6 +7,7 @@ import type { NativeText } from '../ground/words/native-text.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withActive } from '../places/environments/edits.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
+import type { KnownServers } from '../places/servers/known-servers.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createLastWorkspace } from '../places/start/last-workspace.ts'
 import type { FolderSwitch } from '../places/switching/folder-switch.ts'
@@ -25,6 +26,7 @@ export function wireWorkspaces({
   shell,
   launch,
   places,
+  knownServers,
   homePlaces,
   defaultDir,
   folders,
@@ -42,6 +44,7 @@ export function wireWorkspaces({
   shell: Shell
   launch: LaunchState
   places: SavedPlaces
+  knownServers: Pick<KnownServers, 'isStranger'>
   homePlaces: HomePlaces
   defaultDir: string
   folders: FolderSwitch
@@ -101,6 +104,7 @@ export function wireWorkspaces({
     async showServer() {
       const server = ownHome().home()
       if (!server) return undefined
+      if (await knownServers.isStranger(server.origin)) return false
       homeWindow().cancel()
       homePlaces.remember({ server: server.id })
       places.persistEnvironments(withActive(places.current(), server.id))
