@@ -18,7 +18,9 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     words(text),
-    attachments.map((name) => h('img', { src: `${at}/api/attachments/${name}`, alt: 'A picture', loading: 'lazy' })),
+    attachments.map((name) =>
+      h('img', { src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
+    ),
   )
 }
 
