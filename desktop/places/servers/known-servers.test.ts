@@ -23,6 +23,7 @@ test('what the app asks by itself goes only to the server that the person saw at
   }
   let answers: string | undefined = GARAGE
   let slept = 0
+  let address = '10.8.0.2'
   const sent: string[] = []
   const start = () =>
     createKnownServers({
@@ -40,6 +41,7 @@ test('what the app asks by itself goes only to the server that the person saw at
         const at = clock.now() + slept
         return () => clock.now() + slept - at
       },
+      addresses: () => address,
       log: assert.fail,
     })
   const goes = async (servers: ReturnType<typeof start>, origin = HOME, afterMs = 60_000) => {
@@ -80,6 +82,13 @@ test('what the app asks by itself goes only to the server that the person saw at
   answers = STRANGER
   slept = 3_600_000
   assert.equal(await goes(servers, HOME, 1_000), false, 'the computer woke in another network')
+
+  answers = GARAGE
+  await servers.arrived(HOME)
+  assert.equal(await goes(servers), true)
+  answers = STRANGER
+  address = '192.168.1.7'
+  assert.equal(await goes(servers, HOME, 1_000), false, 'a VPN has ended')
 })
 
 test('a server’s page reaches nobody at its address in the next network, before that server answers', async () => {

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
 import { type Clock, realClock, type StartWatch, startWatch } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
@@ -26,6 +27,7 @@ export function createKnownServers({
   clock = realClock,
   // A computer that slept may wake in another network.
   watch = startWatch,
+  addresses = networkInterfaces,
   log,
 }: {
   /** Holds no address. */
@@ -34,10 +36,19 @@ export function createKnownServers({
   readonly cookieFetch: Fetch
   readonly clock?: Clock
   readonly watch?: StartWatch
+  /** This computer's own: others, once it has joined or left a network, as when a VPN ends. */
+  readonly addresses?: () => unknown
   readonly log: Log
 }) {
   const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
+
+  /** How long it has been in this network. */
+  function stay() {
+    const age = watch()
+    const network = JSON.stringify(addresses())
+    return () => (JSON.stringify(addresses()) === network ? age() : Number.POSITIVE_INFINITY)
+  }
 
   function known() {
     if (!held) {
@@ -70,7 +81,7 @@ export function createKnownServers({
       if (!server) answers.delete(origin)
       return server?.environmentId
     })
-    answers.set(origin, { age: watch(), who })
+    answers.set(origin, { age: stay(), who })
     return who
   }
 
@@ -92,7 +103,7 @@ export function createKnownServers({
     const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
     if (typeof found === 'string') return 'silent'
     if (found.environmentId !== met) return 'changed'
-    answers.set(origin, { age: watch(), who: Promise.resolve(met) })
+    answers.set(origin, { age: stay(), who: Promise.resolve(met) })
     return undefined
   }
 
@@ -106,14 +117,14 @@ export function createKnownServers({
     /** Looks who is there, and answers whether the person's yes was for them. */
     async mayHear(origin: string): Promise<boolean> {
       const may = !changesWithNetwork(origin) || (await isKnown(origin, hearing(origin)))
-      if (may) heard.set(origin, answers.get(origin)?.age ?? watch())
+      if (may) heard.set(origin, answers.get(origin)?.age ?? stay())
       return may
     },
     /** The person lets the one who answers there now hear them. */
     async letHear(origin: string) {
       const who = changesWithNetwork(origin) && (await ask(origin))
       if (who) note(hearing(origin), who)
-      heard.set(origin, watch())
+      heard.set(origin, stay())
     },
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
