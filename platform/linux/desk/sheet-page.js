@@ -23,9 +23,11 @@ shell.on('shown', () => {
 function unread(event) {
   if (!event.isTrusted) return
   const now = performance.now()
-  read ||= !pressing && !event.repeat && now - lastPress >= seen
+  const begins = event.type === 'pointerdown'
+  // Not each press ends with a click: it can scroll, or be the other button's.
+  read ||= (begins || !pressing) && !event.repeat && now - lastPress >= seen
   lastPress = now
-  pressing = event.type === 'pointerdown'
+  pressing = begins
   if (pressing || read || (event.type === 'keydown' && !['Enter', ' '].includes(event.key))) return
   event.preventDefault()
   event.stopImmediatePropagation()

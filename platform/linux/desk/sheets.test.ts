@@ -306,16 +306,22 @@ test('whoever is pressing away as a box opens answers it only once they have pau
   // A page can have the person press for long, and again.
   const yes = `{ const { x, y } = document.querySelector('.main').getBoundingClientRect(); [x + 9, y + 9] }`
   const [x, y] = (await box.page.run(yes)) as [number, number]
-  for (const kind of ['mousePressed', 'mouseReleased'] as const) {
-    await (await session(box)).send('Input.dispatchMouseEvent', { type: kind, x, y, button: 'left', clickCount: 1 })
-    await pause(box)
-  }
+  const mouse = async (type: 'mousePressed' | 'mouseReleased', button: 'left' | 'right' = 'left') =>
+    (await session(box)).send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 })
+  await mouse('mousePressed')
+  await pause(box)
+  await mouse('mouseReleased')
+  await pause(box)
   // A key that is held down is no pause either.
   await (await session(box)).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'a', autoRepeat: true })
   await type(box, 'Enter')
+  // This press ends without a click.
+  await mouse('mousePressed', 'right')
+  await mouse('mouseReleased', 'right')
   assert.deepEqual(answers, [])
   await pause(box)
-  await type(box, 'Enter')
+  await mouse('mousePressed')
+  await mouse('mouseReleased')
   await answer
   assert.deepEqual(answers, [0])
 })
