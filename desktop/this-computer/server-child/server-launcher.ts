@@ -160,7 +160,7 @@ export function createServerLauncher(needs: ServerLauncherNeeds) {
   }
 
   /**
-   * The start of a launch: each port in turn, twice over, and then any that is free. Another user's program can lie in wait at
+   * The start of a launch: each port in turn and then any that is free, twice over. Another user's program can lie in wait at
    * those that it knows, and listen there before our server does.
    */
   async function startServerPackaged(): Promise<boolean> {
