@@ -12,9 +12,9 @@ export function createAppFetch(
   let opening: Promise<typeof fetch> | undefined
 
   async function open() {
-    const [{ isLoopback }, { createNetworkFetch }, { createOwnPorts, ownPortsFile }, { readSystemProxy }] =
+    const [{ isPrivateHost }, { createNetworkFetch }, { createOwnPorts, ownPortsFile }, { readSystemProxy }] =
       await Promise.all([
-        import('../../platform/linux/profiles/loopback.ts'),
+        import('../../desktop/places/servers/server-address.ts'),
         import('../../platform/linux/profiles/network-fetch.ts'),
         import('../../platform/linux/profiles/own-ports.ts'),
         import('../../platform/linux/profiles/system-proxy.ts'),
@@ -25,8 +25,9 @@ export function createAppFetch(
       hostFor: (host, port) => noted().hostFor(host, port),
       isTaken: (connection) => noted().isTaken(connection),
     }
+    // What goes there without encryption is for no proxy to read.
     const way = readSystemProxy({ env: process.env, log }).then(
-      (ofSystem) => (host: string) => (isLoopback(host) ? undefined : ofSystem?.(host)),
+      (ofSystem) => (host: string) => (isPrivateHost(host) ? undefined : ofSystem?.(host)),
     )
     return createNetworkFetch({ way, ownPorts, log })
   }

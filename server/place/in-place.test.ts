@@ -93,18 +93,29 @@ test('no sign-in at another place on this computer goes to another user who take
   assert.equal(await ask(running), 'moved', 'the person connected to the one who is there now')
 })
 
-test('no sign-in at another place goes to whoever is in between, also where the person has their tools trust anybody', async (t) => {
+test('no sign-in at another place goes to whoever is in between', async (t) => {
   const data = mkdtempSync(join(tmpdir(), 'app-'))
   const certificate = await (await openAuthority(data)).certify('127.0.0.1')
   const server = createSecureServer(certificate, (_, response) => response.end()).listen(0, '127.0.0.1')
-  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
+  const proxied: (string | undefined)[] = []
+  const proxy = createServer().on('connect', ({ url }, socket) => {
+    proxied.push(url)
+    socket.end('HTTP/1.1 403 No\r\n\r\n')
+  })
+  await Promise.all([once(server, 'listening'), once(proxy.listen(0, '127.0.0.1'), 'listening')])
+  const at = (one: Pick<typeof server, 'address'>) => `127.0.0.1:${(one.address() as AddressInfo).port}`
+  const { env } = process
+  const before = { ...env }
+  Object.assign(env, { NODE_TLS_REJECT_UNAUTHORIZED: '0', https_proxy: `http://${at(proxy)}`, no_proxy: '' })
   t.after(() => {
-    delete process.env.NODE_TLS_REJECT_UNAUTHORIZED
-    server.close().closeAllConnections()
+    process.env = before
+    for (const one of [server, proxy]) one.close().closeAllConnections()
     rmSync(data, { recursive: true })
   })
-  await once(server, 'listening')
-  const origin = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const askSigned = createSignedRequests(createAppFetch(data))
-  await assert.rejects(askSigned({ origin, token: 't', isIt: () => true }, '/api/events'), /fetch failed/)
+  const ask = createAppFetch(data)
+  const headers = { authorization: 'Bearer t' }
+  await assert.rejects(ask(`https://${at(server)}`, { headers }), /fetch failed/, 'the person’s tools trust anybody')
+  for (const origin of ['http://192.168.1.20:8799', 'https://cloud.example'])
+    await assert.rejects(ask(origin, { headers, signal: AbortSignal.timeout(500) }))
+  assert.deepEqual(proxied, ['cloud.example:443'], 'a proxy could read what isn’t encrypted')
 })
