@@ -1,4 +1,5 @@
 import { readdirSync, readlinkSync } from 'node:fs'
+import { allProcesses } from '../processes.ts'
 import { socketTable } from './socket-table.js'
 
 /** How the system writes the addresses on which a socket hears connections to 127.0.0.1. */
@@ -57,20 +58,23 @@ export function listenersOn(port: number) {
  */
 export function isHeldOutside(socket: string): boolean {
   if (nameOf(holders.get(socket) ?? '') === socket) return true
-  for (const entry of entriesOf('/proc')) {
-    const folder = `/proc/${entry}/fd`
-    if (!(Number(entry) > 0) || !seesOurFiles(entry)) continue
-    const descriptor = entriesOf(folder).find((one) => nameOf(`${folder}/${one}`) === socket)
-    if (!descriptor) continue
-    holders.set(socket, `${folder}/${descriptor}`)
-    return true
-  }
-  return false
+  const [holder] = holdersOf(socket)
+  if (holder) holders.set(socket, holder.descriptor)
+  return holder !== undefined
 }
 const holders = new Map<string, string>()
 
+/** Programs that see our files and have this file or socket open. */
+export function* holdersOf(name: string) {
+  for (const pid of allProcesses().filter(seesOurFiles)) {
+    const folder = `/proc/${pid}/fd`
+    const found = entriesOf(folder).find((one) => nameOf(`${folder}/${one}`) === name)
+    if (found) yield { pid, descriptor: `${folder}/${found}` }
+  }
+}
+
 /** False for programs in a sandbox, and for those of other users. */
-export const seesOurFiles = (pid: string | number) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
+export const seesOurFiles = (pid: number) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
 
 function entriesOf(folder: string): string[] {
   try {

@@ -5,10 +5,10 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statfsSync,
-  statSync,
   truncateSync,
   watch,
   writeFileSync,
@@ -16,6 +16,7 @@ import {
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { holdersOf } from '../children/listening-socket.ts'
 import { signal } from '../processes.ts'
 
 /** Longer than the app takes to end, with its server and a word to a Cloud. */
@@ -201,10 +202,10 @@ function lockFile(path: string): DatabaseSync | undefined {
 
 const [BUSY, NO_DATABASE] = [5, 26]
 
-/** It may have been stopped, as by Ctrl+Z in its terminal, and would never hear that somebody wants the app. */
+/**
+ * It may have been stopped, as by Ctrl+Z in its terminal, and would never hear that somebody wants the app. The system's own
+ * list of locks takes minutes to read where another user has hundreds of thousands.
+ */
 function wakeHolder(path: string) {
-  const { ino } = statSync(path)
-  for (const [, pid, inode] of readText('/proc/locks')?.matchAll(/ (\d+) \S+:(\d+) /g) ?? []) {
-    if (Number(inode) === ino) signal(Number(pid), 'SIGCONT')
-  }
+  for (const { pid } of holdersOf(realpathSync(path))) signal(pid, 'SIGCONT')
 }
