@@ -74,7 +74,6 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     openFirst: () => switching.openFirst(),
     pageStopped() {
       app.menu.pageChanged()
-      void ground.knownServers.arrived(mainWindow.current()?.page.url())
       together.arrived()
       together.background.settled()
       moves.ownHome.arrived()

@@ -97,6 +97,11 @@ test('a server’s page reaches nobody at its address in the next network, befor
   const events = createEmitter<PageEvents>()
   let shown = `${HOME}/chat`
   let keptFrom: string | undefined
+  const arrived: string[] = []
+  const servers = {
+    stranger: async () => answers,
+    arrived: async (url: string) => void arrived.push(url),
+  }
   let answers: 'changed' | 'silent' | undefined
   const page = {
     url: () => shown,
@@ -105,7 +110,17 @@ test('a server’s page reaches nobody at its address in the next network, befor
     },
     on: events.on,
   }
-  holdPageOnTheMove(page, { power: shell.power, servers: { stranger: async () => answers }, clock })
+  holdPageOnTheMove(page, { power: shell.power, servers, clock })
+
+  const frame = { main: true } as PageEvents['started']['frame']
+  events.emit('started', { url: shown, frame, inPlace: false })
+  events.emit('failed', { url: shown, code: -106, text: 'ERR_INTERNET_DISCONNECTED', main: true })
+  events.emit('navigated', { url: shown })
+  assert.deepEqual(arrived, [], 'an error page says nothing of who is there')
+  events.emit('started', { url: shown, frame, inPlace: false })
+  events.emit('navigated', { url: shown })
+  events.emit('stopped', undefined)
+  assert.deepEqual(arrived, [shown], 'whoever answers a frame later may be somebody else')
 
   system.power('suspend')
   assert.equal(keptFrom, HOME)
@@ -116,9 +131,6 @@ test('a server’s page reaches nobody at its address in the next network, befor
     assert.equal(keptFrom, there && HOME, there)
   }
 
-  system.move()
-  assert.equal(keptFrom, undefined, 'who listens costs a program of the system')
-  events.emit('navigated', { url: shown })
   system.move()
   assert.equal(keptFrom, HOME, 'a VPN has ended')
   await clock.pass(0)

@@ -135,9 +135,9 @@ export function createKnownServers({
     stranger,
     /** Where somebody answers: whether that isn't surely whom the person saw there last. */
     isStranger: async (origin: string) => (await stranger(origin)) !== undefined,
-    /** The person sees a page of this address. */
-    async arrived(url: string | undefined) {
-      const origin = URL.parse(url ?? '')?.origin
+    /** A page has come from this address, for the person to see. */
+    async arrived(url: string) {
+      const origin = URL.parse(url)?.origin
       if (!origin || !changesWithNetwork(origin)) return
       answers.delete(origin)
       const who = await ask(origin)

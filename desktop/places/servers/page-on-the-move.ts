@@ -14,11 +14,16 @@ const [SOON_MS, SOON_LOOKS, LATER_MS] = [1_000, 30, 15_000]
  */
 export function holdPageOnTheMove(
   page: Pick<Page, 'url' | 'keepFrom' | 'on'>,
-  { power, servers, clock = realClock }: { power: Power; servers: Pick<KnownServers, 'stranger'>; clock?: Clock },
+  {
+    power,
+    servers,
+    clock = realClock,
+  }: { power: Power; servers: Pick<KnownServers, 'stranger' | 'arrived'>; clock?: Clock },
 ) {
   let held: string | undefined
   let isAsleep = false
   let moves = 0
+  let hasFailed = false
   let unhear: (() => void) | undefined
 
   function hold() {
@@ -53,7 +58,15 @@ export function holdPageOnTheMove(
       void letGo()
     }),
   ]
+  page.on('started', ({ frame, inPlace }) => {
+    if (frame.main && !inPlace) hasFailed = false
+  })
+  page.on('failed', ({ main }) => {
+    hasFailed ||= main
+  })
   page.on('navigated', ({ url }) => {
+    // Only now: whatever else the page loads later can be asked of somebody else. Nor does an error page come from there.
+    if (!hasFailed) void servers.arrived(url)
     const origin = originOf(url)
     hear(changesWithNetwork(origin))
     // The person went elsewhere, and may come back.
