@@ -12,7 +12,7 @@ export function connectChecked(
     allowed,
   }: { readonly host: string; readonly port: number; readonly allowed: (socket: Socket) => boolean },
   done: (error: Error | null, socket: Socket) => void,
-) {
+): Socket {
   const socket = connect({ host, port, lookup: lookUp, noDelay: true })
   const failed = (error: Error) => done(error, socket)
   socket.once('error', failed)
@@ -22,4 +22,5 @@ export function connectChecked(
     socket.destroy()
     failed(new Error(`port ${port} is no longer the one asked`))
   })
+  return socket
 }

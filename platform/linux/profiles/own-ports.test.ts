@@ -2,10 +2,11 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
+import { type AddressInfo, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { until } from '../display/test-screen.ts'
 import { createOwnPorts } from './own-ports.ts'
 
@@ -30,12 +31,12 @@ test('nobody else’s program is asked where the person is signed in to a server
 
   /** Listens there until it is told to end. */
   async function other(host: string, program: string, ...args: string[]) {
-    const listen = `require('net').createServer().listen(${port}, '${host}', () => console.log('there'))`
+    const listen = `require('net').createServer().listen(${port}, '${host}', 1, () => console.log('there'))`
     const child = spawn(program, [...args, process.execPath, '-e', listen], {
       cwd: '/',
       stdio: ['ignore', 'pipe', 'inherit'],
     })
-    t.after(() => child.kill())
+    t.after(() => child.kill('SIGKILL'))
     await once(child.stdout, 'data')
     return child
   }
@@ -82,7 +83,15 @@ test('nobody else’s program is asked where the person is signed in to a server
     [true, true],
   )
   await end(disguised)
-  await anotherUser('127.0.0.1', 65_533)
+  const still = await anotherUser('127.0.0.1', 65_533)
   await other('::1', 'unshare', '--mount')
   assert.deepEqual(taken(), [true, true], 'a service’s port is its own user’s alone')
+  still.kill('SIGSTOP')
+  const callers = Array.from({ length: 4 }, () => connect(port, '127.0.0.1').on('error', () => {}))
+  t.after(() => {
+    for (const caller of callers) caller.destroy()
+  })
+  await Promise.all(callers.slice(0, 2).map((caller) => once(caller, 'connect')))
+  const late = sleep(10_000, 'nobody knows', { ref: false })
+  assert.equal(await Promise.race([next.isTakenAt(`http://127.0.0.1:${port}`), late]), true, 'it takes no more callers')
 })

@@ -11,6 +11,8 @@ import { isLoopback, isOwnHost, reachable } from './loopback.ts'
 const [anyOlder, anyNewer] = ['0'.repeat(8), '0'.repeat(32)]
 /** Where a program listens at an older address by its newer spelling, such as ::ffff:127.0.0.1. */
 const spelledNewer = '0000000000000000FFFF0000'
+/** Milliseconds for a connection within this computer. Who takes no more of them would have the start wait for minutes. */
+const patience = 1000
 /** Whose program answers: one of the person's own (or root's), one that they keep in a sandbox, or another user's. */
 type Who = 'own' | 'sandboxed' | number
 type Connection = Pick<Socket, 'remoteAddress' | 'localAddress' | 'remotePort'>
@@ -75,8 +77,12 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
       taken = isTaken(socket)
       return false
     }
-    connectChecked({ host: hostFor(name, port), port, allowed }, () => resolve(taken))
-    return promise
+    const connection = connectChecked({ host: hostFor(name, port), port, allowed }, () => resolve(taken))
+    const tooLate = setTimeout(() => {
+      connection.destroy()
+      resolve(!listenersOn(port).map(whoHas).every(fits(port)))
+    }, patience)
+    return promise.finally(() => clearTimeout(tooLate))
   }
 
   return {
