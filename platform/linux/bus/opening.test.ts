@@ -122,6 +122,11 @@ test('another disk has a trash of its own', async (t) => {
   writeFileSync(item, 'x')
   await assert.rejects(trash(item, { home: join(folder, 'Trash'), uid, now: () => new Date() }), { code: 'EPERM' })
   assert.ok(existsSync(item), 'nobody else gets it')
+
+  chownSync(place, 0, 0)
+  t.mock.method(process as { getuid(): number }, 'getuid', () => uid)
+  await trash(item, { home: join(folder, 'Trash'), uid, now: () => new Date() })
+  assert.ok(!existsSync(item), 'where all is root’s, as on many disks that keep no owners')
 })
 
 test('a claimed scheme changes its own entries only, and only once', (t) => {

@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, parse, relative, resolve } from 'node:path'
+import { isOwn } from '../children/socket-table.js'
 
 interface TrashFolder {
   readonly folder: string
@@ -69,11 +70,14 @@ async function moveInto({ folder, top }: TrashFolder, item: string, now: Date) {
   }
 }
 
-/** On a disk for everybody, another user can have made it first, and would get what the person throws away. */
+/**
+ * On a disk for everybody, another user can have made it first, and would get what the person throws away. Where a disk keeps
+ * no owners, all is root's.
+ */
 async function claim(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const { uid } = await lstat(folder)
-  if (uid !== process.getuid?.()) throw Object.assign(new Error(`${folder} is somebody else's`), { code: 'EPERM' })
+  if (!isOwn(uid)) throw Object.assign(new Error(`${folder} is somebody else's`), { code: 'EPERM' })
 }
 
 function ifTaken(error: NodeJS.ErrnoException) {

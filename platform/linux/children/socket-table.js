@@ -16,7 +16,7 @@ export const socketTable = () =>
     .join('')
 
 /**
- * Whether a socket there is this user's or root's, whose programs are trusted alike.
+ * Whether a socket or a file is this user's or root's, who are trusted alike.
  * @param {number | undefined} user
  */
 export const isOwn = (user) => user === process.getuid?.() || user === root
