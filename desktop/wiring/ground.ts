@@ -44,6 +44,7 @@ export function wireGround({
     file: jsonFile(file('known-servers.json')),
     fetch,
     cookieFetch: requests.fetch,
+    isTaken: profiles.isTaken,
     log,
   })
 

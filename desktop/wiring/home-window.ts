@@ -140,7 +140,7 @@ export function wireHomeWindow({
         places,
         mainWindow,
         fetch: knownServers.fetch,
-        isTaken: async (origin) => (await shell.profiles.isTaken(origin)) || knownServers.isStranger(origin),
+        isStranger: knownServers.isStranger,
         remember: homePlaces.remember,
       }),
     },

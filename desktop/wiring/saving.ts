@@ -55,10 +55,8 @@ export function wireSaving({
     t,
   })
   /** Whoever has the address of a server now gets nothing that was made with that one. */
-  async function isTaken(origin: string) {
-    const taken = await profiles.isTaken(origin)
-    if (taken) await dropMadeWith(origin)
-    return taken
+  async function dropIfTaken(origin: string) {
+    if (await profiles.isTaken(origin)) await dropMadeWith(origin)
   }
   const fromLink = createServerFromLink({
     places,
@@ -66,7 +64,10 @@ export function wireSaving({
     mainWindow,
     clicks,
     connect: servers.connectAsking,
-    isTaken: async (origin) => (await isTaken(origin)) || knownServers.isStranger(origin),
+    async isStranger(origin) {
+      await dropIfTaken(origin)
+      return knownServers.isStranger(origin)
+    },
     session: profiles.get,
     t,
   })
@@ -83,7 +84,7 @@ export function wireSaving({
       switching: folders.isSwitching,
       log,
     }),
-    stopSharing: (entry) => isRemote(entry) && isTaken(entry.origin),
+    stopSharing: (entry) => isRemote(entry) && dropIfTaken(entry.origin),
     microphone,
     lookAtHome,
     toThisComputer,

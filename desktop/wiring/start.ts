@@ -52,7 +52,7 @@ export function wireStart({
   const doubted = createDoubtedPlace({
     file: jsonFile(join(life.folder('data'), 'doubted-place.json')),
     places,
-    stranger: async (origin) => ((await shell.profiles.isTaken(origin)) ? 'changed' : knownServers.stranger(origin)),
+    stranger: knownServers.stranger,
     log,
   })
 
@@ -85,7 +85,7 @@ export function wireStart({
             mainWindow,
             personChose,
             fetch: knownServers.fetch,
-            isTaken: async (origin) => (await shell.profiles.isTaken(origin)) || knownServers.isStranger(origin),
+            isStranger: knownServers.isStranger,
             ownEnvironmentId,
           }),
           personChose,

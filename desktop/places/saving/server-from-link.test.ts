@@ -31,7 +31,7 @@ async function linked(copied: string, taken?: string) {
     mainWindow,
     clicks,
     connect: connectAsking,
-    isTaken: async (origin) => origin === taken,
+    isStranger: async (origin) => origin === taken,
     session: shell.profiles.get,
     t: englishText.t,
   })

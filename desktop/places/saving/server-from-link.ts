@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Desk } from '../../../platform/desk.ts'
-import type { Profile, Profiles } from '../../../platform/profiles.ts'
+import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -17,15 +17,15 @@ interface Needs {
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>
   readonly clicks: Pick<PlaceSwitch<unknown>, 'ask'>
   readonly connect: ServerConnect['connectAsking']
-  /** Whether another program answers at an address than the server at which the person is signed in. */
-  readonly isTaken: Profiles['isTaken']
+  /** Whether somebody else may answer at an address than the server at which the person is signed in. */
+  readonly isStranger: (origin: string) => Promise<boolean>
   /** The window's own. */
   readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
 }
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
-export function createServerFromLink({ places, desk, mainWindow, clicks, connect, isTaken, session, t }: Needs) {
+export function createServerFromLink({ places, desk, mainWindow, clicks, connect, isStranger, session, t }: Needs) {
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -54,7 +54,7 @@ export function createServerFromLink({ places, desk, mainWindow, clicks, connect
     if (!entry) throw new Error(`no address of a server: ${origin}`)
     await clicks.ask(entry.id, async () => {
       // The person lets the one who answers now in, but never with what the one before knew of them.
-      if (await isTaken(origin)) await dropSignIn(origin, session())
+      if (await isStranger(origin)) await dropSignIn(origin, session())
       places.persistEnvironments(withActive(next, entry.id))
       // In the fragment, the code reaches neither a proxy nor a server's log.
       await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)

@@ -24,6 +24,7 @@ test('what the app asks by itself goes only to the server that the person saw at
   let answers: string | undefined = GARAGE
   let slept = 0
   let address = '10.8.0.2'
+  let taken: string | undefined
   const sent: string[] = []
   const start = () =>
     createKnownServers({
@@ -36,6 +37,7 @@ test('what the app asks by itself goes only to the server that the person saw at
         sent.push(url)
         return new Response()
       },
+      isTaken: async (origin) => origin === taken,
       clock,
       watch() {
         const at = clock.now() + slept
@@ -89,6 +91,11 @@ test('what the app asks by itself goes only to the server that the person saw at
   answers = STRANGER
   address = '192.168.1.7'
   assert.equal(await goes(servers, HOME, 1_000), false, 'a VPN has ended')
+
+  const here = 'http://localhost:8799'
+  assert.equal(await servers.isStranger(here), false)
+  taken = here
+  assert.equal(await servers.isStranger(here), true, 'another program has its port')
 })
 
 test('a server’s page reaches nobody at its address in the next network, before that server answers', async () => {

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
+import type { Profiles } from '../../../platform/profiles.ts'
 import { type Clock, realClock, type StartWatch, startWatch } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
@@ -24,6 +25,7 @@ export function createKnownServers({
   file,
   fetch,
   cookieFetch,
+  isTaken,
   clock = realClock,
   // A computer that slept may wake in another network.
   watch = startWatch,
@@ -34,6 +36,8 @@ export function createKnownServers({
   readonly file: JsonFile
   readonly fetch: Fetch
   readonly cookieFetch: Fetch
+  /** Whether another program of this computer has the port of a server here. */
+  readonly isTaken: Profiles['isTaken']
   readonly clock?: Clock
   readonly watch?: StartWatch
   /** This computer's own: others, once it has joined or left a network, as when a VPN ends. */
@@ -97,6 +101,7 @@ export function createKnownServers({
    * while a home server starts. A stranger can also be silent at first.
    */
   async function stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
+    if (await isTaken(origin)) return 'changed'
     const met = changesWithNetwork(origin) && known()[nameOf(origin)]
     if (!met) return undefined
     answers.delete(origin)
@@ -133,7 +138,7 @@ export function createKnownServers({
       return cookieFetch(url, init)
     }) satisfies Fetch,
     stranger,
-    /** Where somebody answers: whether that isn't surely whom the person saw there last. */
+    /** Ask this before the person's sign-in goes there: whether that isn't surely whom they saw there last. */
     isStranger: async (origin: string) => (await stranger(origin)) !== undefined,
     /** A page has come from this address, for the person to see. */
     async arrived(url: string) {

@@ -55,7 +55,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
       },
     },
     fetch: shell.profiles.get().fetch,
-    isTaken: async () => taken,
+    isStranger: async () => taken,
   }
   const open = createServerReopening({
     ...needs,

@@ -50,7 +50,7 @@ export const createWayBack =
     mainWindow,
     remember,
     ...look
-  }: Pick<LookNeeds, 'fetch' | 'isTaken'> & {
+  }: Pick<LookNeeds, 'fetch' | 'isStranger'> & {
     readonly places: SavedPlaces
     readonly mainWindow: Pick<MainWindow, 'navigate'>
     readonly remember: (place: undefined) => void

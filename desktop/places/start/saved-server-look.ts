@@ -13,8 +13,8 @@ type ServerLook = 'in' | 'own' | 'sign-in' | 'gone'
 export interface LookNeeds {
   /** With the main window's cookies. */
   readonly fetch: Fetch
-  /** Whether another program has its address, which says who it is and gets no sign-in. */
-  readonly isTaken: (origin: string) => Promise<boolean>
+  /** Whether somebody else may have its address. */
+  readonly isStranger: (origin: string) => Promise<boolean>
   /** This computer's own, as its server tells it. */
   readonly ownEnvironmentId: () => Promise<string | undefined>
   readonly timeLimit?: () => AbortSignal
@@ -23,7 +23,7 @@ export interface LookNeeds {
 /** Finds out what a saved server's page would show, before the window goes there. */
 export async function lookAtSavedServer(
   origin: string,
-  { fetch, isTaken, ownEnvironmentId, timeLimit = () => AbortSignal.timeout(LOOK_MS) }: LookNeeds,
+  { fetch, isStranger, ownEnvironmentId, timeLimit = () => AbortSignal.timeout(LOOK_MS) }: LookNeeds,
 ): Promise<ServerLook> {
   const signal = timeLimit()
   const timeIsUp = new Promise<undefined>((done) => {
@@ -41,7 +41,7 @@ export async function lookAtSavedServer(
   ])
 
   // A proxy answers in this way for a server that has stopped.
-  if (!server || server.status >= 500 || (await isTaken(origin))) return 'gone'
+  if (!server || server.status >= 500 || (await isStranger(origin))) return 'gone'
   if (ownId && [server.environmentId, session?.environmentId].includes(ownId)) return 'own'
   // Any other kind is let in for running on the server's own machine, which the page isn't.
   return session?.status === 200 && session.kind === 'session' ? 'in' : 'sign-in'

@@ -29,9 +29,9 @@ export const createServerCheck =
     desk: Pick<Desk, 'ask'>
     /** Without asking the person once more. */
     forget: (id: string) => Promise<unknown>
-    /** Whether another program answers there than the server at which the person is signed in. */
+    /** Where nobody seems to answer: whether another program of this computer has the server's port, and isn't asked. */
     isTaken: (origin: string) => Promise<boolean>
-    /** Where somebody answers: whether it may be another computer, whose address this is in the present network. */
+    /** Where somebody answers: whether it may be somebody else. */
     isStranger: (origin: string) => Promise<boolean>
     /** Signs in to whoever answers there now. Fails with a sentence for the person. */
     connectAnew: (origin: string, name: string) => Promise<unknown>
@@ -43,7 +43,7 @@ export const createServerCheck =
       const answer = await ask(origin + DESCRIPTOR, { fetch, redirect: 'manual', wholeMs, clock })
       // A proxy answers with 502 or 503 for a server that has stopped.
       const answers = answer.outcome !== 'nothing' && answer.status < 500
-      const taken = (await isTaken(origin)) || (answers && (await isStranger(origin)))
+      const taken = await (answers ? isStranger : isTaken)(origin)
       if (answers && !taken) return true
       if (stale()) return false
       const pressed = await desk.ask({
