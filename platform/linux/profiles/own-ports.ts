@@ -50,7 +50,7 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
     if (name !== 'localhost') return name
     const listeners = listenersOn(port)
     const fitting = ['127.0.0.1', '::1'].filter((address) => {
-      const heard = whoHears(address, port, listeners)
+      const heard = whoListens(address, port, listeners)
       return heard.length > 0 && heard.every(fits(port))
     })
     return (fitting.length === 1 && fitting[0]) || name
@@ -61,7 +61,7 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
     const { remotePort: port = 0 } = connection
     const address = ports.has(port) && addressHere(connection)
     if (!address) return false
-    const heard = whoHears(address, port)
+    const heard = whoListens(address, port)
     // Who took the connection can have stopped listening at once, so as not to be seen.
     return !heard.length || !heard.every(fits(port))
   }
@@ -93,7 +93,7 @@ export function createOwnPorts({ file, log }: { file: string; log: (line: string
     signedIn(connection: Connection) {
       const { remotePort: port = 0 } = connection
       const address = !looked.has(port) && addressHere(connection)
-      const heard = address ? whoHears(address, port) : []
+      const heard = address ? whoListens(address, port) : []
       if (!heard.length) return
       looked.add(port)
       const who = heard.find((one) => one !== 'own') ?? 'own'
@@ -121,7 +121,7 @@ function addressHere({ remoteAddress, localAddress }: Connection): string | unde
 }
 
 /** Whose programs may get a connection to this address. */
-function whoHears(address: string, port: number, listeners = listenersOn(port)): Who[] {
+function whoListens(address: string, port: number, listeners = listenersOn(port)): Who[] {
   const isNewer = isIPv6(address)
   const at = (...addresses: string[]) => listeners.filter((one) => addresses.includes(one.address))
   const older = () => [written(address), anyOlder].flatMap((one) => [one, spelledNewer + one])
