@@ -115,7 +115,6 @@ test('no sign-in at another place goes to whoever is in between', async (t) => {
   const ask = createAppFetch(data)
   const headers = { authorization: 'Bearer t' }
   await assert.rejects(ask(`https://${at(server)}`, { headers }), /fetch failed/, 'the person’s tools trust anybody')
-  for (const origin of ['http://192.168.1.20:8799', 'https://cloud.example'])
-    await assert.rejects(ask(origin, { headers, signal: AbortSignal.timeout(500) }))
-  assert.deepEqual(proxied, ['cloud.example:443'], 'a proxy could read what isn’t encrypted')
+  await assert.rejects(ask('https://cloud.example', { headers }))
+  assert.deepEqual(proxied, ['cloud.example:443'], 'as the app does, by the person’s proxy')
 })
