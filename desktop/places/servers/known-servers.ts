@@ -100,12 +100,12 @@ export function createKnownServers({
    * Why the one who answers there may not be whom the person saw last: it is another server, or nobody says who it is, as
    * while a home server starts. A stranger can also be silent at first.
    */
-  async function stranger(origin: string): Promise<'changed' | 'silent' | undefined> {
+  async function stranger(origin: string, wholeMs = LOOK_MS): Promise<'changed' | 'silent' | undefined> {
     if (await isTaken(origin)) return 'changed'
     const met = changesWithNetwork(origin) && known()[nameOf(origin)]
     if (!met) return undefined
     answers.delete(origin)
-    const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(LOOK_MS) })
+    const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(wholeMs) })
     if (typeof found === 'string') return 'silent'
     if (found.environmentId !== met) return 'changed'
     answers.set(origin, { age: stay(), who: Promise.resolve(met) })
@@ -139,7 +139,7 @@ export function createKnownServers({
     }) satisfies Fetch,
     stranger,
     /** Ask this before the person's sign-in goes there: whether that isn't surely whom they saw there last. */
-    isStranger: async (origin: string) => (await stranger(origin)) !== undefined,
+    isStranger: async (origin: string, wholeMs?: number) => (await stranger(origin, wholeMs)) !== undefined,
     /** A page has come from this address, for the person to see. */
     async arrived(url: string) {
       const origin = URL.parse(url)?.origin

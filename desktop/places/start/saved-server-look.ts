@@ -34,6 +34,7 @@ export async function lookAtSavedServer(
     if (told.outcome === 'nothing') return undefined
     return { status: told.status, ...v.parse(answer, told.outcome === 'answer' && told.json) }
   }
+  const strange = isStranger(origin)
   const [server, session, ownId] = await Promise.all([
     read(DESCRIPTOR, 'omit'),
     read('/api/auth/session', 'include'),
@@ -41,7 +42,7 @@ export async function lookAtSavedServer(
   ])
 
   // A proxy answers in this way for a server that has stopped.
-  if (!server || server.status >= 500 || (await isStranger(origin))) return 'gone'
+  if (!server || server.status >= 500 || (await strange)) return 'gone'
   if (ownId && [server.environmentId, session?.environmentId].includes(ownId)) return 'own'
   // Any other kind is let in for running on the server's own machine, which the page isn't.
   return session?.status === 200 && session.kind === 'session' ? 'in' : 'sign-in'

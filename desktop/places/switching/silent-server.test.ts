@@ -68,7 +68,7 @@ test('a server that takes its time opens to whoever tries again', async () => {
     desk: shell.desk,
     forget: assert.fail,
     isTaken: async () => false,
-    isStranger: async () => false,
+    isStranger: () => new Promise((answer) => void clock.after(5_000, () => answer(false))),
     connectAnew: assert.fail,
     clock,
     t: englishText.t,
@@ -76,6 +76,10 @@ test('a server that takes its time opens to whoever tries again', async () => {
   const opening = opens(studio, () => false)
   await clock.pass(3_000)
   await person.answer('Try again')
+  let opened: boolean | undefined
+  void opening.then((yes) => {
+    opened = yes
+  })
   await clock.pass(5_000)
-  assert.equal(await opening, true)
+  assert.equal(opened, true, 'it is asked twice, one question after the other')
 })

@@ -32,7 +32,7 @@ export const createServerCheck =
     /** Where nobody seems to answer: whether another program of this computer has the server's port, and isn't asked. */
     isTaken: (origin: string) => Promise<boolean>
     /** Where somebody answers: whether it may be somebody else. */
-    isStranger: (origin: string) => Promise<boolean>
+    isStranger: (origin: string, wholeMs: number) => Promise<boolean>
     /** Signs in to whoever answers there now. Fails with a sentence for the person. */
     connectAnew: (origin: string, name: string) => Promise<unknown>
     clock?: Clock
@@ -40,10 +40,12 @@ export const createServerCheck =
   }) =>
   async ({ id, name, origin }: RemoteEntry, stale: Stale): Promise<boolean> => {
     for (let wholeMs = LOOK_MS; ; wholeMs = AGAIN_MS) {
+      // At the same time: a slow server's page would open later by one more answer.
+      const strange = isStranger(origin, AGAIN_MS)
       const answer = await ask(origin + DESCRIPTOR, { fetch, redirect: 'manual', wholeMs, clock })
       // A proxy answers with 502 or 503 for a server that has stopped.
       const answers = answer.outcome !== 'nothing' && answer.status < 500
-      const taken = await (answers ? isStranger : isTaken)(origin)
+      const taken = await (answers ? strange : isTaken(origin))
       if (answers && !taken) return true
       if (stale()) return false
       const pressed = await desk.ask({
