@@ -20,6 +20,11 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   const certificate = await authority.certify('service.example', '127.0.0.1')
   const server = createServer(certificate, (_, response) => response.end('hello')).listen(0, '127.0.0.1')
   const proxied: string[] = []
+  let connections = 0
+  server.on('secureConnection', () => {
+    connections += 1
+  })
+  let addresses = ['192.168.1.5']
   let isTaken = false
   const proxy = createProxy().on('connect', ({ url = '' }, socket) => {
     proxied.push(url)
@@ -40,6 +45,7 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   const fetch = createNetworkFetch({
     way: Promise.resolve(way),
     ownPorts: { ...ownPorts, isTaken: () => isTaken },
+    addresses: () => addresses,
     log: assert.fail,
   })
   for (const address of ['https://service.example', `https://127.0.0.1:${port(server)}`])
@@ -47,9 +53,13 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   await assert.rejects(fetch('http://closed.example'), { cause: new Error('the proxy refused the connection (403)') })
   assert.deepEqual(proxied, ['service.example:443', 'closed.example:80'])
 
+  const here = `https://127.0.0.1:${port(server)}`
+  const before = connections
+  for (addresses of [['192.168.1.5', '192.168.1.7'], ['192.168.1.7']]) await (await fetch(here)).text()
+  assert.equal(connections - before, 1, 'a connection from an address that is gone hears nothing')
+
   isTaken = true
   server.closeAllConnections()
-  const here = `https://127.0.0.1:${port(server)}`
   await assert.rejects(fetch(here, { method: 'POST' }))
   for (const headers of [{ cookie: 'session=ana' }, { Authorization: 'Bearer ana' }])
     await assert.rejects(fetch(here, { headers }), 'whoever has the port of the person’s server')

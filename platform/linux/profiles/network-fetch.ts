@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { networkInterfaces } from 'node:os'
 import { lookUp } from '../../look-up.ts'
 import { isLoopback } from './loopback.ts'
 import type { OwnPorts } from './own-ports.ts'
@@ -10,15 +11,26 @@ type Way = (host: string) => ProxyServer | undefined
 interface Needs {
   readonly way: Promise<Way>
   readonly ownPorts: Pick<OwnPorts, 'hostFor' | 'isTaken'>
+  /** This computer's own. */
+  readonly addresses?: () => readonly string[]
   readonly log: (line: string) => void
 }
+
+const ownAddresses = () =>
+  Object.values(networkInterfaces()).flatMap((found = []) => found.map(({ address }) => address))
 
 /** A fetch that connects as pages do: by the same proxy. How long it waits for an answer is its caller's affair alone. */
 export function createNetworkFetch(needs: Needs): typeof fetch {
   let agent: ReturnType<typeof openAgent> | undefined
   let openToAll: ReturnType<typeof openAgent> | undefined
   let turn: Promise<unknown> = Promise.resolve()
+  const { addresses = ownAddresses } = needs
+  let from: readonly string[] = []
   return async (url, init) => {
+    const now = addresses()
+    // Nothing comes any more to an address that this computer has lost: a connection kept from there would wait in vain.
+    if (!from.every((address) => now.includes(address))) agent = openToAll = undefined
+    from = now
     agent ??= openAgent(needs)
     const dispatcher = await agent
     // Hundreds of places may be asked at once, and to begin with one takes a millisecond: the app answers in between.
