@@ -36,11 +36,25 @@ test('where an update’s packages can’t be had, as without a network, those o
   for (const path of ['package.json', 'package-lock.json', '.npmrc']) write(path)
   utimesSync(join(folder, 'node_modules/.package-lock.json'), 0, 0)
   copyFileSync('scripts/setup', join(folder, 'scripts/setup'))
-  // As npm does before it knows whether it gets any.
-  write('bin/npm', '#!/bin/sh\nrm -rf node_modules\nexit 1\n')
   const env = { ...process.env, PATH: `${folder}/bin:${process.env.PATH}` }
-  execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
-  assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+  for (const [reached, asked] of [
+    ['false', 'view '],
+    ['true', 'view ci '],
+  ]) {
+    write('asked')
+    // As npm does before it knows whether it gets any.
+    write(
+      'bin/npm',
+      `#!/bin/sh\nprintf '%s ' $1 >>${folder}/asked\n[ $1 = ci ] || exec ${reached}\nrm -rf node_modules\nexit 1\n`,
+    )
+    execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
+    assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+    assert.equal(
+      readFileSync(join(folder, 'asked'), 'utf8'),
+      asked,
+      'an installation waits minutes for a silent network',
+    )
+  }
 })
 
 test('where there is no display, nobody else sees the virtual one', () => {
