@@ -141,10 +141,14 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
   })`)
   await until('the picture to be added', () => page.run(`document.querySelector('.pictures img') !== null`))
+  // As while the computer changes its network: the one request fails, and the page hears of nothing else.
   await page.run(`{
     const { activeElement: input } = document
+    const { fetch } = globalThis
+    globalThis.fetch = () => Promise.reject(new TypeError('Failed to fetch'))
     input.value = 'Is anybody home?'
     input.form.requestSubmit()
+    globalThis.fetch = fetch
   }`)
   await answer()
   first.kill('SIGTERM')

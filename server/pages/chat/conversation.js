@@ -4,6 +4,9 @@ import { createPictures } from './pictures.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsent.js'
 
+/** A request can fail alone, as while the computer changes its network, and what is heard from the server goes on. */
+const AGAIN_MS = 2000
+
 /**
  * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
  * `sent` hears when it has taken all that was written.
@@ -97,6 +100,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     await sendAll()
   }
 
+  let waiting
   /** Sends what waits, this message and earlier ones. */
   async function sendAll() {
     try {
@@ -105,12 +109,15 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
       trouble.replaceChildren()
       await talk.refresh()
     } catch (error) {
-      // Without a status the server is out of reach: the page says so, and sends again once it is back.
-      if (error.status) {
+      // Without a status the server is out of reach.
+      if (!error.status) {
+        clearTimeout(waiting)
+        waiting = setTimeout(() => element.isConnected && sendAll(), AGAIN_MS)
+      } else {
         const again = h('button', { type: 'button', class: 'quiet', onclick: sendAll }, 'Try again')
         trouble.replaceChildren(`Not sent: ${error.message}. `, unsent().length ? again : '')
+        showDraft()
       }
-      showDraft()
       talk.drawComing()
     }
   }
