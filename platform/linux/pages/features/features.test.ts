@@ -487,7 +487,9 @@ test('a page that is kept from an origin reaches nobody there, nor by a WebSocke
       fetch('/asked').catch(() => {}),
       new Promise((done) => { new WebSocket('${site.replace('http', 'ws')}/line').onerror = done }),
     ])`)
-    return asked.slice(from).map(({ url }) => url)
+    const urls = asked.slice(from).map(({ url }) => url)
+    // The engine asks for it once a page has loaded, which can be now.
+    return urls.filter((url) => url !== '/favicon.ico')
   }
   page.keepFrom(site)
   assert.deepEqual(await ask(), [])
