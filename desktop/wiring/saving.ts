@@ -64,10 +64,8 @@ export function wireSaving({
     mainWindow,
     clicks,
     connect: servers.connectAsking,
-    async isStranger(origin) {
-      await dropIfTaken(origin)
-      return knownServers.isStranger(origin)
-    },
+    isStranger: knownServers.isStranger,
+    dropIfTaken,
     session: profiles.get,
     t,
   })

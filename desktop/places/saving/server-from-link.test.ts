@@ -32,6 +32,7 @@ async function linked(copied: string, taken?: string) {
     clicks,
     connect: connectAsking,
     isStranger: async (origin) => origin === taken,
+    dropIfTaken: async () => {},
     session: shell.profiles.get,
     t: englishText.t,
   })

@@ -19,13 +19,16 @@ interface Needs {
   readonly connect: ServerConnect['connectAsking']
   /** Whether somebody else may answer at an address than the server at which the person is signed in. */
   readonly isStranger: (origin: string) => Promise<boolean>
+  /** Forgets what was made with that server, where another program of this computer has its port. */
+  readonly dropIfTaken: (origin: string) => Promise<void>
   /** The window's own. */
   readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
 }
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
-export function createServerFromLink({ places, desk, mainWindow, clicks, connect, isStranger, session, t }: Needs) {
+export function createServerFromLink(needs: Needs) {
+  const { places, desk, mainWindow, clicks, connect, isStranger, dropIfTaken, session, t } = needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -54,6 +57,7 @@ export function createServerFromLink({ places, desk, mainWindow, clicks, connect
     if (!entry) throw new Error(`no address of a server: ${origin}`)
     await clicks.ask(entry.id, async () => {
       // The person lets the one who answers now in, but never with what the one before knew of them.
+      await dropIfTaken(origin)
       if (await isStranger(origin)) await dropSignIn(origin, session())
       places.persistEnvironments(withActive(next, entry.id))
       // In the fragment, the code reaches neither a proxy nor a server's log.
