@@ -246,6 +246,24 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   assert.ok(fs.existsSync(after.store.damagedFile() ?? ''))
   assert.equal(fs.statSync(file).mode & 0o77, 0, 'nobody else reads it')
 
+  // Few of its bytes are enough: how it may be written and read, which pages are unused, and how many tables there are.
+  for (const [at, value] of [
+    [18, 3],
+    [47, 5],
+    [35, 200],
+    [104, 1],
+  ] as const) {
+    after.chats.open({ threadId: 'deleted', title: 'Counts', bot })
+    for (let more = 0; more < 30; more += 1) say(after, 'gone '.repeat(300), 'deleted')
+    after.chats.remove('deleted')
+    after.close()
+    const bytes = readFileSync(file)
+    bytes[at] = value
+    writeFileSync(file, bytes)
+    after = openWorkspace({ ...needs, dataDir: folder })
+    assert.deepEqual([shown(), after.chats.rows('deleted').newest(1)], [whole.slice(0, -1), []], `byte ${at}`)
+  }
+
   after.close()
   writeFileSync(file, '')
   after = openWorkspace({ ...needs, dataDir: folder })

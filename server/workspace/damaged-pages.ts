@@ -7,7 +7,7 @@ const NUMBERS = [0, 1, 2, 3, 4, 6]
 const HEAD = { leaf: 10, inner: 2 }
 /** SQLite's usual size of a page, which all our files have. */
 export const PAGE = 4096
-/** The version of a file whose first page was damaged. It no longer says where the lists of unused pages begin. */
+/** The version of a file whose first page was damaged. It no longer says which pages are unused. */
 export const LISTS_LOST = 1
 
 /**
@@ -30,8 +30,7 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
         throw error
       }
     }
-    const lists = head.readUInt32BE(60) === LISTS_LOST ? listsOfUnused(pageAt) : [head.readUInt32BE(32)]
-    const unused = unusedPages(lists, pageAt)
+    const unused = unusedPages(pageAt)
     // The first page has no rows of ours.
     for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number)) {
       const isInner = page[0] === HEAD.inner
@@ -54,28 +53,19 @@ export function* rowsOnPages(file: string): Generator<readonly Field[]> {
 
 type PageAt = (number: number) => Buffer | undefined
 
-/** These still hold what was deleted. Lists of them begin at a page and go on at others. */
-function unusedPages(lists: readonly number[], pageAt: PageAt): ReadonlySet<number> {
+/**
+ * These still hold what was deleted. Lists name them, which begin with the next list's page and how many it names: rows and
+ * texts don't. The first page, which says where they are, may be damaged.
+ */
+function unusedPages(pageAt: PageAt): ReadonlySet<number> {
   const unused = new Set<number>()
-  for (const first of lists) {
-    for (let list = first; list && !unused.has(list); ) {
-      unused.add(list)
-      const page = pageAt(list)
-      if (!page) break
-      const end = Math.min(8 + page.readUInt32BE(4) * 4, page.length)
-      for (let at = 8; at < end; at += 4) unused.add(page.readUInt32BE(at))
-      list = page.readUInt32BE(0)
-    }
+  for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number)) {
+    const count = page.readUInt32BE(4)
+    if (page.readUInt32BE(0) >= 2 ** 24 || count > page.length / 4 - 2) continue
+    unused.add(number)
+    for (let at = 8; at < 8 + count * 4; at += 4) unused.add(page.readUInt32BE(at))
   }
   return unused
-}
-
-/** All pages that begin as such a list does: with the next one's number, and how many it names. Rows and texts don't. */
-function listsOfUnused(pageAt: PageAt): readonly number[] {
-  const lists: number[] = []
-  for (let number = 2, page = pageAt(number); page; number += 1, page = pageAt(number))
-    if (page.readUInt32BE(0) < 2 ** 24 && page.readUInt32BE(4) < page.length / 4) lists.push(number)
-  return lists
 }
 
 /** A long row goes on on pages of its own. */

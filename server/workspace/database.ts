@@ -4,6 +4,7 @@ import {
   fsyncSync,
   openSync,
   readFileSync,
+  readSync,
   renameSync,
   rmSync,
   statfsSync,
@@ -17,10 +18,14 @@ import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
 import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
 
-const TABLES = `
+const WRITES = `
   pragma journal_mode = wal;
   -- Whatever ends this process, a finished write stays.
   pragma synchronous = normal;
+`
+/** They come all at once: a file that lacks one of them is damaged. */
+const TABLES = `
+  begin;
   create table if not exists records (
     kind text, id text, position integer, value text not null, primary key (kind, id)
   ) without rowid;
@@ -28,6 +33,11 @@ const TABLES = `
     line text, number integer, id text, value text not null, primary key (line, number)
   ) without rowid;
   create unique index if not exists lines_by_id on lines (line, id);
+  commit;
+`
+const COUNTED = `
+  select count(*) as tables, (select page_count from pragma_page_count) as pages
+    from sqlite_schema where name in ('records', 'lines', 'lines_by_id')
 `
 /** How long a server before this one takes to be gone. */
 const ENDING_MS = 5_000
@@ -40,9 +50,17 @@ export const openDatabase = (file: string) =>
   new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
 
 export function openTables(file: string) {
-  closeSync(openPrivate(file))
+  const head = Buffer.alloc(100)
+  const opened = openPrivate(file)
+  readSync(opened, head)
+  closeSync(opened)
+  // None of our files is of a later version of SQLite's format, which it would only read, or not even that.
+  if (head.readUInt8(18) > 2 || head.readUInt32BE(44) > 4) throw damaged('the first page')
   const db = openDatabase(file)
   try {
+    db.exec(WRITES)
+    const { tables, pages } = db.prepare(COUNTED).get() ?? {}
+    if (tables !== 3 && Number(pages) > 1) throw damaged('the list of tables')
     db.exec(TABLES)
     return db
   } catch (error) {
@@ -74,7 +92,8 @@ export function openWhole(file: string): DatabaseSync {
   try {
     return openTables(file)
   } catch (error) {
-    if (!isDamaged(error)) throw error
+    // The disk can't read it, or SQLite says what is wrong.
+    if (Object(error).code !== 'EIO' && !isDamaged(error)) throw error
     renewFirstPage(file)
     return openTables(file)
   }
