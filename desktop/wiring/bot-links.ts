@@ -18,6 +18,7 @@ export function wireBotLinks({
   shell,
   places,
   cookieRequests,
+  knownServers,
   localServer,
   mainWindow,
   account,
@@ -30,7 +31,7 @@ export function wireBotLinks({
   account: Account
   together: () => PlacesTogether
 }) {
-  const { life, profiles, desk } = shell
+  const { life, desk } = shell
   const file = (name: string) => jsonFile(join(life.folder('data'), name))
   const links = late<BotLinks>()
   const state = () => account.client()?.state()
@@ -40,7 +41,7 @@ export function wireBotLinks({
     const { on, switchedOff, chosen, pageInUse, ownServers, linkChanged } = together()
     const made = createBotLinks({
       local: localServer.request,
-      fetch: profiles.get().fetch,
+      fetch: knownServers.plainFetch,
       cookieFetch: cookieRequests.fetch,
       cloud: () => ({
         origin: account.myCloud(),

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
+import { createProof } from '../../server/place/environment-id.ts'
+import { QUESTION } from '../ground/server-identity.ts'
 import { wireGround } from './ground.ts'
 
 test('no request with the window’s sign-in goes to whoever has a server’s address in the next network', async () => {
@@ -9,14 +11,17 @@ test('no request with the window’s sign-in goes to whoever has a server’s ad
   const start = () =>
     wireGround({ shell, launching: { ...launching, log: assert.fail, logPath: '' }, env: {}, placesChanged: [] })
   const server = 'http://192.168.1.20:8799'
-  const isThere = (sign: string) =>
-    web.reply(`${server}/.well-known/marlzelk/environment`, () =>
-      Response.json({ environmentId: `${sign.repeat(8)}-0000-4000-8000-000000000001` }),
+  const environmentId = 'aaaaaaaa-0000-4000-8000-000000000001'
+  const prove = createProof(shell.life.folder('data'))
+  const answers = (proof: typeof prove | undefined) =>
+    web.reply(`${server}/.well-known/marlzelk/environment`, ({ headers }) =>
+      Response.json({ environmentId, ...proof?.(environmentId, new Headers(headers).get(QUESTION) ?? '') }),
     )
 
-  isThere('a')
+  answers(prove)
   await start().knownServers.arrived(server)
-  isThere('b')
+  await start().cookieRequests.fetch(`${server}/api/bots`, {})
+  answers(undefined)
   await assert.rejects(start().cookieRequests.fetch(`${server}/api/auth/logout`, { method: 'POST' }), /met/)
   assert.ok(!web.requests.some(({ url }) => url.endsWith('/logout')))
 })

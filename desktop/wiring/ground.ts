@@ -15,6 +15,7 @@ import type { Step } from '../ground/steps.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
 import { createKnownServers } from '../places/servers/known-servers.ts'
+import { createServerKeys, serverKeysFile } from '../places/servers/server-keys.ts'
 import { createLocalServer } from '../this-computer/server-child/local-server.ts'
 
 export type Ground = ReturnType<typeof wireGround>
@@ -42,6 +43,7 @@ export function wireGround({
   const requests = createCookieRequests(fetch)
   const knownServers = createKnownServers({
     file: jsonFile(file('known-servers.json')),
+    keys: createServerKeys({ file: serverKeysFile(life.folder('data')), log }),
     fetch,
     cookieFetch: requests.fetch,
     isTaken: profiles.isTaken,

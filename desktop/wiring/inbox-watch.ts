@@ -10,7 +10,6 @@ import type { wireMainWindow } from './main-window.ts'
 
 /** What waits for the person in the places that the window doesn't show. */
 export function wireInboxWatch({
-  shell,
   places,
   server,
   knownServers,
@@ -19,7 +18,7 @@ export function wireInboxWatch({
   account,
   together,
   railChanged,
-}: Pick<Ground, 'shell' | 'places' | 'server' | 'knownServers'> & {
+}: Pick<Ground, 'places' | 'server' | 'knownServers'> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   account: Account
@@ -35,7 +34,7 @@ export function wireInboxWatch({
   const inbox = createInboxWatch({
     saved: places.current,
     local: localServer.request,
-    fetch: shell.profiles.get().fetch,
+    fetch: knownServers.plainFetch,
     cookieFetch: knownServers.fetch,
     pin: (id) => together().ownServers.pin(id),
     tunnel: () => undefined,

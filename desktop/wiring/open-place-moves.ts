@@ -48,9 +48,9 @@ export function openPlaceMoves({
   t,
   log,
 }: PlaceMovesNeeds) {
-  const { life, profiles } = shell
+  const { life } = shell
   const path = (name: string) => join(life.folder('data'), name)
-  const { fetch } = profiles.get()
+  const { plainFetch: fetch } = knownServers
   const { clean, clicks, ways } = switching
   const own = ownServers()
   const table = openMoveTable({ shell, log })

@@ -26,7 +26,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
   let opened: Move | undefined
 
   const home = createOwnHome({
-    fetch: shell.profiles.get().fetch,
+    fetch: knownServers.plainFetch,
     cookieFetch: knownServers.fetch,
     environments: () => places.current().environments,
     isWhole: places.isWhole,

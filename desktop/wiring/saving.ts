@@ -54,10 +54,6 @@ export function wireSaving({
     tailnet: () => onTailnet(networkInterfaces()),
     t,
   })
-  /** Whoever has the address of a server now gets nothing that was made with that one. */
-  async function dropIfTaken(origin: string) {
-    if (await profiles.isTaken(origin)) await dropMadeWith(origin)
-  }
   const fromLink = createServerFromLink({
     places,
     desk,
@@ -65,7 +61,10 @@ export function wireSaving({
     clicks,
     connect: servers.connectAsking,
     isStranger: knownServers.isStranger,
-    dropIfTaken,
+    async meetAnew({ origin, environmentId }) {
+      await dropMadeWith(origin)
+      knownServers.meetAnew(origin, environmentId)
+    },
     session: profiles.get,
     t,
   })
@@ -82,7 +81,10 @@ export function wireSaving({
       switching: folders.isSwitching,
       log,
     }),
-    stopSharing: (entry) => isRemote(entry) && dropIfTaken(entry.origin),
+    // Whoever has the port of a server on this computer now gets nothing that was made with that one.
+    stopSharing: async (entry) => {
+      if (isRemote(entry) && (await profiles.isTaken(entry.origin))) await dropMadeWith(entry.origin)
+    },
     microphone,
     lookAtHome,
     toThisComputer,

@@ -3,7 +3,7 @@ import type { OwnPorts } from '../../platform/linux/profiles/own-ports.ts'
 /**
  * Asks other places as the app does that started this server: by the same proxy, and trusting whom the system trusts. While
  * a place on this computer is away, anybody's program can take its port: the app knows whose it is, and notes it anew when
- * the person connects to another one there. It loads when it is first needed.
+ * the person connects to another one there. So does it with the keys of servers. It loads when it is first needed.
  */
 export function createAppFetch(
   /** The app's data folder. */
@@ -12,15 +12,21 @@ export function createAppFetch(
   let opening: Promise<typeof fetch> | undefined
 
   async function open() {
-    const [{ isPrivateHost }, { createNetworkFetch }, { createOwnPorts, ownPortsFile }, { readSystemProxy }] =
-      await Promise.all([
-        import('../../desktop/places/servers/server-address.ts'),
-        import('../../platform/linux/profiles/network-fetch.ts'),
-        import('../../platform/linux/profiles/own-ports.ts'),
-        import('../../platform/linux/profiles/system-proxy.ts'),
-      ])
+    const [
+      { isPrivateHost },
+      { createServerKeys, serverKeysFile },
+      { createNetworkFetch },
+      ports,
+      { readSystemProxy },
+    ] = await Promise.all([
+      import('../../desktop/places/servers/server-address.ts'),
+      import('../../desktop/places/servers/server-keys.ts'),
+      import('../../platform/linux/profiles/network-fetch.ts'),
+      import('../../platform/linux/profiles/own-ports.ts'),
+      import('../../platform/linux/profiles/system-proxy.ts'),
+    ])
     const log = console.error
-    const noted = () => createOwnPorts({ file: ownPortsFile(data), log })
+    const noted = () => ports.createOwnPorts({ file: ports.ownPortsFile(data), log })
     const ownPorts: Pick<OwnPorts, 'hostFor' | 'isTaken'> = {
       hostFor: (host, port) => noted().hostFor(host, port),
       isTaken: (connection) => noted().isTaken(connection),
@@ -29,7 +35,10 @@ export function createAppFetch(
     const way = readSystemProxy({ env: process.env, log }).then(
       (ofSystem) => (host: string) => (isPrivateHost(host) ? undefined : ofSystem?.(host)),
     )
-    return createNetworkFetch({ way, ownPorts, log })
+    const ask = createNetworkFetch({ way, ownPorts, log })
+    const keys = { ...serverKeysFile(data), write() {} }
+    return ((url: string, init: RequestInit = {}) =>
+      createServerKeys({ file: keys, log }).proven(ask)(url, init)) as typeof fetch
   }
 
   return async (url, init) => {

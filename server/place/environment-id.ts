@@ -1,6 +1,8 @@
+import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
+import { signedText } from '../../desktop/ground/server-identity.ts'
 
 /** By which a desktop knows this folder's server again, under whatever address. Made once. */
 export function environmentId(dataDir: string, newId: () => string): string {
@@ -11,6 +13,34 @@ export function environmentId(dataDir: string, newId: () => string): string {
   const id = newId()
   replaceFile(path, id)
   return id
+}
+
+/** Proves that this folder's server says its name, and nobody who has only heard it. */
+export function createProof(dataDir: string) {
+  let key: KeyObject | undefined
+
+  return (environmentId: string, question: string) => {
+    try {
+      key ??= readKey(join(dataDir, 'environment-key'))
+    } catch (error) {
+      // Whoever doesn't know the key yet needs no proof.
+      console.error(`no proof of who this server is: ${(error as Error).message}`)
+      return undefined
+    }
+    return {
+      key: createPublicKey(key).export({ format: 'jwk' }).x,
+      proof: sign(null, signedText(environmentId, question), key).toString('base64url'),
+    }
+  }
+}
+
+/** Made once, when somebody first asks for a proof. */
+function readKey(path: string): KeyObject {
+  const known = textOf(path)
+  if (known) return createPrivateKey(known)
+  const { privateKey } = generateKeyPairSync('ed25519')
+  replaceFile(path, privateKey.export({ format: 'pem', type: 'pkcs8' }))
+  return privateKey
 }
 
 function textOf(path: string): string {

@@ -10,7 +10,7 @@ import { thinReplaced } from '../workspace/replaced.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createChoices } from './choices.ts'
-import { environmentId } from './environment-id.ts'
+import { createProof, environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
@@ -153,6 +153,7 @@ function furnish(needs: PlaceNeeds) {
     ...needs,
     name,
     identity,
+    prove: createProof(dataDir),
     workspace,
     sessions,
     turns,

@@ -32,7 +32,7 @@ async function linked(copied: string, taken?: string) {
     clicks,
     connect: connectAsking,
     isStranger: async (origin) => origin === taken,
-    dropIfTaken: async () => {},
+    meetAnew: async () => {},
     session: shell.profiles.get,
     t: englishText.t,
   })

@@ -19,8 +19,8 @@ interface Needs {
   readonly connect: ServerConnect['connectAsking']
   /** Whether somebody else may answer at an address than the server at which the person is signed in. */
   readonly isStranger: (origin: string) => Promise<boolean>
-  /** Forgets what was made with that server, where another program of this computer has its port. */
-  readonly dropIfTaken: (origin: string) => Promise<void>
+  /** Whoever answers there now gets nothing that was made with that server, and has its name from now on. */
+  readonly meetAnew: (found: FoundServer) => Promise<void>
   /** The window's own. */
   readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
@@ -28,7 +28,7 @@ interface Needs {
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink(needs: Needs) {
-  const { places, desk, mainWindow, clicks, connect, isStranger, dropIfTaken, session, t } = needs
+  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, session, t } = needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -48,7 +48,8 @@ export function createServerFromLink(needs: Needs) {
     return pressed === 0
   }
 
-  async function open({ origin, label, code, credential }: FoundServer, wanted?: unknown) {
+  async function open(found: FoundServer, wanted?: unknown) {
+    const { origin, label, code, credential } = found
     const secret = code ?? credential
     const known = places.current()
     const name = oneLine(wanted) || serverAt(known, origin)?.name || label
@@ -57,8 +58,10 @@ export function createServerFromLink(needs: Needs) {
     if (!entry) throw new Error(`no address of a server: ${origin}`)
     await clicks.ask(entry.id, async () => {
       // The person lets the one who answers now in, but never with what the one before knew of them.
-      await dropIfTaken(origin)
-      if (await isStranger(origin)) await dropSignIn(origin, session())
+      if (await isStranger(origin)) {
+        await meetAnew(found)
+        await dropSignIn(origin, session())
+      }
       places.persistEnvironments(withActive(next, entry.id))
       // In the fragment, the code reaches neither a proxy nor a server's log.
       await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)

@@ -11,6 +11,7 @@ import { reasonOf } from '../../ground/steps.ts'
 import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
 import { readDescriptor } from './descriptor.ts'
 import { changesWithNetwork } from './server-address.ts'
+import type { ServerKeys } from './server-keys.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
@@ -23,6 +24,7 @@ const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(ide
  */
 export function createKnownServers({
   file,
+  keys,
   fetch,
   cookieFetch,
   isTaken,
@@ -34,6 +36,7 @@ export function createKnownServers({
 }: {
   /** Holds no address. */
   readonly file: JsonFile
+  readonly keys: ServerKeys
   readonly fetch: Fetch
   readonly cookieFetch: Fetch
   /** Whether another program of this computer has the port of a server here. */
@@ -44,6 +47,7 @@ export function createKnownServers({
   readonly addresses?: () => unknown
   readonly log: Log
 }) {
+  const plainFetch = keys.proven(fetch)
   const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
 
@@ -81,7 +85,7 @@ export function createKnownServers({
   function ask(origin: string) {
     const last = answers.get(origin)
     if (last && last.age() < SURE_MS) return last.who
-    const who = whoAnswers(origin, { fetch, clock }).then((server) => {
+    const who = whoAnswers(origin, { fetch: plainFetch, clock }).then((server) => {
       if (!server) answers.delete(origin)
       return server?.environmentId
     })
@@ -105,7 +109,7 @@ export function createKnownServers({
     const met = changesWithNetwork(origin) && known()[nameOf(origin)]
     if (!met) return undefined
     answers.delete(origin)
-    const found = await readDescriptor(origin, { fetch, signal: AbortSignal.timeout(wholeMs) })
+    const found = await readDescriptor(origin, { fetch: plainFetch, signal: AbortSignal.timeout(wholeMs) })
     if (typeof found === 'string') return 'silent'
     if (found.environmentId !== met) return 'changed'
     answers.set(origin, { age: stay(), who: Promise.resolve(met) })
@@ -131,6 +135,11 @@ export function createKnownServers({
       if (who) note(hearing(origin), who)
       heard.set(origin, stay())
     },
+    /** Without the window's sign-in. It answers who a server is only where that has proved it. */
+    plainFetch,
+    /** The person connects to whoever says this name there now, whoever had it before. */
+    meetAnew: keys.forget,
+    /** With the window's sign-in. */
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
       if (changesWithNetwork(origin) && !(await isKnown(origin)))

@@ -48,6 +48,7 @@ test('the first place that answers is the server, under the name it gives itself
   assert.deepEqual(asked, ['https://nas:8799', nas])
   assert.deepEqual(found, {
     origin: nas,
+    environmentId: 'theirs',
     label: `My NAS ${'x'.repeat(53)}`,
     version: '0.1.147',
     transport: 'private-http',

@@ -10,6 +10,7 @@ const ANSWER_MS = 6_000
 export interface FoundServer {
   readonly outcome: 'found'
   readonly origin: string
+  readonly environmentId: string
   /** What it calls itself. */
   readonly label: string
   readonly version: string | null
@@ -77,9 +78,18 @@ export async function probeServer(
     const { host, hostname } = new URL(origin)
     const ownId = isLoopbackHost(hostname) && (await ownEnvironmentId().catch(() => undefined))
     if (answer.environmentId === ownId) return { outcome: 'problem', problem: 'loopback', host }
-    const { label, version } = answer
+    const { environmentId, label, version } = answer
     const { code, credential } = input
-    return { outcome: 'found', origin, label, version, transport: serverTransport(origin), code, credential }
+    return {
+      outcome: 'found',
+      origin,
+      environmentId,
+      label,
+      version,
+      transport: serverTransport(origin),
+      code,
+      credential,
+    }
   }
   return problems.reduce((kept, later) => (saysMore(later, kept) ? later : kept))
 }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { QUESTION } from '../../../desktop/ground/server-identity.ts'
 import { type Rows, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
@@ -31,7 +32,15 @@ const neighbours = v.strictObject({
 })
 
 /** Who this place is, how it is, and what it can run. */
-export const rows: Rows<Place> = ({ name, version, identity, control, sharedWith, workspace: { chats, store } }) => {
+export const rows: Rows<Place> = ({
+  name,
+  version,
+  identity,
+  prove,
+  control,
+  sharedWith,
+  workspace: { chats, store },
+}) => {
   const elsewhere = store.records<{ id: string }>('elsewhere')
 
   return [
@@ -43,8 +52,9 @@ export const rows: Rows<Place> = ({ name, version, identity, control, sharedWith
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer: () => ({
+      answer: ({ headers: { [QUESTION]: question } }) => ({
         environmentId: identity(),
+        ...(typeof question === 'string' && prove(identity(), question)),
         label: name,
         version: control.state().version ?? version,
         capabilities: {
