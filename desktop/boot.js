@@ -26,12 +26,19 @@ import { setFlagsFromString } from 'node:v8'
 import product from '../package.json' with { type: 'json' }
 import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
 import { becomeHomeOwner } from '../platform/linux/life/home-owner.js'
+import { fetchNewPackages } from './app/launch/new-packages.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
 const { env } = process
 becomeHomeOwner(env)
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+if (fetchNewPackages({ root, env })) {
+  // The runtime is one of them.
+  process.execve?.(process.execPath, [process.execPath, ...process.execArgv, ...process.argv.slice(1)])
+}
 
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
 // less for as long as it runs.
@@ -48,7 +55,6 @@ if ((env.http_proxy || env.HTTP_PROXY) && direct !== '*') env.no_proxy = `${dire
 // Threads for files and for names. With the usual four, four questions to a dead disk would hold up all other files.
 env.UV_THREADPOOL_SIZE ??= '64'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
 const packaged = env.KIV_DEVELOPMENT !== '1'
 const userData = join(configFolder(env), product.productName)
 makePrivate(userData)

@@ -2,10 +2,20 @@ import './support/app-turn.ts'
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { fetchNewPackages } from '../desktop/app/launch/new-packages.js'
 import { LEASE_NAME } from '../desktop/this-computer/lease/lease-record.ts'
 import { DESKTOP_PORTS } from '../desktop/this-computer/server-child/local-server.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
@@ -37,6 +47,9 @@ test('where an update’s packages can’t be had, as without a network, those o
   utimesSync(join(folder, 'node_modules/.package-lock.json'), 0, 0)
   copyFileSync('scripts/setup', join(folder, 'scripts/setup'))
   const env = { ...process.env, PATH: `${folder}/bin:${process.env.PATH}` }
+  // An earlier installation was killed as it put the new ones in their place.
+  mkdirSync(join(folder, '.cache/packages'), { recursive: true })
+  renameSync(join(folder, 'node_modules'), join(folder, '.cache/packages/before'))
   for (const [reached, asked] of [
     ['false', 'view '],
     ['true', 'view ci '],
@@ -55,6 +68,19 @@ test('where an update’s packages can’t be had, as without a network, those o
       'an installation waits minutes for a silent network',
     )
   }
+
+  // Its icon starts it without the set-up.
+  write('package-lock.json', '{ "packages": { "node_modules/new": { "version": "1.0.0" } } }')
+  write('node_modules/.package-lock.json')
+  utimesSync(join(folder, 'node_modules/.package-lock.json'), 1, 1)
+  write(
+    'bin/npm',
+    '#!/bin/sh\n[ $1 = view ] || { mkdir -p node_modules/.bin; cp /bin/true node_modules/.bin/node; cp package-lock.json node_modules/.package-lock.json; }\n',
+  )
+  assert.deepEqual(
+    [1, 2].map(() => fetchNewPackages({ root: folder, env })),
+    [true, false],
+  )
 })
 
 test('where there is no display, nobody else sees the virtual one', () => {
