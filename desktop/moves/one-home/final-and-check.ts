@@ -1,5 +1,6 @@
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { MANIFEST_WITHOUT_FILES, type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts'
+import { itemKey } from '../cloud-send/kinds.ts'
 import { arrivedCounts } from './arrived.ts'
 import { MoveError } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
@@ -96,21 +97,18 @@ async function bothManifests({ needs }: Pick<Move, 'needs'>): Promise<Both | und
  * What My Cloud lost between two passes counts as removed there by the person, also when it lost everything. The only
  * copy of the bots would then be the one that is deleted here some day.
  */
-function refuseEmptied({ t }: Move, both: Both) {
-  const lost = allLost(both)
-  if (lost) throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${lost} items` })
+function refuseEmptied({ t }: Move, { here, there }: Both) {
+  const mine = botsIn(here)
+  if (!mine.size || !mine.isDisjointFrom(botsIn(there))) return
+  throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${mine.size} items` })
 }
 
-/** How many bots this computer has, when My Cloud has none of them. */
-function allLost({ here, there }: Both): number {
-  const bots = ({ items }: MoveManifest) => items.filter(({ kind }) => kind === 'bot').map(({ key }) => key)
-  const held = new Set(bots(there))
-  const mine = bots(here)
-  return mine.some((key) => held.has(key)) ? 0 : mine.length
-}
+const botsIn = ({ items }: MoveManifest) => new Set(items.flatMap(({ kind, key }) => (kind === 'bot' ? key : [])))
 
-/** Whether My Cloud still has bots that moved there, by its own word of now. */
-export async function hasMoved(move: Pick<Move, 'needs'>): Promise<boolean> {
+/** Whether My Cloud still has each bot that moved there and hasn't gone on into a team, by its own word of now. */
+export async function hasMoved(move: Pick<Move, 'needs' | 'journal'>): Promise<boolean> {
   const both = await bothManifests(move)
-  return both !== undefined && allLost(both) === 0
+  if (!both) return false
+  const { wentOn = [] } = move.journal.read() ?? {}
+  return botsIn(both.here).isSubsetOf(botsIn(both.there).union(new Set(wentOn.map(itemKey.bot))))
 }

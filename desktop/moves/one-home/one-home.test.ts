@@ -336,15 +336,15 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
   await clock.pass(24 * HOUR)
   assert.deepEqual([did(), clock.waits()], [[], []])
   ends.cloud = ends.cloud && { ...ends.cloud, paid: true }
-  const { there } = ends
-  // My Cloud was put back to an earlier day: nobody else has the bots.
-  ends.there = { items: [] }
+  const { here } = ends
+  // My Cloud was put back to an earlier day: nobody else has Juno.
+  ends.here = { items: ['scout', 'juno'].map((id) => ({ key: `bot:${id}`, kind: 'bot' })) }
   await home.kick()
   assert.deepEqual([did(), journal()?.forgot], [[], undefined])
-  ends.there = there
+  ends.here = here
   await clock.pass(30 * 24 * HOUR)
   await home.kick()
-  assert.deepEqual([did(), journal()?.forgot], [['forget'], true])
+  assert.deepEqual([did(), journal()?.forgot], [['check', 'forget'], true])
 })
 
 test('whoever puts this computer’s folder back to a day before their home ended has their bots go on', async () => {
