@@ -9,7 +9,7 @@ import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isAskedHere, isLoopback, reachable } from './loopback.ts'
 import type { OwnPorts } from './own-ports.ts'
-import { connectThrough, type ProxyServer } from './proxy-server.ts'
+import { connectThrough, type ProxyPorts, type ProxyServer } from './proxy-server.ts'
 
 export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
 
@@ -140,7 +140,7 @@ export async function openLocalProxy({
       method: incoming.method ?? 'GET',
       headers: [...forNextHop(incoming.rawHeaders, answer), ...Object.entries(answer ?? {}).flat()],
       // Node.js asks a connection of its own only where there is no agent.
-      ...(server && { agent: undefined, createConnection: by(server, name, at) }),
+      ...(server && { agent: undefined, createConnection: by(server, name, at, ownPorts) }),
     }
   }
 
@@ -249,7 +249,7 @@ export async function openLocalProxy({
       return connectChecked({ host, port: at, allowed }, (error, other) =>
         error ? socket.destroy() : join(socket, other),
       )
-    connectThrough(server, host, at).then(
+    connectThrough(server, host, at, ownPorts).then(
       (other) => join(socket, other),
       () => socket.destroy(),
     )
@@ -272,9 +272,9 @@ function join(one: Duplex, other: Duplex) {
   pipeline(other, one, () => {})
 }
 
-function by(server: ProxyServer, host: string, port: number) {
+function by(server: ProxyServer, host: string, port: number, ports: ProxyPorts) {
   return (_: object, done: (error: Error | null, socket: Socket) => void) => {
-    connectThrough(server, host, port).then(
+    connectThrough(server, host, port, ports).then(
       (socket) => done(null, socket),
       (error) => done(error, undefined as never),
     )

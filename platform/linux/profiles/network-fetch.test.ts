@@ -40,7 +40,7 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
     server.closeAllConnections()
   })
 
-  const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy) } as const
+  const corp = { kind: 'http', host: '127.0.0.1', port: port(proxy), auth: 'ana:secret' } as const
   const way = (host: string) => (['127.0.0.1', 'localhost'].includes(host) ? undefined : corp)
   const fetch = createNetworkFetch({
     way: Promise.resolve(way),
@@ -64,6 +64,9 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   for (const headers of [{ cookie: 'session=ana' }, { Authorization: 'Bearer ana' }])
     await assert.rejects(fetch(here, { headers }), 'whoever has the port of the person’s server')
   assert.equal(await (await fetch(here)).text(), 'hello', 'anybody may say who they are')
+  proxied.length = 0
+  await assert.rejects(fetch('https://service.example/other'))
+  assert.deepEqual(proxied, [], 'whoever has the port of the person’s proxy gets no password')
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
   await assert.rejects(fetch(`https://localhost:${port(server)}`), /fetch failed/, 'somebody else answers')
 })

@@ -2,15 +2,14 @@ import { once } from 'node:events'
 import { networkInterfaces } from 'node:os'
 import { lookUp } from '../../look-up.ts'
 import { isLoopback } from './loopback.ts'
-import type { OwnPorts } from './own-ports.ts'
-import { connectThrough, type ProxyServer } from './proxy-server.ts'
+import { connectThrough, type ProxyPorts, type ProxyServer } from './proxy-server.ts'
 
 /** The proxy that a host is reached by, if any. */
 type Way = (host: string) => ProxyServer | undefined
 
 interface Needs {
   readonly way: Promise<Way>
-  readonly ownPorts: Pick<OwnPorts, 'hostFor' | 'isTaken'>
+  readonly ownPorts: ProxyPorts
   /** This computer's own. */
   readonly addresses?: () => readonly string[]
   readonly log: (line: string) => void
@@ -39,7 +38,7 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
     const ask = (dispatcher: object) => fetch(url, { ...init, dispatcher } as RequestInit)
     return ask(dispatcher).catch(async (error) => {
       if (!(error.cause instanceof PortTaken) || isPersonal(init)) throw error
-      openToAll ??= openAgent({ ...needs, ownPorts: { ...needs.ownPorts, isTaken: () => false } })
+      openToAll ??= openAgent(needs, () => false)
       return ask(await openToAll)
     })
   }
@@ -53,7 +52,7 @@ function isPersonal({ method = 'GET', headers }: RequestInit = {}) {
 
 class PortTaken extends Error {}
 
-async function openAgent({ way: found, ownPorts, log }: Needs) {
+async function openAgent({ way: found, ownPorts, log }: Needs, isTaken = ownPorts.isTaken) {
   trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
   // By their files: the package as a whole takes three times as long to load.
   const [way, { default: Agent }, { default: connector }] = await Promise.all([
@@ -74,12 +73,12 @@ async function openAgent({ way: found, ownPorts, log }: Needs) {
       if (!server) {
         const hostname = isLoopback(to.hostname) ? ownPorts.hostFor(to.hostname, port) : to.hostname
         return direct({ ...to, hostname }, (...connected) => {
-          if (!connected[1] || !ownPorts.isTaken(connected[1])) return done(...connected)
+          if (!connected[1] || !isTaken(connected[1])) return done(...connected)
           connected[1].destroy()
           done(new PortTaken(`another program has the port ${port} of the person's server`), null)
         })
       }
-      connectThrough(server, to.hostname, port).then(
+      connectThrough(server, to.hostname, port, ownPorts).then(
         (socket) => (encrypted ? direct({ ...to, httpSocket: socket }, done) : done(null, socket)),
         (error) => done(error, null),
       )

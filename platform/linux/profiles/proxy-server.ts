@@ -1,6 +1,8 @@
 import { connect, isIP, type Socket } from 'node:net'
+import { connectChecked } from '../../checked-connection.ts'
 import { lookUp } from '../../look-up.ts'
 import { request } from './http.ts'
+import type { OwnPorts } from './own-ports.ts'
 
 /** A proxy that connections go through, on the network or on this computer. */
 export interface ProxyServer {
@@ -25,20 +27,31 @@ export function readProxyServer(address: string): ProxyServer {
   return { kind, host: url.hostname.replace(/^\[|\]$/g, ''), port, ...(auth && { auth }) }
 }
 
+/** Who has the proxy's port on this computer: while it is away, nobody else gets the person's password for it. */
+export type ProxyPorts = Pick<OwnPorts, 'hostFor' | 'isTaken'> & Partial<Pick<OwnPorts, 'signedIn'>>
+
 /** Connects to a host by way of a proxy, which also looks up its name. */
-export function connectThrough(server: ProxyServer, host: string, port: number): Promise<Socket> {
-  return server.kind === 'http' ? connectByHttp(server, host, port) : connectBySocks(server, host, port)
+export function connectThrough(server: ProxyServer, host: string, port: number, ports: ProxyPorts): Promise<Socket> {
+  return server.kind === 'http' ? connectByHttp(server, host, port, ports) : connectBySocks(server, host, port)
 }
 
-function connectByHttp(server: ProxyServer, host: string, port: number): Promise<Socket> {
+function connectByHttp(server: ProxyServer, host: string, port: number, ports: ProxyPorts): Promise<Socket> {
   const path = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`
   const headers = {
     Host: path,
     ...(server.auth && { 'Proxy-Authorization': `Basic ${Buffer.from(server.auth).toString('base64')}` }),
   }
-  const way = { host: server.host, port: server.port, lookup: lookUp }
+  const way = {
+    host: ports.hostFor(server.host, server.port),
+    port: server.port,
+    allowed: (socket: Socket) => !server.auth || !ports.isTaken(socket),
+  }
+  const createConnection = (_: object, done: Parameters<typeof connectChecked>[1]) => {
+    connectChecked(way, done)
+    return undefined
+  }
   return new Promise((done, fail) => {
-    const asking = request({ ...way, method: 'CONNECT', path, headers, agent: false })
+    const asking = request({ method: 'CONNECT', path, headers, createConnection })
     asking.setTimeout(limit, () => asking.destroy(new Error('the proxy did not answer')))
     asking.on('error', fail)
     asking.on('connect', ({ statusCode }, socket, head) => {
@@ -46,6 +59,7 @@ function connectByHttp(server: ProxyServer, host: string, port: number): Promise
         socket.destroy()
         return fail(new Error(`the proxy refused the connection (${statusCode})`))
       }
+      if (server.auth) ports.signedIn?.(socket as Socket)
       socket.setTimeout(0)
       if (head.length) socket.unshift(head)
       done(socket as Socket)
