@@ -27,8 +27,8 @@ export interface Desk {
   /** 0 takes the count away. */
   setBadge(count: number): void
   readonly clipboard: Clipboard
-  /** An address, in the person's browser. Fails when nothing takes it. One that is `secret` no other user here learns. */
-  openLink(url: string, options?: { readonly secret?: boolean }): Promise<void>
+  /** An address, in the person's browser. Fails when nothing takes it. No other user here learns a web address. */
+  openLink(url: string): Promise<void>
   /** A file or folder, in its usual app. Answers "" or the reason it didn't open. */
   openPath(path: string): Promise<string>
   /** Shows it in the file manager. */

@@ -129,7 +129,7 @@ export function wireAccount({
     const makeClient = (needs: Pick<CloudAccountOptions, 'store' | 'onState' | 'attended' | 'awaitingWake'>) =>
       createCloudAccountClient({
         // Whoever knows the code of a sign-in could approve it for an account of their own, and get all that moves there.
-        openBrowser: (url) => desk.openLink(url, { secret: true }),
+        openBrowser: desk.openLink,
         platform: process.platform,
         deviceName: hostname().slice(0, 100) || t('native.accounts.myComputer'),
         appVersion: life.facts.version,

@@ -46,9 +46,7 @@ export function installComputerChannels(needs: ComputerChannelNeeds) {
       channel: 'desktop:open-external',
       guard: thisComputerOnly,
       async answer(_from, url) {
-        const address = externalLinkUrl(url)
-        // Many lead to a sign-in. Whoever learns its address could finish it with an account of their own.
-        await desk.openLink(address, { secret: address.startsWith('http') })
+        await desk.openLink(externalLinkUrl(url))
         return true
       },
     },

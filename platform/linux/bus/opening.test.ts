@@ -34,17 +34,17 @@ test('links and paths reach the desktop as one argument; what nobody takes fails
   const opened = join(folder, 'opened')
   const env: NodeJS.ProcessEnv = { PATH: folder }
   const opening = createOpening({ bus: own.connect(), env })
-  await assert.rejects(opening.openLink('https://example.com/'), /no way to open/)
+  await assert.rejects(opening.openLink('mailto:ana@example.com'), /no way to open/)
 
   const stand = join(folder, 'xdg-open')
   writeFileSync(stand, `#!/bin/sh\ncase "$1" in *refused*) exit 3;; esac\nprintf '%s|' "$@" >> ${opened}\n`)
   chmodSync(stand, 0o755)
-  await opening.openLink('https://example.com/?a=$(id)&b=`c` d')
-  await assert.rejects(opening.openLink('https://example.com/refused'))
+  await opening.openLink('mailto:ana@example.com?a=$(id)&b=`c` d')
+  await assert.rejects(opening.openLink('mailto:refused@example.com'))
   await assert.rejects(opening.openLink('--help'))
   assert.equal(await opening.openPath(folder), '')
   assert.notEqual(await opening.openPath(join(folder, 'none')), '')
-  assert.equal(readFileSync(opened, 'utf8'), `https://example.com/?a=$(id)&b=\`c\`%20d|${folder}|`)
+  assert.equal(readFileSync(opened, 'utf8'), `mailto:ana@example.com?a=$(id)&b=\`c\`%20d|${folder}|`)
 
   opening.reveal(stand)
   await until(() => readFileSync(opened, 'utf8').endsWith(`${folder}|${folder}|`))
@@ -60,13 +60,13 @@ test('links and paths reach the desktop as one argument; what nobody takes fails
   assert.deepEqual(shown, [pathToFileURL(stand).href])
 })
 
-test('a secret link leads this user’s browser there, and no other user of this computer', async (t) => {
+test('a web address leads this user’s browser there, and no other user of this computer', async (t) => {
   const folder = freshFolder(t)
   const command = join(folder, 'command')
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${command}\n`, { mode: 0o755 })
   const own = await startOwnBus(t)
   const link = 'https://example.com/?code=1'
-  await createOpening({ bus: own.connect(), env: { PATH: folder } }).openLink(link, { secret: true })
+  await createOpening({ bus: own.connect(), env: { PATH: folder } }).openLink(link)
   const address = readFileSync(command, 'utf8')
   const browser = `fetch('${address}', { redirect: 'manual' }).then((answer) => console.log(answer.headers.get('location')))`
   const browse = async (uid = process.getuid?.()) =>

@@ -16,10 +16,11 @@ const openLimit = 10_000
 /** Hands links, files and folders to the programs that the person uses for them. */
 export function createOpening({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }) {
   return {
-    async openLink(url: string, { secret = false } = {}) {
+    async openLink(url: string) {
       // Whole addresses begin with their scheme, so none can pass for an option.
-      const { href } = new URL(url)
-      await handOver(secret ? await (await import('./secret-link.ts')).secretLink(href) : href)
+      const { href, protocol } = new URL(url)
+      const isWeb = protocol === 'http:' || protocol === 'https:'
+      await handOver(isWeb ? await (await import('./secret-link.ts')).secretLink(href) : href)
     },
     async openPath(path: string) {
       const whole = resolve(path)

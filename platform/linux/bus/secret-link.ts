@@ -9,7 +9,8 @@ const waitsMs = 10 * 60_000
 
 /**
  * An address on this computer that leads this user's browser on to a link, and nobody else: every user can read the
- * commands that run here, the one that opens a browser among them.
+ * commands that run here, the one that opens a browser among them. Many links lead to a sign-in: whoever learns such an
+ * address could use it, or finish the sign-in with an account of their own.
  */
 export async function secretLink(url: string): Promise<string> {
   const path = `/${randomUUID()}`
