@@ -3,6 +3,14 @@ import type { Display } from './display.ts'
 /** In its first moments, in milliseconds, nobody has gone to a dialog by themselves. */
 const justThere = 1000
 const asPerson = 2
+const remove = 0
+
+interface Dialog {
+  readonly since: number
+  readonly over: number
+  readonly awaited: boolean
+  from?: number
+}
 
 /**
  * Knows which window the person is in, of whatever app. A dialog that came up elsewhere takes the keyboard from there: it
@@ -10,7 +18,7 @@ const asPerson = 2
  */
 export function createKeyboardKeeper({ X, root, atoms, on, property, time }: Display) {
   let [active, former] = [0, 0]
-  const dialogs = new Map<number, { readonly since: number; readonly over: number; from?: number }>()
+  const dialogs = new Map<number, Dialog>()
 
   on(root, ({ name, atom }) => {
     if (name === 'PropertyNotify' && atom === atoms._NET_ACTIVE_WINDOW) look()
@@ -28,14 +36,20 @@ export function createKeyboardKeeper({ X, root, atoms, on, property, time }: Dis
     if (!dialog || performance.now() - dialog.since > justThere) return
     // It can take the keyboard a second time.
     dialog.from ??= former
-    if (![0, dialog.over].includes(dialog.from))
-      X.SendClientMessage(root, dialog.from, atoms._NET_ACTIVE_WINDOW, 32, [asPerson, await time()])
+    const isOver = dialog.from === dialog.over
+    if (!dialog.from || (isOver && dialog.awaited)) return
+    // Otherwise whatever its window gets goes to the dialog.
+    if (isOver) X.SendClientMessage(root, active, atoms._NET_WM_STATE, 32, [remove, atoms._NET_WM_STATE_MODAL])
+    X.SendClientMessage(root, dialog.from, atoms._NET_ACTIVE_WINDOW, 32, [asPerson, await time()])
   }
 
   return {
-    /** `over` is the window that it belongs to. */
-    opened(dialog: number, over: number) {
-      if (!dialogs.has(dialog)) dialogs.set(dialog, { since: performance.now(), over })
+    /**
+     * `over` is the window that it belongs to. It is awaited there unless another page of that window has the keyboard,
+     * such as one that lies over the page that it is for.
+     */
+    opened(dialog: number, over: number, awaited: boolean) {
+      if (!dialogs.has(dialog)) dialogs.set(dialog, { since: performance.now(), over, awaited })
       void giveBack()
     },
     closed: (dialog: number) => void dialogs.delete(dialog),

@@ -24,6 +24,8 @@ export async function createSurfaces({
   const claims = new Map<string, (surface: Surface) => void>()
   /** Each belongs to a page for good: that one may call itself whatever it likes, also what the next one is known by. */
   const claimed = new WeakSet<Surface>()
+  /** By the window that they stand in: the one in which the person was last. */
+  const inUse = new Map<number, number>()
   /** Those that the engine shows on the screen by itself: lists, pickers and hints of its pages. */
   const lists = new Set<number>()
   const events = createEmitter<{ list: undefined }>()
@@ -84,6 +86,7 @@ export async function createSurfaces({
     const surface = createEngineSurface({ display, id, parking })
     caught.set(id, surface)
     surface.onTitle(() => match(id))
+    surface.onFocus((focused) => focused && inUse.set(surface.parent(), id))
     surface.onGone(() => caught.delete(id))
     match(id)
   }
@@ -108,9 +111,10 @@ export async function createSurfaces({
       const page = caught.get((await display.property(id, X.atoms.WM_TRANSIENT_FOR))?.readUInt32LE() ?? 0)
       if (!page) return
       page.dialogOpened(closed.promise)
-      keyboard.opened(id, page.parent())
+      const window = page.parent()
+      keyboard.opened(id, window, (inUse.get(window) ?? page.id) === page.id)
       // It wants to stay above the page's own window, which no window manager knows.
-      display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [page.parent()])
+      display.setNumbers(id, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [window])
     }
   }
 

@@ -359,28 +359,42 @@ test('a page that prints shows the desktop’s own dialog, which leaves the keyb
   const other = windows.make({ title: 'Other', box })
   await other.page.load(field('Other'))
   await clickAndType(other.page, 'Dear ')
-  await window.page.run('void setTimeout(print)')
   const dialog = ['search', '--onlyvisible', '--name', '^Print$']
-  await until(() => spawnSync('xdotool', dialog).status === 0, Boolean)
-  await until(
-    () => {
-      execFileSync('xdotool', ['type', 'a'])
-      return typed(other.page)
-    },
-    (value) => String(value).length > 20,
-  )
+  async function printsWhileTypingIn(page: AppWindow['page']) {
+    await window.page.run('void setTimeout(print)')
+    await until(() => spawnSync('xdotool', dialog).status === 0, Boolean)
+    await until(
+      () => {
+        execFileSync('xdotool', ['type', 'a'])
+        return typed(page)
+      },
+      (value) => String(value).length > 20,
+    )
+  }
+  async function refuse() {
+    let shown = false
+    await until(
+      () => {
+        const isThere = spawnSync('xdotool', dialog).status === 0
+        shown ||= isThere
+        // It takes keys only a moment after it can be seen.
+        if (isThere) spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
+        return shown && !isThere
+      },
+      (gone) => gone,
+    )
+  }
+  await printsWhileTypingIn(other.page)
   other.destroy()
-  let shown = false
-  await until(
-    () => {
-      const isThere = spawnSync('xdotool', dialog).status === 0
-      shown ||= isThere
-      // It takes keys only a moment after it can be seen.
-      if (isThere) spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
-      return shown && !isThere
-    },
-    (gone) => gone,
-  )
+  await refuse()
+
+  const sheet = windows.view({})
+  window.attach(sheet)
+  sheet.place({ x: 0, y: 0, width: 400, height: 500 })
+  await sheet.page.load(field('Over it'))
+  await clickAndType(sheet.page, 'Sheet ')
+  await printsWhileTypingIn(sheet.page)
+  await refuse()
   assert.equal(await window.page.run('1'), 1)
   window.destroy()
 })
