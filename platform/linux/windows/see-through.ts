@@ -21,6 +21,8 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
   let laid = false
   /** Counts what makes a picture under way worthless. */
   let turn = 0
+  /** Pictures are numbered as they are asked for; this is the latest that lies there. */
+  let [asked, latest] = [0, 0]
   let offBelow: Off | undefined
 
   pane.page.onBody((now) => {
@@ -90,22 +92,30 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
     await surface?.clip()
   }
 
-  /** Puts what the page below shows now under the page. */
-  async function lay() {
+  /** Puts what the page below shows now under the page: on a busy computer, after those who wait for it have gone on. */
+  function lay() {
+    return inTime(layNow())
+  }
+
+  async function layNow() {
     // The app may still be telling that page to make room.
     await new Promise((next) => setImmediate(next))
-    const page = below()
-    const taken = page && (await inTime(page.session().then((session) => session.send('Page.captureScreenshot', fast))))
-    if (!taken || !body) return
+    asked += 1
+    const own = asked
+    const session = await below()?.session()
+    const taken = await session?.send('Page.captureScreenshot', fast)
+    if (!taken || !body || own < latest) return
+    latest = own
+    const { session: above } = body
     const ground = await inOwnWorld(`(${layPicture})(${JSON.stringify(taken.data)}, ${box.x}, ${box.y})`)
     // The engine fills what a page has no picture of yet, and would take white.
     const [r = 0, g = 0, b = 0] = Object.values(Object(ground)) as number[]
-    body.session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
+    above.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
   }
 
   /** Settles once the page has painted itself in its new size. */
   function drawn() {
-    return inOwnWorld(`(${hasSize})(${box.width}, ${box.height})`)
+    return inTime(inOwnWorld(`(${hasSize})(${box.width}, ${box.height})`))
   }
 
   /**
@@ -113,23 +123,20 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
    * and who opens this one from there is heard at once.
    */
   function holdPresses() {
-    return siteOf(below()) === siteOf(pane.page) ? undefined : inOwnWorld('globalThis.holdPresses?.()')
+    return siteOf(below()) === siteOf(pane.page) ? undefined : inTime(inOwnWorld('globalThis.holdPresses?.()'))
   }
 
-  function inOwnWorld(expression: string) {
+  async function inOwnWorld(expression: string): Promise<unknown> {
     if (!body) return undefined
     const { session, target: frameId } = body
-    const run = async () => {
-      const world = await session.send('Page.createIsolatedWorld', { frameId, worldName: ownWorld })
-      const { result } = await session.send('Runtime.evaluate', {
-        expression,
-        contextId: world.executionContextId,
-        awaitPromise: true,
-        returnByValue: true,
-      })
-      return result.value as unknown
-    }
-    return inTime(run())
+    const world = await session.send('Page.createIsolatedWorld', { frameId, worldName: ownWorld })
+    const { result } = await session.send('Runtime.evaluate', {
+      expression,
+      contextId: world.executionContextId,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    return result.value
   }
 }
 

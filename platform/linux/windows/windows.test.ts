@@ -6,7 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, afterEach, before, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import type { AppWindow } from '../../windows.ts'
 import { watchScreens } from '../display/screens.ts'
@@ -64,6 +64,9 @@ before(async () => {
       emptied += 1
     },
   })
+})
+afterEach(() => {
+  for (const window of windows.all()) window.destroy()
 })
 after(async () => {
   await engine.stop()
@@ -170,6 +173,8 @@ test('where a see-through view paints nothing, the page below shows; no script r
     )
   await painted
   await becomes(5, '654321')
+  // A busy page takes longer for its picture than anybody waits for that.
+  await window.page.run('void setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); })')
   window.attach(view)
   view.place({ x: 0, y: 0, width: 36, height: 500 })
   await becomes(32, 'abcdef')
@@ -217,9 +222,14 @@ test('where a see-through view paints nothing, the page below shows; no script r
   await once(site, 'listening')
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
   await Promise.all([window.page.load(address), view.page.load(address)])
-  await until(clicked, Boolean)
-  // From here on, a press that is held once is held for good.
-  await passes(10_000)
+  // It was pressed on another site before, so it answers once the person has paused.
+  let clock = 10_000
+  await until(async () => {
+    clock += 1000
+    await passes(clock)
+    return clicked()
+  }, Boolean)
+  // The clock stands from here on, so a press that is held once is held for good.
   const heard = Number(await clicked())
   for (const width of [36, 800]) {
     view.place({ x: 0, y: 0, width, height: 500 })
@@ -230,7 +240,6 @@ test('where a see-through view paints nothing, the page below shows; no script r
   }
   await until(clicked, (now) => Number(now) > heard)
   site.close()
-  window.destroy()
 })
 
 test('a page beside others fills the screen under a hint, and comes back whoever ends it', {
@@ -285,8 +294,6 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   await fillScreen()
   await until(seen, small)
   assert.ok(other.state().focused)
-  other.destroy()
-  window.destroy()
 })
 
 test('a window as large as the screen lies on it with its frame', async () => {
@@ -296,7 +303,6 @@ test('a window as large as the screen lies on it with its frame', async () => {
   const window = windows.make({ title: 'Large', box: { x: 300, y: 200, ...screenful }, least: screenful })
   await until(window.state, ({ focused }) => focused)
   await until(window.box, (now) => now.x === 0 && now.y === 0 && now.height === screenful.height - height)
-  window.destroy()
 })
 
 test('each request to close can be refused, also the window manager’s', { timeout: 60_000 }, async () => {
@@ -310,7 +316,10 @@ test('each request to close can be refused, also the window manager’s', { time
   })
   await until(window.state, ({ focused }) => focused)
   window.close()
-  execFileSync('xdotool', ['key', 'alt+F4'])
+  // Keys reach nobody in the moment in which the window manager still deals with the window before.
+  const { X, root, atom } = screen.display
+  const id = Number(execFileSync('xdotool', ['search', '--name', '^Stays$']))
+  X.SendClientMessage(root, id, await atom('_NET_CLOSE_WINDOW'), 32, [])
   await until(
     () => asked,
     (times) => times === 2,
@@ -338,7 +347,6 @@ test('keys go on to a page whose process died, without a click', { timeout: 60_0
     },
     (key) => key === 'a',
   )
-  window.destroy()
 })
 
 test('a window keeps its place for its page when the engine starts again', { timeout: 60_000 }, async () => {
@@ -348,7 +356,6 @@ test('a window keeps its place for its page when the engine starts again', { tim
   await new Promise<void>((down) => void engine.onDown(() => down()))
   await window.page.load(field('After'))
   await clickAndType(window.page, 'again')
-  window.destroy()
 })
 
 test('a page that prints shows the desktop’s own dialog, which leaves the keyboard where the person is; the page goes on after it', {
@@ -396,7 +403,6 @@ test('a page that prints shows the desktop’s own dialog, which leaves the keyb
   await printsWhileTypingIn(sheet.page)
   await refuse()
   assert.equal(await window.page.run('1'), 1)
-  window.destroy()
 })
 
 test('pages aren’t on the screen by themselves', () => {
