@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { HOUR, MINUTE, madeUpMove, missing } from '../../../test/support/made-up-move.ts'
+import { HOUR, MINUTE, madeUpMove, missing, NOON } from '../../../test/support/made-up-move.ts'
 import { createHomeByThemselves } from './by-themselves.ts'
 import type { OneHomeJournal } from './journal.ts'
 
@@ -8,7 +8,7 @@ import type { OneHomeJournal } from './journal.ts'
 function movedBefore(more: Partial<OneHomeJournal> = {}) {
   const move = madeUpMove({
     phase: 'done',
-    doneAt: 1,
+    doneAt: NOON,
     version: '1.0.0',
     reported: 'laptop',
     lent: true,

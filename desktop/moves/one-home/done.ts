@@ -1,11 +1,10 @@
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import type { MoveCheck } from '../cloud-send/check/check.ts'
-import { hasMoved } from './final-and-check.ts'
+import { movedBots } from './final-and-check.ts'
+import { giveBack } from './give-back.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
-import { type NotCarried, whatStayed } from './what-stayed.ts'
 
 const HOUR = 3_600_000
 /** The copy that a move leaves on this computer stays for as long, and until My Cloud is paid for. */
@@ -99,38 +98,23 @@ async function topUp(move: Move, { version, forgot }: OneHomeJournal) {
 
 /** Deletes the copy that stayed here, unless something of it is nowhere else. */
 async function forget(move: Move, { forgot, left, doneAt }: OneHomeJournal) {
-  const { needs, journal, clock, log } = move
-  if (forgot || left || doneAt === undefined || clock.now() < doneAt + KEPT_MS) return
-  if (!(await hasMoved(move))) {
-    // It may have lost them. Asked again at every look, it would never sleep.
-    log('one home: My Cloud does not show all of the bots, so the copy here stays for as long again')
-    return void journal.change({ doneAt: clock.now() })
-  }
+  const { needs, journal, clock, log, onceAnHour } = move
+  if (forgot || left || doneAt === undefined || clock.now() < doneAt + KEPT_MS || !onceAnHour.may('forget')) return
   try {
-    const onlyHere = await lostThere(move)
+    const onlyHere = await giveBack(move)
     if (onlyHere.length) {
-      log('one home: My Cloud had lost some of what moved there, so the copy here stays')
-      return void journal.change({ left: onlyHere, told: undefined })
+      log('one home: some of the copy here is nowhere else, so it stays')
+      journal.change({ left: onlyHere, told: undefined })
+    } else if ((await movedBots(move)) !== 'there') {
+      // It may have lost them. Asked again at every look, it would never sleep.
+      log('one home: My Cloud does not show all of the bots, so the copy here stays for as long again')
+      journal.change({ doneAt: clock.now() })
+    } else {
+      await needs.local.forget()
+      journal.change({ forgot: true })
     }
-    await needs.local.forget()
-    journal.change({ forgot: true })
   } catch (error) {
     log(`one home: this computer's copy is deleted later (${reasonOf(error)})`)
+    onceAnHour.failed('forget')
   }
 }
-
-/**
- * A Cloud that was put back to an earlier day lacks what was said since. That goes there again, while what the person
- * deleted there stays deleted. Answers what such a Cloud still lacks: in any other, bots have changed the rest themselves.
- */
-async function lostThere(move: Move): Promise<NotCarried[]> {
-  const { needs, t } = move
-  const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
-  if (!lacksChats(await check())) return []
-  const { result } = await needs.send.move({ final: true, files: false })
-  const report = await check()
-  return result.chats?.messages || lacksChats(report) ? whatStayed(report, t) : []
-}
-
-const lacksChats = ({ gaps, chats }: MoveCheck) =>
-  gaps.conversations.length > 0 || chats.some(({ missing }) => missing > 0)

@@ -97,18 +97,23 @@ async function bothManifests({ needs }: Pick<Move, 'needs'>): Promise<Both | und
  * What My Cloud lost between two passes counts as removed there by the person, also when it lost everything. The only
  * copy of the bots would then be the one that is deleted here some day.
  */
-function refuseEmptied({ t }: Move, { here, there }: Both) {
-  const mine = botsIn(here)
-  if (!mine.size || !mine.isDisjointFrom(botsIn(there))) return
-  throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps: `${mine.size} items` })
+function refuseEmptied({ t }: Move, both: Both) {
+  if (botsOf(both) !== 'lost') return
+  const gaps = `${botsIn(both.here).size} items`
+  throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps })
 }
 
 const botsIn = ({ items }: MoveManifest) => new Set(items.flatMap(({ kind, key }) => (kind === 'bot' ? key : [])))
 
-/** Whether My Cloud still has each bot that moved there and hasn't gone on into a team, by its own word of now. */
-export async function hasMoved(move: Pick<Move, 'needs' | 'journal'>): Promise<boolean> {
+/** The person may have deleted some there, but never all of them. */
+function botsOf({ here, there }: Both, wentOn: readonly string[] = []): 'there' | 'missing' | 'lost' {
+  const [mine, held] = [botsIn(here), botsIn(there)]
+  if (mine.isSubsetOf(held.union(new Set(wentOn.map(itemKey.bot))))) return 'there'
+  return mine.isDisjointFrom(held) ? 'lost' : 'missing'
+}
+
+/** What My Cloud has, by its own word of now, of the bots that moved there and haven't gone on into teams. */
+export async function movedBots(move: Pick<Move, 'needs' | 'journal'>) {
   const both = await bothManifests(move)
-  if (!both) return false
-  const { wentOn = [] } = move.journal.read() ?? {}
-  return botsIn(both.here).isSubsetOf(botsIn(both.there).union(new Set(wentOn.map(itemKey.bot))))
+  return both && botsOf(both, move.journal.read()?.wentOn)
 }

@@ -108,6 +108,8 @@ export interface OneHomeNeeds {
     switches(): ReadonlyMap<string, boolean>
     snapshot(): CloudSendSnapshot
     known(): readonly string[]
+    /** Whether an item goes at all; one that was removed there goes as new. */
+    setItem(key: string, on: boolean): unknown
     /** App events and sign-ins that the Cloud has taken are let go of here. Answers whether nothing is left. */
     letGo(): Promise<boolean>
     /** The Cloud stops using them instead: the move is given up. Answers whether nothing is left. */

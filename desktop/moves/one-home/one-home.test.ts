@@ -340,7 +340,7 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
   // My Cloud was put back to an earlier day: nobody else has Juno.
   ends.here = { items: ['scout', 'juno'].map((id) => ({ key: `bot:${id}`, kind: 'bot' })) }
   await home.kick()
-  assert.deepEqual([did(), journal()?.forgot], [[], undefined])
+  assert.deepEqual([did(), journal()?.forgot], [['check'], undefined])
   ends.here = here
   await clock.pass(30 * 24 * HOUR)
   await home.kick()

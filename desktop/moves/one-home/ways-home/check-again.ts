@@ -39,6 +39,7 @@ export async function checkAgain(move: Move): Promise<Stop | undefined> {
 export const TURNED_BACK = {
   keptFrom: undefined,
   keptAt: undefined,
+  whole: undefined,
   switchBack: undefined,
   webhooks: undefined,
   stopThere: undefined,

@@ -1,4 +1,5 @@
 import { reasonOf } from '../../../ground/steps.ts'
+import { giveBack } from '../give-back.ts'
 import { underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
 import { ownCopyRuns } from '../own-copy.ts'
@@ -26,6 +27,7 @@ interface Step {
 
 /** The way home: nothing changes on either side before this computer opens. */
 const STEPS: readonly Step[] = [
+  { name: 'My Cloud has again what it lost', run: makeWhole },
   { name: 'it is known what My Cloud never heard of', run: markUnheard },
   { name: 'everybody is quiet', run: async (move) => soon(await quietIn(move)) },
   { name: 'My Cloud rests', run: rest },
@@ -72,6 +74,7 @@ function enter({ journal, clock }: Move) {
     phase: 'keeping',
     keptFrom: journal.read()?.phase,
     keptAt: clock.now(),
+    whole: undefined,
     retryAt: undefined,
     error: undefined,
     failingSince: undefined,
@@ -106,6 +109,15 @@ async function end(move: Move, stop: Stop): Promise<void> {
 
 const soon = (ms: number): Stop | undefined => (ms > 0 ? { soon: ms } : undefined)
 const isWanted = ({ journal, keep }: Move) => keep.on() || underWay(journal.read())
+
+/** Its backup takes the place of the copy here. */
+async function makeWhole(move: Move) {
+  const { rejoin, whole, forgot } = move.journal.read() ?? {}
+  if (rejoin || whole || forgot || underWay(move.journal.read())) return undefined
+  await giveBack(move)
+  move.journal.change({ whole: true })
+  return undefined
+}
 
 /**
  * My Cloud has everything by now, and the bots work on here while what it made is waited for. Should it end meanwhile,
@@ -174,6 +186,7 @@ async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
 const LANDED = {
   keptFrom: undefined,
   keptAt: undefined,
+  whole: undefined,
   offThere: undefined,
   thawed: undefined,
   leaving: undefined,

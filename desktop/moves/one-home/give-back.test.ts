@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { hash } from 'node:crypto'
+import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createBlade } from '../../../test/support/cuts.ts'
+import { openTwoHomes } from '../../../test/support/home-between.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+
+const LIST = 'workspaces/juno/list.txt'
+const MONTH = 30 * 24 * 3_600_000
+
+/** All bots moved to My Cloud, which was then put back to an earlier day, and where the person deleted a conversation. */
+async function putBack(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'put-back-'))
+  const two = await openTwoHomes(home)
+  t.after(async () => {
+    await two.world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const { here, there, to, clock } = two
+  const say = (id: string) => here.call('POST', '/api/bots/juno/messages', { text: id, threadId: id, sendId: id })
+  await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
+  await say('deleted')
+  await clock.pass(5_000)
+  // They go on typing.
+  await two.run(createBlade(), { isOver: ({ phase }) => phase === 'wait', needs: { lastInput: clock.now } })
+  const earlier = join(home, 'earlier')
+  cpSync(to.dataDir, earlier, { recursive: true })
+
+  await say('lost')
+  await here.call('POST', '/api/bots', { id: 'late', name: 'Late' })
+  await here.call('POST', '/api/routines', { id: 'r1', botId: 'juno', title: 'News', prompt: 'News?', every: MONTH })
+  const file = new URLSearchParams({ path: LIST, size: '4', sha256: hash('sha256', 'milk'), offset: '0' })
+  await here.upload(`/api/cloud-send/files?${file}`, Buffer.from('milk'), 'text/plain')
+  await clock.pass(5_000)
+  await two.run()
+  await to.stop()
+  rmSync(to.dataDir, { recursive: true })
+  cpSync(earlier, to.dataDir, { recursive: true })
+  await to.start()
+  await there.call('DELETE', '/api/threads/deleted')
+  return two
+}
+
+/** What a place has of it. */
+async function heldAt({ call }: OwnerSession, dataDir: string) {
+  const ask = async (route: string) => JSON.stringify((await call('GET', route)).body)
+  return {
+    lost: (await ask('/api/threads/lost/messages')).includes('"lost"'),
+    deleted: (await ask('/api/threads/deleted/messages')).includes('"deleted"'),
+    late: (await ask('/api/bots?messages=0')).includes('"late"'),
+    routine: (await ask('/api/cloud-send/manifest?files=0')).includes('{"key":"routine:r1","on":true}'),
+    file: existsSync(join(dataDir, LIST)),
+  }
+}
+const WHOLE = { lost: true, deleted: false, late: true, routine: true, file: true }
+
+test('before the copy of the bots here is deleted, My Cloud has again what it lost', async (t) => {
+  const { start, there, to, clock } = await putBack(t)
+  const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: true, verified: true }
+  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) }
+  const app = await start(createBlade(), { needs })
+  await clock.pass(MONTH)
+  await app.kick()
+  assert.deepEqual(await heldAt(there, to.dataDir), WHOLE)
+  assert.equal(app.journal()?.forgot, true)
+})
+
+test('bots that come home bring along what My Cloud lost, and only the copy here still had', async (t) => {
+  const { run, here, from } = await putBack(t)
+  const comeHome = () =>
+    run(createBlade(), { keeps: true, isOver: ({ phase, switchBack }) => phase === 'back' && !switchBack })
+  while (await comeHome()) {
+    await from.stop()
+    await from.start()
+  }
+  assert.deepEqual(await heldAt(here, from.dataDir), WHOLE)
+})
