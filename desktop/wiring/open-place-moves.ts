@@ -14,6 +14,7 @@ import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { createThisComputer } from '../moves/one-home/this-computer.ts'
 import { isServerKey } from '../places/places-together/listed-bots.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
+import { whoAnswers } from '../places/places-together/who-answers.ts'
 import type { Account } from './account.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -111,6 +112,10 @@ export function openPlaceMoves({
       places.isWhole() &&
       !places.current().environments.some(({ id }) => id === savedAs) &&
       !own.knows(key),
+    async goesOn({ environmentId, origin }) {
+      const server = origin ? await whoAnswers(origin, { fetch: knownServers.plainFetch }) : undefined
+      return server?.environmentId === environmentId
+    },
     whose() {
       const { account: id, origin, id: cloud } = oneHomeCloud(account.client()?.state()) ?? {}
       return id && origin ? { account: id, cloud: { origin, id: cloud } } : undefined

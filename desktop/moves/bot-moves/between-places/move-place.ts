@@ -19,6 +19,8 @@ export interface MovePlace extends OtherEnd {
   readonly environmentId: string
   /** By which the app has saved it. */
   readonly savedAs?: string
+  /** Where a server answers. */
+  readonly origin?: string
   /** Signs in as the person. Everything asked in it passes the gate, if there is one. */
   open(gate?: Gate): Promise<OwnerSession>
 }
@@ -43,6 +45,7 @@ export const serverPlace = (
   name,
   environmentId,
   savedAs,
+  origin,
   async open(gate) {
     const through = (ask: typeof fetch): typeof fetch => {
       const answered: typeof fetch = (url, init) =>

@@ -12,7 +12,7 @@ const names = listOf(v.string(), 20)
 
 const fields = v.object({
   /** Where it goes, and who that place was when the move began. */
-  to: v.object({ key, environmentId: v.string(), savedAs }),
+  to: v.object({ key, environmentId: v.string(), savedAs, origin: lenient(v.string()) }),
   /** Where it comes from. */
   from: v.object({ id: v.string(), name: v.string(), key, environmentId: v.string(), savedAs }),
   /** What it carries, measured once. */

@@ -110,6 +110,33 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   assert.equal(routines[0].enabled, true)
 })
 
+test('a copy whose bot went to a server that left the list is only a line, unless that server is gone', async (t) => {
+  const house = await household(t)
+  const { key, atCloud, cloud } = house
+  await fillWithRover(atCloud)
+  const now = { isBack: false, goesOn: false }
+  const app = house.start({
+    shared: async () => ({ ...SHARED, apart: () => [cloud.origin] }),
+    whose: () => (now.isBack ? { account: 'ana', cloud: { origin: cloud.origin } } : undefined),
+    wentTo: () => undefined,
+    removed: () => now.isBack,
+    goesOn: async ({ origin }) => now.goesOn && origin === house.mac.origin,
+  })
+  void app.start(rover, { to: key })
+  await until(house, () => app.moving().length === 0)
+  now.isBack = true
+  for (const [goesOn, stands] of [
+    [false, 'lives'],
+    [true, `moved place-${key}`],
+  ] as const) {
+    now.goesOn = goesOn
+    await app.kick()
+    await house.clock.pass(MINUTE)
+    assert.equal(await lineAt(atCloud), stands)
+  }
+  app.close()
+})
+
 test('each way has its own order of writes, and each place its own words; back home is told of until it is heard', async (t) => {
   const house = await household(t)
   const { key, here, there, atCloud } = house

@@ -10,12 +10,12 @@ import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
 import { type BotMove, ID, readMoves } from '../move-record.ts'
 import { goOn } from '../move-table.ts'
-import { leavesBoth, type Sharing, sharedCopy } from '../shared-bot.ts'
+import { copyAt, leavesBoth, type Sharing, sharedCopy } from '../shared-bot.ts'
 import { createLostMoves, type WhoseCloud } from '../whose-cloud.ts'
 import { betweenPlaces } from './between-places.ts'
 import { followCopy } from './follow-copy.ts'
 import { createGate, type Gate } from './gate.ts'
-import type { MovePlace } from './move-place.ts'
+import { type MovePlace, unreachable } from './move-place.ts'
 import { comesHere, type FarEnd, farEnd, isDecided, type PlaceMove, readPlaceMove } from './place-move.ts'
 import { type PlaceMoveView, viewOf } from './place-move-view.ts'
 import { MoveRefused } from './refusals.ts'
@@ -42,6 +42,8 @@ export interface PlaceMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere'> {
   readonly wentTo: (to: PlaceMove['to']) => MovePlace | undefined
   /** The person took it off this app: it takes and gives no bot. */
   readonly removed: (far: FarEnd) => boolean
+  /** Whether such a server still runs. */
+  readonly goesOn?: (to: PlaceMove['to']) => Promise<boolean>
   /** My Cloud, and whose it is. */
   readonly whose?: () => WhoseCloud | undefined
   /** The Cloud that a bot comes from is gone for good. */
@@ -67,6 +69,7 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     place,
     wentTo,
     removed,
+    goesOn = async () => false,
     whose = () => undefined,
     isGone = async () => false,
     blocked,
@@ -219,10 +222,21 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     const mine = whose()?.cloud.origin
     const left = absent.filter((origin) => origin !== mine)
     if (left.length < absent.length) {
-      await followCopy(move, { cloud: place('cloud'), server: wentTo(move.to), records, clock, now, log, t })
+      const [cloud, server] = [place('cloud'), wentTo(move.to)]
+      if (!server && removed(farEnd(move))) await leaveCopy(move, cloud)
+      else await followCopy(move, { cloud, server, records, clock, now, log, t })
       engine.note(move.bot.id, () => ({ absent: left }))
     }
     return !left.length
+  }
+
+  /**
+   * The person took the server off this app, so that nothing goes there any more. While it runs, the bot lives there, and
+   * the copy keeps what it has since. A server that is gone leaves the person that copy.
+   */
+  async function leaveCopy(move: PlaceMove, cloud: MovePlace | undefined) {
+    if (!cloud || !(await goesOn(move.to))) throw unreachable('No answer.')
+    await copyAt(await cloud.open(), move).leaveLine()
   }
 
   /** Why a bot can't begin another move now. */
@@ -296,5 +310,5 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
     underWay: () => goOn(engine.moves),
   }
 }
-const endOf = ({ key, environmentId, savedAs }: MovePlace) => ({ key, environmentId, savedAs })
+const endOf = ({ key, environmentId, savedAs, origin }: MovePlace) => ({ key, environmentId, savedAs, origin })
 export type PlaceMoves = ReturnType<typeof createPlaceMoves>
