@@ -38,6 +38,7 @@ export function wireHomeMirror({
   shared,
   waiting,
   toServer,
+  livesAt,
   ownCopy,
   installation,
   me,
@@ -62,6 +63,7 @@ export function wireHomeMirror({
   readonly waiting: () => readonly WaitingAccount[]
   /** All bots go to a server of the person's own, or live there. */
   readonly toServer: () => boolean
+  readonly livesAt: HomeMirrorNeeds['livesAt']
   readonly ownCopy: () => boolean
   readonly installation: () => Promise<string | null>
   readonly me: () => Promise<ThisComputer | null>
@@ -111,6 +113,7 @@ export function wireHomeMirror({
     send,
     state,
     inTeam: (id) => moveTeams(account.client()?.state()).some((team) => team.id === id),
+    livesAt,
     moving() {
       const moves = readMoves(single.read()).flatMap((move) => readPlaceMove(move) ?? [])
       // My Cloud hears last that one has arrived.

@@ -50,6 +50,7 @@ export function wireMoves(
     // One that waits for another account must not keep this one in use.
     botsMoving: () => intoTeams.underWay() || (single.underWay() && !toCloud.isAnothers()),
     cancelSingle: () => single.cancelAll(),
+    livesAt: (server, bot) => single.livesAt(server, bot),
   })
   const single = wirePlaceMoves({
     ...needs,

@@ -50,6 +50,8 @@ export interface MovesNeeds extends LeavingHomeNeeds {
   readonly botsMoving: () => boolean
   /** Bots on their way by themselves between the person's places stay, where they can. */
   readonly cancelSingle: () => void
+  /** Whether a bot lives at a server of the person's. */
+  readonly livesAt: (server: string, bot: string) => Promise<boolean>
 }
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
@@ -246,6 +248,7 @@ export function openMoves(given: MovesNeeds) {
     shared: severalAccounts,
     waiting: given.waitingAccounts,
     toServer: ownHome.active,
+    livesAt: given.livesAt,
     ownCopy: needs.ownCopy,
     ...thisComputer,
     file,

@@ -147,5 +147,17 @@ export function openPlaceMoves({
     openSaved: (id) => void clicks.ask(id, (stale) => ways.place(id, stale)),
     homeFolder: life.folder('home'),
   })
-  return { moves, pages, end: session.end }
+  /** By its own word of now; false while it says nothing. */
+  async function livesAt(server: string, bot: string): Promise<boolean> {
+    const key = server.slice('place-'.length)
+    if (!isServerKey(key)) return false
+    try {
+      const there = await ends.place(key)?.open()
+      const answer = await there?.call('GET', `/api/bot-moves/${bot}`)
+      return answer?.ok === true && !Object(answer.body).movedTo
+    } catch {
+      return false
+    }
+  }
+  return { moves, pages, livesAt, end: session.end }
 }

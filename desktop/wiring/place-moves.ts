@@ -52,6 +52,7 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: Retu
   return {
     /** A bot is on its way, for which the app needs the account that is signed in. */
     underWay: () => opened?.moves.underWay() === true,
+    livesAt: async (server: string, bot: string) => (await open()).livesAt(server, bot),
     /** All bots go together instead. One at its switch goes on. */
     cancelAll() {
       for (const { bot } of opened?.moves.moving() ?? []) opened?.moves.cancel(bot.id)

@@ -86,6 +86,7 @@ async function twoSides(t: TestContext) {
       send,
       state: openMirrorState({ file: stateFile, clock }),
       inTeam: (id) => id === 'acme',
+      livesAt: async () => false,
       moving: () => new Set(['mine']),
       comingHome: () => false,
       everything: () => facts.everything,
@@ -432,19 +433,27 @@ test('a bot that another computer took from My Cloud elsewhere leaves this compu
     await here.call('POST', '/api/bots', { id: bot, name: bot })
     for (const state of ['moving', 'moved']) await there.call('POST', `/api/bot-moves/${bot}`, { v: 1, state, team })
   }
-  await open()
+  let goesOn = true
+  await open({ livesAt: async () => goesOn })
   await pass(15 * SECOND)
-  await leave('scout', { id: 'acme', name: 'Acme' })
+  const acme = { id: 'acme', name: 'Acme' }
+  await leave('scout', acme)
   const garage = { id: 'place-s0a1b2c3d', name: 'Garage' }
   for (const bot of ['rover', 'mine']) await leave(bot, garage)
-  const lines = async () => {
+  const lines = async (side = here) => {
     await pass(5 * MINUTE)
     const answers = await Promise.all(
-      ['scout', 'rover', 'mine'].map((bot) => here.call('GET', `/api/bot-moves/${bot}`)),
+      ['scout', 'rover', 'mine'].map((bot) => side.call('GET', `/api/bot-moves/${bot}`)),
     )
     return answers.map(({ body }) => Object(body).movedTo?.state)
   }
   assert.deepEqual(await lines(), ['moved', 'moved', undefined])
+  // My Cloud is put back to a day on which they were there.
+  await there.call('POST', '/api/bot-moves/scout', { v: 1, state: 'back', team: acme })
+  await there.call('POST', '/api/bot-moves/rover', { v: 1, state: 'back', team: garage })
+  assert.deepEqual(await lines(), ['moved', 'moved', undefined])
+  assert.deepEqual(await lines(there), ['moved', 'moved', 'moved'])
+  goesOn = false
   await there.call('POST', '/api/bot-moves/rover', { v: 1, state: 'back', team: garage })
   assert.deepEqual(await lines(), ['moved', undefined, undefined])
   const leftAt = clock.now()

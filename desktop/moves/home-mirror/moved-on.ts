@@ -11,23 +11,29 @@ const isServer = (id: string) => id.startsWith('place-') && isServerKey(id.slice
  * Answers whether any came back.
  */
 export async function followOthers(
-  { session, local, state, inTeam, moving }: HomeMirrorNeeds,
+  { session, local, state, inTeam, livesAt, moving }: HomeMirrorNeeds,
   { origin }: Pick<MirroredCloud, 'origin'>,
 ): Promise<boolean> {
   // What this computer moves itself comes to My Cloud last.
   const before = moving()
-  const { body } = await (await session()).call('GET', '/api/bots?messages=0')
+  const there = await session()
+  const lines = linesIn((await local.call('GET', BOTS)).body)
   let cameBack = false
-  for (const { id, name, hidden, movedTo } of readCloudBots(body)) {
+  for (const { id, name, hidden, movedTo } of readCloudBots((await there.call('GET', BOTS)).body)) {
     if (before.has(id) || moving().has(id)) continue
+    const bot = { id, name }
     const { team, state: stands } = movedTo ?? {}
+    const line = lines.get(id)
     if (team && stands === 'moved' && (inTeam(team.id) || isServer(team.id))) {
-      await copyAt(local, { bot: { id, name }, team }).leaveLine()
+      await copyAt(local, { bot, team }).leaveLine()
       if (isServer(team.id)) state.setAway(origin, id, true)
-    } else if (!movedTo && !hidden && state.isAway(origin, id)) {
-      const line = Object(Object((await local.call('GET', `/api/bot-moves/${id}`)).body).movedTo)
-      if (line.state === 'moved' && isServer(line.team.id)) {
-        await freeCopy(local, { id, name }, line.team)
+    } else if (movedTo || hidden) continue
+    else if (line && (inTeam(line.id) || (isServer(line.id) && (await livesAt(line.id, id))))) {
+      // My Cloud was put back to a day before it left.
+      await copyAt(there, { bot, team: line }).leaveLine()
+    } else if (state.isAway(origin, id)) {
+      if (line && isServer(line.id)) {
+        await freeCopy(local, bot, line)
         cameBack = true
       }
       state.setAway(origin, id, false)
@@ -35,3 +41,12 @@ export async function followOthers(
   }
   return cameBack
 }
+
+const BOTS = '/api/bots?messages=0'
+/** Where the bots live of which only a line is left. */
+const linesIn = (answer: unknown) =>
+  new Map(
+    readCloudBots(answer).flatMap(({ id, movedTo }) =>
+      movedTo?.team && movedTo.state === 'moved' ? [[id, movedTo.team]] : [],
+    ),
+  )

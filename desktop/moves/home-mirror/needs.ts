@@ -44,6 +44,8 @@ export interface HomeMirrorNeeds {
   readonly state: MirrorState
   /** The person is in that team. */
   inTeam(id: string): boolean
+  /** Whether a bot lives at a server of the person's, by that server's own word of now. False while it says nothing. */
+  livesAt(server: string, bot: string): Promise<boolean>
   /** The bots that this computer takes to another place, or from there. */
   moving(): ReadonlySet<string>
   /** The way home holds the lease. */
