@@ -11,7 +11,6 @@ import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
 import { installing } from './installing.ts'
-import { keptFrom } from './kept-from.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
@@ -50,7 +49,6 @@ export const pageFeatures = ({
 }): readonly ((host: FeatureHost) => Feature)[] => [
   requests({ engine, proxy, awaited, allowPlain }),
   look,
-  keptFrom,
   innerLinks,
   earlyPresses,
   contextMenu,

@@ -25,6 +25,11 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
   '/red.png': red,
   '/worker.js': '',
+  '/working.js': `postMessage(0); onmessage = () => fetch('/by-worker').catch(() => {}).then(() => postMessage(0))`,
+  '/sharing.js': `onconnect = ({ ports: [port] }) => {
+    port.onmessage = () => fetch('/by-shared-worker').catch(() => {}).then(() => port.postMessage(0))
+    port.postMessage(0)
+  }`,
   '/loading': '<img src="/never">',
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
 })
@@ -478,23 +483,36 @@ test('a page hears of no way to have itself installed', async () => {
   assert.equal(heard, 1)
 })
 
-test('a page that is kept from an origin reaches nobody there, nor by a WebSocket, until it is let go', async () => {
+test('while a page is kept from an origin, nobody reaches it: no WebSocket, worker or link that saves', async () => {
   const page = open()
   await page.load(`${site}/field`)
+  await page.run(`{
+    globalThis.sharing = new SharedWorker('/sharing.js')
+    globalThis.working = new Worker('/working.js')
+    globalThis.link = Object.assign(document.createElement('a'), { href: '/saved', download: '' })
+    const ready = (port) => new Promise((done) => { port.onmessage = done })
+    Promise.all([ready(sharing.port), ready(working)]).then(() => 0)
+  }`)
   const ask = async () => {
     const from = asked.length
-    await page.run(`Promise.all([
-      fetch('/asked').catch(() => {}),
-      new Promise((done) => { new WebSocket('${site.replace('http', 'ws')}/line').onerror = done }),
-    ])`)
+    await page.run(`{
+      const answer = (port) => new Promise((done) => { port.onmessage = done; port.postMessage(0) })
+      link.click()
+      Promise.all([
+        fetch('/asked').catch(() => {}),
+        new Promise((done) => { new WebSocket('${site.replace('http', 'ws')}/line').onerror = done }),
+        answer(sharing.port),
+        answer(working),
+      ]).then(() => 0)
+    }`)
     const urls = asked.slice(from).map(({ url }) => url)
     // The engine asks for it once a page has loaded, which can be now.
-    return urls.filter((url) => url !== '/favicon.ico')
+    return urls.filter((url) => url !== '/favicon.ico').toSorted()
   }
   page.keepFrom(site)
-  assert.deepEqual(await ask(), [])
+  await until(ask, ({ length }) => length === 0)
   page.keepFrom(undefined)
-  assert.deepEqual((await ask()).toSorted(), ['/asked', '/line'])
+  await until(ask, ({ length }) => length === 5)
 })
 
 test('a page asks for a security key again only once the person has pressed something in it', async () => {

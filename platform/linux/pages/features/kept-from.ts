@@ -1,14 +1,20 @@
-import type { Page } from '../../../pages.ts'
+import type { Engine } from '../../engine/engine.ts'
 import type { Session } from '../../engine/session.ts'
-import type { Feature, FeatureHost } from '../feature.ts'
 
-/** Has what a page asks for at one address fail, as if nobody were there. The engine's pauses would let WebSockets pass. */
-export const keptFrom = ({ living }: FeatureHost): Feature<Pick<Page, 'keepFrom'>> => {
+/** Whatever asks for something: pages, those inside them, and workers, of which some belong to no page. */
+const filter = ['page', 'iframe', 'worker', 'shared_worker', 'service_worker'].map((type) => ({ type }))
+const nobody = { latency: 0, downloadThroughput: -1, uploadThroughput: -1, offline: true }
+
+/**
+ * Has what is asked for at one address fail, as if nobody were there. The engine's pauses would let WebSockets pass; what a
+ * link saves is for them alone, since the engine doesn't count it as a page's.
+ */
+export function createKeptFrom({ engine }: { engine: Pick<Engine, 'root'> }) {
   const sessions = new Set<Session>()
   let unreachable: string | undefined
+  let letAllGo: (() => void) | undefined
 
   function apply(session: Session) {
-    const nobody = { latency: 0, downloadThroughput: -1, uploadThroughput: -1, offline: true }
     const urlPattern = unreachable?.replace(/^\w+/, '*')
     session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
     session.send('Network.emulateNetworkConditionsByRule', {
@@ -16,18 +22,47 @@ export const keptFrom = ({ living }: FeatureHost): Feature<Pick<Page, 'keepFrom'
     })
   }
 
+  /** By a session of its own, with which all ends that it was told. */
+  function keepAll() {
+    const keeping = engine.root().then(async (root) => {
+      const { sessionId } = await root.send('Target.attachToBrowserTarget')
+      follow(root.below(sessionId))
+      return () => void root.send('Target.detachFromTarget', { sessionId })
+    })
+    return () =>
+      void keeping.then(
+        (end) => end(),
+        () => {},
+      )
+  }
+
+  function follow(session: Session) {
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const below = session.below(sessionId)
+      apply(below)
+      follow(below)
+      below.send('Runtime.runIfWaitingForDebugger')
+    })
+    session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+  }
+
   return {
-    operations: {
-      keepFrom(origin) {
-        living()
-        unreachable = origin
-        for (const session of sessions) apply(session)
-      },
+    keepFrom(origin: string | undefined) {
+      unreachable = origin
+      for (const session of sessions) apply(session)
+      if (origin) letAllGo ??= keepAll()
+      else letAllGo = letAllGo?.() as undefined
     },
-    prepare(session) {
+    isFrom: (url: string) => unreachable !== undefined && URL.parse(url)?.origin === unreachable,
+    follow(session: Session, kind: 'page' | 'frame') {
       sessions.add(session)
       session.onEnd(() => sessions.delete(session))
-      if (unreachable) apply(session)
+      if (!unreachable) return
+      apply(session)
+      if (kind === 'frame') return
+      // It may be another engine's.
+      letAllGo?.()
+      letAllGo = keepAll()
     },
   }
 }

@@ -7,6 +7,7 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { createDownloads } from './download.ts'
 import { createEachSession } from './each-session.ts'
 import { createGuards } from './guards.ts'
+import { createKeptFrom } from './kept-from.ts'
 import { createLastGate } from './last-gate.ts'
 import { createPlainRequests } from './plain-requests.ts'
 
@@ -44,11 +45,13 @@ export function requests({
   allowPlain?: (page: EnginePage, host: string) => Promise<void>
 }) {
   const lastGate = createLastGate({ engine })
-  return (host: FeatureHost): Feature<Pick<Page, 'guard' | 'download'>> => {
-    const { page, living } = host
+  return (host: FeatureHost): Feature<Pick<Page, 'guard' | 'download' | 'keepFrom'>> => {
+    const { page, events, living } = host
     const guards = createGuards(page)
     lastGate.add(host, (paused) => !guards.refuses({ ...paused, url: paused.request.url }))
     const downloads = createDownloads()
+    const kept = createKeptFrom({ engine })
+    events.on('destroyed', () => kept.keepFrom(undefined))
     const plain = createPlainRequests(page)
     /** Frames whose document is loaded again. */
     const reloading = new Set<string>()
@@ -83,14 +86,20 @@ export function requests({
             .then((session) => downloads.start(session, url))
             .catch(() => {})
         },
+        keepFrom(origin) {
+          living()
+          held.want()
+          kept.keepFrom(origin)
+        },
       },
-      prepare(session) {
+      prepare(session, kind) {
         guards.follow(session)
         session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
           if (navigationType.startsWith('reload')) reloading.add(frameId)
           else reloading.delete(frameId)
         })
         lastGate.follow(session)
+        kept.follow(session, kind)
         held.add(session)
         documents.add(session)
       },
@@ -100,6 +109,8 @@ export function requests({
       const { requestId, frameId, redirectedRequestId, request, resourceType } = paused
       if (paused.responseStatusCode !== undefined || paused.responseErrorReason) return answered(session, paused)
       if (resourceType !== 'Document') return void session.send('Fetch.continueRequest', { requestId })
+      if (kept.isFrom(request.url))
+        return void session.send('Fetch.failRequest', { requestId, errorReason: 'InternetDisconnected' })
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
