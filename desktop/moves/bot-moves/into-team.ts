@@ -16,7 +16,7 @@ import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, moveTeams } from './move-teams.ts'
-import { leavesBoth, type Sharing, sharedCopy } from './shared-bot.ts'
+import { copyAt, leavesBoth, type Sharing, sharedCopy } from './shared-bot.ts'
 
 const said = cleaner(v.object({ error: lenient(v.string()) }))
 const NAME_MAX = 300
@@ -147,7 +147,8 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
       onMyCloud: {
         ...onMyCloud,
         letGo: unlessLost(onMyCloud.letGo),
-        leaveLine: unlessLost(onMyCloud.leaveLine),
+        // One that was put back to an earlier day holds it no more.
+        leaveLine: unlessLost(async () => copyAt(await source(), move).leaveLine()),
       },
     },
     needs.shared,

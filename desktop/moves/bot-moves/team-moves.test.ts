@@ -245,6 +245,21 @@ test('somebody who left the team during the switch keeps the bot where it was', 
   assert.equal(routines[0].enabled, true)
 })
 
+test('a bot that is in its team leaves My Cloud also when that was put back to a day before', async (t) => {
+  const there = await both(t)
+  const { atHome, start, moves, team, here } = there
+  let isPutBack = false
+  const shared = async () => {
+    if (moves()[0]?.teamDone && !isPutBack) isPutBack = (await atHome.call('DELETE', '/api/bot-moves/atlas')).ok
+    const local = { call: here.call, frozen: async () => true }
+    return { local, isSharing: () => false, async catchUp() {}, async sendWritten() {}, leftMyCloud() {} }
+  }
+  start({ shared }).start(atlas, team)
+  await until(there, 'done')
+  const { movedTo } = await json(atHome, '/api/bot-moves/atlas')
+  assert.deepEqual([isPutBack, movedTo?.state], [true, 'moved'])
+})
+
 test('once My Cloud has ended, a bot that was leaving it lives in the team if that has it, and no move waits', async (t) => {
   for (const [last, stands] of [
     ['POST /api/bot-moves/atlas', { phase: 'copy', stopped: true, thaw: undefined }],
