@@ -120,7 +120,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
         whole: { at: 1, reason: 'move', result: ends.result },
       }),
       known: () => [],
-      setItem() {},
+      setItem: (key) => does(`${key} anew`, () => {}),
       letGo: async () => does('let go', () => true),
       takeBack: async () => does('take back', () => true),
     },

@@ -95,11 +95,13 @@ async function bothManifests({ needs }: Pick<Move, 'needs'>): Promise<Both | und
 
 /**
  * What My Cloud lost between two passes counts as removed there by the person, also when it lost everything. The only
- * copy of the bots would then be the one that is deleted here some day.
+ * copy of the bots would then be the one that is deleted here some day. With the next try, they go as new.
  */
-function refuseEmptied({ t }: Move, both: Both) {
+function refuseEmptied({ needs, t }: Move, both: Both) {
   if (botsOf(both) !== 'lost') return
-  const gaps = `${botsIn(both.here).size} items`
+  const mine = botsIn(both.here)
+  for (const key of mine) needs.send.setItem(key, true)
+  const gaps = `${mine.size} items`
   throw new MoveError(t('native.cloud.incomplete'), { code: 'incomplete', gaps })
 }
 

@@ -171,6 +171,7 @@ test('a Cloud that lost all bots, or misses something that has no name, never be
   emptied.ends.there = { items: [] }
   await emptied.start().kick()
   assert.deepEqual([emptied.journal()?.phase, emptied.journal()?.failure?.code], ['copy', 'incomplete'])
+  assert.ok(emptied.did().includes('bot:scout anew'), 'it would count as removed there')
 
   const nameless = madeUpMove({ phase: 'wait' })
   nameless.ends.check = () => missing({})
