@@ -167,6 +167,10 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
   })`)
   await until('the picture to be added', () => page.run(`document.querySelector('.pictures img') !== null`))
+  const listened = () => home.record().filter(({ url }) => url === '/api/events').length
+  const before = listened()
+  await page.run(`dispatchEvent(new Event('online'))`)
+  await until('the page to listen anew, since a change of network ends no connection', () => listened() > before)
   // As while the computer changes its network: the one request fails, and the page hears of nothing else.
   await page.run(`{
     const { activeElement: input } = document

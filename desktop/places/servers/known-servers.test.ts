@@ -106,6 +106,7 @@ test('a server’s page reaches nobody at its address in the next network, befor
   let shown = `${HOME}/chat`
   let keptFrom: string | undefined
   const arrived: string[] = []
+  const told: unknown[] = []
   const servers = {
     stranger: async () => answers,
     arrived: async (url: string) => void arrived.push(url),
@@ -116,6 +117,7 @@ test('a server’s page reaches nobody at its address in the next network, befor
     keepFrom(origin: string | undefined) {
       keptFrom = origin
     },
+    run: async () => void told.push(keptFrom),
     on: events.on,
   }
   holdPageOnTheMove(page, { power: shell.power, servers, clock })
@@ -139,6 +141,7 @@ test('a server’s page reaches nobody at its address in the next network, befor
     assert.equal(keptFrom, there && HOME, there)
   }
 
+  assert.deepEqual(told, [undefined], 'the page hears that it can go on')
   system.move()
   assert.equal(keptFrom, HOME, 'a VPN has ended')
   await clock.pass(0)

@@ -13,7 +13,7 @@ const [SOON_MS, SOON_LOOKS, LATER_MS] = [1_000, 30, 15_000]
  * before the same server answers.
  */
 export function holdPageOnTheMove(
-  page: Pick<Page, 'url' | 'keepFrom' | 'on'>,
+  page: Pick<Page, 'url' | 'keepFrom' | 'run' | 'on'>,
   {
     power,
     servers,
@@ -40,7 +40,10 @@ export function holdPageOnTheMove(
     const latest = moves
     for (let looks = 1; held && latest === moves && (await servers.stranger(held)); looks += 1)
       await wait(clock, looks < SOON_LOOKS ? SOON_MS : LATER_MS)
-    if (held && latest === moves && !isAsleep) keepFrom(undefined)
+    if (latest !== moves || isAsleep) return
+    if (held) keepFrom(undefined)
+    // What it listens to has ended without a word if it came to the address that this computer had.
+    page.run(`dispatchEvent(new Event('online'))`).catch(() => {})
   }
   /** Only while it matters: the system is asked by a program of its own. */
   function hear(matters: boolean) {

@@ -1,11 +1,9 @@
 import { back, h, own } from '../shared/elements.js'
+import { listenAnew } from '../shared/server.js'
 import { avatar } from './avatar.js'
 import { createPictures } from './pictures.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsent.js'
-
-/** A request can fail alone, as while the computer changes its network, and what is heard from the server goes on. */
-const AGAIN_MS = 2000
 
 /**
  * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
@@ -100,19 +98,21 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     await sendAll()
   }
 
-  let waiting
+  /** A message may never get through, though the server is within reach. */
+  let pause = 0
   /** Sends what waits, this message and earlier ones. */
   async function sendAll() {
     try {
       await deliver(at)
+      pause = 0
       sent()
       trouble.replaceChildren()
       await talk.refresh()
     } catch (error) {
-      // Without a status the server is out of reach.
+      // Without a status the server is out of reach: the page hears when it is back, and sends again.
       if (!error.status) {
-        clearTimeout(waiting)
-        waiting = setTimeout(() => element.isConnected && sendAll(), AGAIN_MS)
+        setTimeout(listenAnew, pause)
+        pause = Math.min(pause * 2 || 1000, 60_000)
       } else {
         const again = h('button', { type: 'button', class: 'quiet', onclick: sendAll }, 'Try again')
         trouble.replaceChildren(`Not sent: ${error.message}. `, unsent().length ? again : '')

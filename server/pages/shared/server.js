@@ -39,6 +39,17 @@ async function signIn() {
   location.replace(next === '/' ? '/pair' : `/pair?next=${encodeURIComponent(next)}`)
 }
 
+let way = new AbortController()
+/**
+ * The network has changed, or a request has got nowhere: whatever is listened to may have ended without a word. It is asked
+ * for anew, and tells by that when the server is within reach.
+ */
+export function listenAnew() {
+  way.abort()
+  way = new AbortController()
+}
+addEventListener('online', listenAnew)
+
 /**
  * Hears what changes on the server, or on another place that it forwards to, until the signal: and tells whether it is
  * within reach. `refused` puts right what keeps the page out, and `mayAsk` settles once it may try again.
@@ -50,12 +61,17 @@ export async function follow({ at = '', heard, connected, refused = signIn, mayA
     connected(true)
   }
   while (!signal?.aborted) {
-    const status = await listen({ at, heard, reached, signal }).catch(() => 0)
+    const { signal: anew } = way
+    const ends = signal ? AbortSignal.any([signal, anew]) : anew
+    const status = await listen({ at, heard, reached, signal: ends }).catch(() => 0)
     if (signal?.aborted) return
-    connected(false)
+    if (!anew.aborted) connected(false)
     if (status === 401 || status === 409) await refused(status)
     pause = Math.min(pause * 2 || 500, 30_000)
-    await new Promise((done) => setTimeout(done, pause))
+    await new Promise((done) => {
+      setTimeout(done, pause)
+      way.signal.addEventListener('abort', done, { once: true })
+    })
     await mayAsk(status)
   }
 }
