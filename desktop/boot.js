@@ -26,7 +26,7 @@ import { setFlagsFromString } from 'node:v8'
 import product from '../package.json' with { type: 'json' }
 import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
 import { becomeHomeOwner } from '../platform/linux/life/home-owner.js'
-import { fetchNewPackages } from './app/launch/new-packages.js'
+import { fetchNewPackages, setUp } from './app/launch/new-packages.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
@@ -35,7 +35,8 @@ const { env } = process
 becomeHomeOwner(env)
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-if (fetchNewPackages({ root, env })) {
+const packages = fetchNewPackages({ root, env })
+if (packages === 'fetched') {
   // The runtime is one of them.
   process.execve?.(process.execPath, [process.execPath, ...process.execArgv, ...process.argv.slice(1)])
 }
@@ -103,6 +104,7 @@ const begun = beginLinuxShell({
 try {
   launching = await beginLaunch(begun)
   if (launching) {
+    if (packages === 'older') (await import('../platform/linux/life/restart.ts')).startAfterEnd([setUp(root)])
     const { cloudTarget } = await import('./cloud/cloud-account/cloud-target.ts')
     const { vouchForServers } = await import('./places/servers/vouched-servers.ts')
     await vouchForServers({ path: join(userData, cloudTarget(env).environments), switches: begun.life.switches })

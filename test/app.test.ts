@@ -70,17 +70,16 @@ test('where an update’s packages can’t be had, as without a network, those o
   }
 
   // Its icon starts it without the set-up.
-  write('package-lock.json', '{ "packages": { "node_modules/new": { "version": "1.0.0" } } }')
-  write('node_modules/.package-lock.json')
-  utimesSync(join(folder, 'node_modules/.package-lock.json'), 1, 1)
   write(
     'bin/npm',
     '#!/bin/sh\n[ $1 = view ] || { mkdir -p node_modules/.bin; cp /bin/true node_modules/.bin/node; cp package-lock.json node_modules/.package-lock.json; }\n',
   )
-  assert.deepEqual(
-    [1, 2].map(() => fetchNewPackages({ root: folder, env })),
-    [true, false],
-  )
+  const updated = (version: string) => {
+    write('package-lock.json', JSON.stringify({ packages: { 'node_modules/new': { version } } }))
+    utimesSync(join(folder, 'node_modules/.package-lock.json'), 1, 1)
+    return fetchNewPackages({ root: folder, env })
+  }
+  assert.deepEqual(['1.0.0', '1.0.0', '1.2.0', '2.0.0'].map(updated), ['fetched', undefined, 'older', 'fetched'])
 })
 
 test('where there is no display, nobody else sees the virtual one', () => {

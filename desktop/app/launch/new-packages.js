@@ -3,26 +3,37 @@ import { spawnSync } from 'node:child_process'
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
+/** Up to the first number that isn't 0, the versions of a package fit each other. */
+const LINE = /^(0\.)*\d+/
+
 /**
- * Fetches the packages that an update of the app needs, as `npm start` does: started by its icon, it would end without
- * them. Answers whether there are new ones. On any other day it only looks how old two files are.
+ * Fetches the packages that an update of the app can't do without, as `npm start` does: started by its icon, it would end.
+ * `fetched`: there are new ones. `older`: some are of before, and do until the person has time for others. On any other day
+ * it only looks how old two files are.
  * @param {{ root: string, env: NodeJS.ProcessEnv }} needs
  */
 export function fetchNewPackages({ root, env }) {
-  if (!lacksPackages(root)) return false
-  spawnSync(join(root, 'scripts/setup'), { env, stdio: 'inherit' })
-  return !lacksPackages(root)
+  const lacks = lacking(root)
+  if (lacks !== 'needed') return lacks
+  spawnSync(setUp(root), { env, stdio: 'inherit' })
+  return lacking(root) === 'needed' ? undefined : 'fetched'
 }
 
 /** @param {string} root */
-function lacksPackages(root) {
+export const setUp = (root) => join(root, 'scripts/setup')
+
+/** @param {string} root */
+function lacking(root) {
   const files = [join(root, 'package-lock.json'), join(root, 'node_modules/.package-lock.json')]
   const [changed = 0, installed = 0] = files.map((file) => statSync(file, { throwIfNoEntry: false })?.mtimeMs)
-  if (!installed || changed <= installed) return false
+  if (!installed || changed <= installed) return undefined
   const [wanted, found] = files.map(packagesIn)
-  return Object.entries(wanted).some(
+  const others = Object.entries(wanted).filter(
     ([name, { version, dev, optional }]) => name && !dev && !optional && found[name]?.version !== version,
   )
+  const fits = others.every(([name, { version }]) => LINE.exec(found[name]?.version)?.[0] === LINE.exec(version)?.[0])
+  if (!fits) return 'needed'
+  return others.length ? 'older' : undefined
 }
 
 /** @param {string} file */
