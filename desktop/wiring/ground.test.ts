@@ -15,7 +15,10 @@ test('no request with the window’s sign-in goes to whoever has a server’s ad
   const prove = createProof(shell.life.folder('data'))
   const answers = (proof: typeof prove | undefined) =>
     web.reply(`${server}/.well-known/marlzelk/environment`, ({ headers }) =>
-      Response.json({ environmentId, ...proof?.(environmentId, new Headers(headers).get(QUESTION) ?? '') }),
+      Response.json({
+        environmentId,
+        ...proof?.({ environmentId, host: '192.168.1.20:8799', question: new Headers(headers).get(QUESTION) ?? '' }),
+      }),
     )
 
   answers(prove)

@@ -19,7 +19,7 @@ export function environmentId(dataDir: string, newId: () => string): string {
 export function createProof(dataDir: string) {
   let key: KeyObject | undefined
 
-  return (environmentId: string, question: string) => {
+  return (about: Parameters<typeof signedText>[0]) => {
     try {
       key ??= readKey(join(dataDir, 'environment-key'))
     } catch (error) {
@@ -29,7 +29,7 @@ export function createProof(dataDir: string) {
     }
     return {
       key: createPublicKey(key).export({ format: 'jwk' }).x,
-      proof: sign(null, signedText(environmentId, question), key).toString('base64url'),
+      proof: sign(null, signedText(about), key).toString('base64url'),
     }
   }
 }

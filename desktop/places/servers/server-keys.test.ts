@@ -18,7 +18,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
   t.after(() => rmSync(folder, { recursive: true }))
   type Answers = (question: string) => object | undefined
   /** What the server of a folder says that goes by this name. */
-  const server = (dataDir: string, identity = GARAGE): Answers => {
+  const server = (dataDir: string, { identity = GARAGE, host = new URL(HOME).host } = {}): Answers => {
     const place = {
       identity: () => identity,
       prove: createProof(join(folder, dataDir)),
@@ -26,7 +26,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
     }
     const made = rows({ ...place, sharedWith: () => 0, workspace: { store: { records() {} } } } as unknown as Place)
     const row = made.find(({ at }) => at.endsWith(DESCRIPTOR))
-    return (question) => row?.answer({ headers: { [QUESTION]: question } } as unknown as Asked<never>) as object
+    return (question) => row?.answer({ headers: { [QUESTION]: question, host } } as unknown as Asked<never>) as object
   }
   const nameFrom = async (answers: Answers, origin = HOME) => {
     const { proven } = createServerKeys({ file: serverKeysFile(folder), log: assert.fail })
@@ -45,14 +45,21 @@ test('a server that has a key is believed its name, and nobody else who says it 
     'without a key': () => undefined,
     'with an answer that it heard': () => heard,
     'with a key of its own': server('stranger'),
-    'with a proof of another name': (question) => ({ ...server('garage', 'another')(question), environmentId: GARAGE }),
+    'with a proof of another name': (question) => ({
+      ...server('garage', { identity: 'another' })(question),
+      environmentId: GARAGE,
+    }),
+    'with what the server answers at another address': server('garage', { host: 'garage.example' }),
     'with nonsense': () => ({ key: 'x', proof: 'x' }),
   }
   for (const [how, answers] of Object.entries(strangers)) assert.equal(await nameFrom(answers), undefined, how)
   assert.equal(await nameFrom(server('garage')), GARAGE, 'it has started anew')
   assert.equal(await nameFrom(() => undefined, 'https://garage.example'), GARAGE, 'encryption says who answers')
 
-  createServerKeys({ file: serverKeysFile(folder), log: assert.fail }).forget(HOME, GARAGE)
-  assert.equal(await nameFrom(server('anew')), GARAGE, 'the person connected to one that was installed anew')
-  assert.equal(await nameFrom(garage), undefined)
+  for (const answers of [server('anew'), () => undefined]) {
+    createServerKeys({ file: serverKeysFile(folder), log: assert.fail }).forget(HOME, GARAGE)
+    assert.equal(await nameFrom(answers), GARAGE, 'the person connected to whoever is there now')
+    assert.equal(await nameFrom(answers), GARAGE)
+    assert.equal(await nameFrom(garage), undefined, 'what the other one left in the window is not for this one')
+  }
 })

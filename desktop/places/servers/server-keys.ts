@@ -11,6 +11,8 @@ import { changesWithNetwork } from './server-address.ts'
 
 /** One that calls itself something else each time fills no file. */
 const MOST_NAMES = 20
+/** In place of a key: the person has just connected to whoever answers next, and to one without any. */
+const [ANEW, NONE] = ['anew', 'none']
 
 const document = v.object({ v: v.literal(1), origins: fittingEntries(fittingEntries(v.string())) })
 const told = cleaner(v.looseObject({ environmentId: v.string(), key: lenient(v.string()), proof: lenient(v.string()) }))
@@ -54,8 +56,9 @@ export function createServerKeys({
   function isBelieved(origin: string, name: string, key: string | undefined): boolean {
     const names = known()[nameOf(origin)] ?? {}
     const noted = names[nameOf(name)]
-    if (noted) return noted === key
-    if (key && Object.keys(names).length < MOST_NAMES) note(origin, { ...names, [nameOf(name)]: key })
+    if (noted && noted !== ANEW) return noted === (key ?? NONE)
+    const isNews = noted ?? (key && Object.keys(names).length < MOST_NAMES)
+    if (isNews) note(origin, { ...names, [nameOf(name)]: key ?? NONE })
     return true
   }
 
@@ -64,7 +67,7 @@ export function createServerKeys({
     proven:
       (fetch: Fetch): Fetch =>
       async (url, init) => {
-        const { origin, pathname } = new URL(url)
+        const { origin, host, pathname } = new URL(url)
         if (pathname !== DESCRIPTOR || !changesWithNetwork(origin)) return fetch(url, init)
         const question = randomBytes(32).toString('base64url')
         const headers = new Headers(init.headers)
@@ -75,24 +78,27 @@ export function createServerKeys({
         const server = typeof read === 'string' ? undefined : told(read.json)
         if (!server) return Response.json(null)
         const { environmentId, ...about } = server
-        const isIt = isBelieved(origin, environmentId, provenKey(server, question))
+        const isIt = isBelieved(origin, environmentId, provenKey(server, { host, question }))
         return Response.json(isIt ? server : about)
       },
     /** The person connects to whoever has this name there now, with a key of its own or without. */
     forget(origin: string, name: string) {
-      const { [nameOf(name)]: former, ...names } = known()[nameOf(origin)] ?? {}
-      if (former) note(origin, names)
+      const names = known()[nameOf(origin)] ?? {}
+      if (names[nameOf(name)]) note(origin, { ...names, [nameOf(name)]: ANEW })
     },
   }
 }
 export type ServerKeys = ReturnType<typeof createServerKeys>
 
 /** The key of whoever answered, if they could sign the question with it. */
-function provenKey({ environmentId, key, proof }: NonNullable<ReturnType<typeof told>>, question: string) {
+function provenKey(
+  { environmentId, key, proof }: NonNullable<ReturnType<typeof told>>,
+  asked: { readonly host: string; readonly question: string },
+) {
   if (!key || !proof) return undefined
   try {
     const theirs = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x: key }, format: 'jwk' })
-    const signed = signedText(environmentId, question)
+    const signed = signedText({ environmentId, ...asked })
     const isTheirs = verify(null, signed, theirs, Buffer.from(proof, 'base64url'))
     return isTheirs ? theirs.export({ format: 'jwk' }).x : undefined
   } catch {

@@ -52,9 +52,9 @@ export const rows: Rows<Place> = ({
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer: ({ headers: { [QUESTION]: question } }) => ({
+      answer: ({ headers: { [QUESTION]: question, host = '' } }) => ({
         environmentId: identity(),
-        ...(typeof question === 'string' && prove(identity(), question)),
+        ...(typeof question === 'string' && prove({ environmentId: identity(), host, question })),
         label: name,
         version: control.state().version ?? version,
         capabilities: {
