@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { afterEach, test } from 'node:test'
+import { beforeEach, test } from 'node:test'
 import type { Sender } from '../../../platform/hub.ts'
 import { isLocalSender, localOnly, localOnlySync, setLocalOrigin, thisComputerGuard } from './local-origin.ts'
 
@@ -8,7 +8,7 @@ const sender = (url: string, { main = true, pageUrl = url } = {}) =>
 const never = () => assert.fail('not to be called')
 const local = sender('http://127.0.0.1:8799/chat?x=1')
 
-afterEach(() => setLocalOrigin(undefined))
+beforeEach(() => setLocalOrigin(undefined))
 
 test('only frames at this computer’s origin are local, and none before it is known', () => {
   assert.ok(!isLocalSender(local))

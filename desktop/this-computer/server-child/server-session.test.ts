@@ -85,5 +85,7 @@ test('the server hears of every port that this app opens', async () => {
   await new Promise((done) => server.once('listening', done))
   const { port } = server.address() as { port: number }
   server.close()
-  assert.deepEqual(posts.at(-1)?.ports, [1234, port])
+  const [first, last] = [posts.at(0), posts.at(-1)].map((post) => new Set(post?.ports))
+  assert.ok(first?.has(1234))
+  assert.deepEqual(last, first?.add(port))
 })
