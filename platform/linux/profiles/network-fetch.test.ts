@@ -18,13 +18,15 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   const authority = await openAuthority(folder)
   process.env.SSL_CERT_FILE = authority.file
   const certificate = await authority.certify('service.example', '127.0.0.1')
-  const server = createServer(certificate, (_, response) => response.end('hello')).listen(0, '127.0.0.1')
+  const server = createServer(certificate, ({ url }, response) =>
+    url === '/events' ? response.write('\n') : response.end('hello'),
+  ).listen(0, '127.0.0.1')
   const proxied: string[] = []
   let connections = 0
   server.on('secureConnection', () => {
     connections += 1
   })
-  let addresses = ['192.168.1.5']
+  let addresses = ['127.0.0.1']
   let isTaken = false
   const proxy = createProxy().on('connect', ({ url = '' }, socket) => {
     proxied.push(url)
@@ -55,8 +57,13 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
 
   const here = `https://127.0.0.1:${port(server)}`
   const before = connections
-  for (addresses of [['192.168.1.5', '192.168.1.7'], ['192.168.1.7']]) await (await fetch(here)).text()
-  assert.equal(connections - before, 1, 'a connection from an address that is gone hears nothing')
+  addresses = ['127.0.0.1', '192.168.1.7']
+  const waiting = assert.rejects((await fetch(`${here}/events`)).text())
+  await (await fetch(here)).text()
+  addresses = ['192.168.1.7']
+  await (await fetch(here)).text()
+  await waiting
+  assert.equal(connections - before, 2, 'a connection from an address that is gone hears nothing')
 
   isTaken = true
   server.closeAllConnections()

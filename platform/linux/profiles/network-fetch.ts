@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { lookUp } from '../../look-up.ts'
 import { isLoopback } from './loopback.ts'
@@ -25,12 +26,18 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
   let turn: Promise<unknown> = Promise.resolve()
   const { addresses = ownAddresses } = needs
   let from: readonly string[] = []
+  const sockets = new Set<Socket>()
+  const opened = (socket: Socket) => {
+    sockets.add(socket)
+    socket.once('close', () => sockets.delete(socket))
+  }
   return async (url, init) => {
     const now = addresses()
-    // Nothing comes any more to an address that this computer has lost: a connection kept from there would wait in vain.
-    if (!from.every((address) => now.includes(address))) agent = openToAll = undefined
+    // Nothing comes any more to an address that this computer has lost: whoever hears something there would wait in vain.
+    const lost = from.filter((address) => !now.includes(address))
+    for (const socket of sockets) if (lost.includes(socket.localAddress ?? '')) socket.destroy()
     from = now
-    agent ??= openAgent(needs)
+    agent ??= openAgent(needs, opened)
     const dispatcher = await agent
     // Hundreds of places may be asked at once, and to begin with one takes a millisecond: the app answers in between.
     turn = turn.then(() => new Promise((next) => setImmediate(next)))
@@ -38,7 +45,7 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
     const ask = (dispatcher: object) => fetch(url, { ...init, dispatcher } as RequestInit)
     return ask(dispatcher).catch(async (error) => {
       if (!(error.cause instanceof PortTaken) || isPersonal(init)) throw error
-      openToAll ??= openAgent(needs, () => false)
+      openToAll ??= openAgent(needs, opened, () => false)
       return ask(await openToAll)
     })
   }
@@ -52,7 +59,11 @@ function isPersonal({ method = 'GET', headers }: RequestInit = {}) {
 
 class PortTaken extends Error {}
 
-async function openAgent({ way: found, ownPorts, log }: Needs, isTaken = ownPorts.isTaken) {
+async function openAgent(
+  { way: found, ownPorts, log }: Needs,
+  opened: (socket: Socket) => void,
+  isTaken = ownPorts.isTaken,
+) {
   trusted ??= trustSystem().catch((error) => log(`whom the system trusts can't be read: ${error.message}`))
   // By their files: the package as a whole takes three times as long to load.
   const [way, { default: Agent }, { default: connector }] = await Promise.all([
@@ -73,13 +84,18 @@ async function openAgent({ way: found, ownPorts, log }: Needs, isTaken = ownPort
       if (!server) {
         const hostname = isLoopback(to.hostname) ? ownPorts.hostFor(to.hostname, port) : to.hostname
         return direct({ ...to, hostname }, (...connected) => {
+          if (connected[1]) opened(connected[1])
           if (!connected[1] || !isTaken(connected[1])) return done(...connected)
           connected[1].destroy()
           done(new PortTaken(`another program has the port ${port} of the person's server`), null)
         })
       }
       connectThrough(server, to.hostname, port, ownPorts).then(
-        (socket) => (encrypted ? direct({ ...to, httpSocket: socket }, done) : done(null, socket)),
+        (socket) => {
+          opened(socket)
+          if (encrypted) direct({ ...to, httpSocket: socket }, done)
+          else done(null, socket)
+        },
         (error) => done(error, null),
       )
     },
