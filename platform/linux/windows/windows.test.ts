@@ -249,9 +249,10 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   const view = windows.view({})
   window.attach(view)
   view.place({ x: 400, y: 0, width: 400, height: 500 })
-  const video = 'data:text/html,<body onclick="document.documentElement.requestFullscreen()">Play'
-  await Promise.all([window.page.load(field('Below')), view.page.load(video)])
-  const { id } = await (view.page as EnginePage).surface()
+  await Promise.all([window.page.load(field('Below')), view.page.load('data:text/html,Video')])
+  // As a click there would, but one that is heard late would fill the screen again after all.
+  const fill = { expression: 'document.documentElement.requestFullscreen()', userGesture: true, awaitPromise: true }
+  const fillScreen = async () => (await (view.page as EnginePage).session()).send('Runtime.evaluate', fill)
   const seen = async () => [
     await view.page.run('innerWidth + " " + !!document.fullscreenElement'),
     window.state().fullScreen,
@@ -267,23 +268,22 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   view.page.focus()
   await until(view.page.focused, Boolean)
   for (const leave of [() => execFileSync('xdotool', ['key', 'Escape']), () => window.set('normal')]) {
+    // Without the hint a page could pass for the whole desktop.
     await until(
-      () => {
-        execFileSync('xdotool', ['mousemove', '--window', String(id), '200', '300', 'click', '1'])
-        return seen()
+      async () => {
+        const now = [...(await seen()), await hints()]
+        // An engine that stands still for a second as it begins gives up.
+        if (small(now)) await fillScreen()
+        return now
       },
-      ([page, full]) => page === '1400 true' && full === true,
+      ([page, full, hint]) => page === '1400 true' && full === true && Boolean(hint),
     )
-    // Without it a page could pass for the whole desktop.
-    await until(hints, Boolean)
     leave()
     await until(seen, small)
   }
   await until(window.box, (now) => isDeepStrictEqual(now, box))
 
   // While the person is in another page, it would lie over that one.
-  const fill = { expression: 'document.documentElement.requestFullscreen()', userGesture: true, awaitPromise: true }
-  const fillScreen = async () => (await (view.page as EnginePage).session()).send('Runtime.evaluate', fill)
   window.page.focus()
   await until(window.page.focused, Boolean)
   await fillScreen()
