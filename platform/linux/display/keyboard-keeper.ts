@@ -6,7 +6,7 @@ const asPerson = 2
 const remove = 0
 
 interface Dialog {
-  readonly since: number
+  since: number
   readonly over: number
   readonly awaited: boolean
   from?: number
@@ -43,13 +43,23 @@ export function createKeyboardKeeper({ X, root, atoms, on, property, time }: Dis
     X.SendClientMessage(root, dialog.from, atoms._NET_ACTIVE_WINDOW, 32, [asPerson, await time()])
   }
 
+  /** Its first moments begin as it shows, and a busy window manager takes seconds to get to that. */
+  function watch(id: number, dialog: Dialog) {
+    const off = on(id, ({ name }) => {
+      if (!['MapNotify', 'UnmapNotify', 'DestroyNotify'].includes(name)) return
+      off()
+      if (name === 'MapNotify') dialog.since = performance.now()
+    })
+    return dialog
+  }
+
   return {
     /**
      * `over` is the window that it belongs to. It is awaited there unless another page of that window has the keyboard,
      * such as one that lies over the page that it is for.
      */
     opened(dialog: number, over: number, awaited: boolean) {
-      if (!dialogs.has(dialog)) dialogs.set(dialog, { since: performance.now(), over, awaited })
+      if (!dialogs.has(dialog)) dialogs.set(dialog, watch(dialog, { since: performance.now(), over, awaited }))
       void giveBack()
     },
     closed: (dialog: number) => void dialogs.delete(dialog),

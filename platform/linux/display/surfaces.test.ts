@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import x11 from 'x11'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { FeatureHost } from '../pages/feature.ts'
 import { printing } from '../pages/features/printing.ts'
+import { createKeyboardKeeper } from './keyboard-keeper.ts'
 import { createSurfaces } from './surfaces.ts'
 import { startScreen, until } from './test-screen.ts'
 import { setTitle } from './window-hints.ts'
@@ -52,4 +54,34 @@ test('no page gets the next one’s window by taking its name; one whose invoice
   assert.ok(!sent.includes('Page.crash'))
   for (let refused = 0; refused < 9; refused += 1) await print('no')
   await until(() => sent.includes('Page.crash'), Boolean)
+})
+
+test('a dialog leaves the keyboard where it is, also one that a busy window manager shows late; the person can go to it', async (t) => {
+  const { display, stop } = await startScreen()
+  t.after(stop)
+  const { X, root, atoms, time } = display
+  const [letter, dialog, over] = [X.AllocID(), X.AllocID(), X.AllocID()]
+  let now = 0
+  t.mock.method(performance, 'now', () => now)
+  let back = 0
+  display.on(letter, ({ name }) => {
+    if (name === 'ClientMessage') back += 1
+  })
+  async function goesTo(window: number) {
+    display.setNumbers(root, atoms._NET_ACTIVE_WINDOW, X.atoms.WINDOW, [window])
+    // The change is heard of, read and answered in fewer.
+    for (let trips = 0; trips < 8; trips += 1) await time()
+  }
+  const keyboard = createKeyboardKeeper(display)
+  X.CreateWindow(dialog, root, 0, 0, 10, 10, 0, 0, 0, 0, { eventMask: x11.eventMask.StructureNotify })
+  await goesTo(letter)
+  keyboard.opened(dialog, over, true)
+  now = 3000
+  X.MapWindow(dialog)
+  await goesTo(dialog)
+  await until(() => back === 1, Boolean)
+  now = 5000
+  await goesTo(letter)
+  await goesTo(dialog)
+  assert.equal(back, 1)
 })
