@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { movedBots } from './final-and-check.ts'
-import { giveBack } from './give-back.ts'
+import { giveBack, lookForLoss } from './give-back.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
 
@@ -15,6 +15,7 @@ const botList = cleaner(v.object({ bots: v.array(v.object({ cwd: lenient(v.strin
 export async function steady(move: Move, { cloud, waits }: Look): Promise<void> {
   const { needs, clock, later } = move
   if (cloud?.ready && needs.ownCopy()) await standStill(move, current(move))
+  if (cloud?.ready && needs.ownCopy()) await lookForLoss(move)
   if (cloud?.ready && needs.ownCopy() && waits === 0) await topUp(move, current(move))
   if (cloud?.paid && needs.ownCopy()) await forget(move, current(move))
 

@@ -57,14 +57,15 @@ async function heldAt({ call }: OwnerSession, dataDir: string) {
 }
 const WHOLE = { lost: true, deleted: false, late: true, routine: true, file: true }
 
-test('before the copy of the bots here is deleted, My Cloud has again what it lost', async (t) => {
+test('My Cloud has again what it lost as soon as the app opens, and only then the copy here is deleted', async (t) => {
   const { start, there, to, clock } = await putBack(t)
   const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: true, verified: true }
   const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) }
   const app = await start(createBlade(), { needs })
-  await clock.pass(MONTH)
   await app.kick()
   assert.deepEqual(await heldAt(there, to.dataDir), WHOLE)
+  await clock.pass(MONTH)
+  await app.kick()
   assert.equal(app.journal()?.forgot, true)
 })
 

@@ -1,8 +1,15 @@
+import * as v from 'valibot'
+import { isWithin } from '../../ground/clock.ts'
+import { cleaner, fittingItems } from '../../ground/forms.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
-import { switchOn } from './automations.ts'
 import { movedBots } from './final-and-check.ts'
+import { goOnThere } from './go-on-there.ts'
 import type { Move } from './move.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
+
+const DAY = 24 * 3_600_000
+const lease = cleaner(v.object({ movers: fittingItems(v.object({ environmentId: v.string() })) }))
 
 /**
  * A Cloud that was put back to an earlier day lacks what came after it, and only the copy that stayed here has that: it goes
@@ -11,7 +18,7 @@ import { type NotCarried, whatStayed } from './what-stayed.ts'
  * can't go.
  */
 export async function giveBack(move: Move): Promise<NotCarried[]> {
-  const { needs, log, t } = move
+  const { needs, journal, log, t } = move
   const isEmptied = (await movedBots(move)) === 'lost'
   const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
   const before = await check()
@@ -20,11 +27,11 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
   const hadLost = isEmptied || Boolean(result.chats?.messages)
   if (hadLost) {
     log('one home: My Cloud had lost some of what moved there, which goes again')
-    const lost = before.gaps.items.map(({ key }) => key)
     // They count as removed by the person.
-    for (const key of lost) needs.send.setItem(key, true)
+    for (const { key } of before.gaps.items) needs.send.setItem(key, true)
     await needs.send.move({ final: true })
-    await switchOnAgain(move, lost)
+    journal.change({ switched: undefined })
+    await goOnThere(move)
   }
   const after = await check()
   return hadLost || lacksChats(after) ? whatStayed(after, t) : []
@@ -33,13 +40,31 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
 const lacksChats = ({ gaps, chats }: MoveCheck) =>
   gaps.conversations.length > 0 || chats.some(({ missing }) => missing > 0)
 
-async function switchOnAgain({ needs }: Move, keys: readonly string[]) {
-  const switches = needs.send.switches()
-  const requests = keys.flatMap((key) => (switches.get(key) && switchOn(key)) || [])
-  if (!requests.length) return
+/** Looks at each start, and once a day from then on, whether My Cloud was put back to a day before the move. */
+export async function lookForLoss(move: Move): Promise<void> {
+  const { journal, clock, log, onceAnHour } = move
+  const isKnown = isWithin(DAY, move.knownThereAt, clock.now())
+  if (isKnown || journal.read()?.forgot || !onceAnHour.may('look for loss')) return
+  try {
+    if (await isUnknownThere(move)) {
+      journal.change({ switched: undefined })
+      await giveBack(move)
+      await goOnThere(move)
+    } else move.knownThereAt = clock.now()
+  } catch (error) {
+    log(`one home: whether My Cloud lost anything is seen later (${reasonOf(error)})`)
+  }
+  onceAnHour.failed('look for loss')
+}
+
+/** One that names no computers says nothing. */
+async function isUnknownThere({ needs }: Move): Promise<boolean> {
+  const me = await needs.me()
   const session = await needs.session()
   try {
-    for (const { method, route, body } of requests) await session.call(method, route, body)
+    const { ok, body } = await session.call('GET', '/api/home-lease')
+    const movers = ok && Array.isArray(Object(body).movers) ? lease(body)?.movers : undefined
+    return Boolean(me && movers?.every(({ environmentId }) => environmentId !== me.environmentId))
   } finally {
     await session.close()
   }

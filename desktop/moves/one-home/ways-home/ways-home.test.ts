@@ -85,7 +85,12 @@ const REST = 'POST /api/home-lease'
 const HERE = 'POST /api/home-lease/here here'
 const OFF_THERE = 'POST /api/cloud-send/automations-off'
 const LET_GO = `${REST} release forget`
-const ATTIC = { movers: [{ environmentId: 'env-2', computer: 'Attic' }] }
+const ATTIC = {
+  movers: [
+    { environmentId: 'env-1', computer: 'Laptop' },
+    { environmentId: 'env-2', computer: 'Attic' },
+  ],
+}
 const FAILED = ['drop', LET_GO]
 
 test('the person’s only computer takes home all that My Cloud ran; with another one about, only what it had brought stops there', async () => {

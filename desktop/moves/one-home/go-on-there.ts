@@ -1,0 +1,62 @@
+import * as v from 'valibot'
+import { cleaner } from '../../ground/forms.ts'
+import { MANIFEST_WITHOUT_FILES, readManifest } from '../cloud-send/check/manifest.ts'
+import { sentence } from '../cloud-send/outcome.ts'
+import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { automationsOn, readAutomation, switchOn } from './automations.ts'
+import { MoveError } from './failure.ts'
+import type { Move } from './move.ts'
+import { turnTheirLines } from './their-lines.ts'
+import { computerName } from './this-computer.ts'
+
+const refusal = cleaner(v.object({ error: v.string() }))
+
+/** From now on, My Cloud does what this computer's bots did by themselves. */
+export async function goOnThere(move: Move) {
+  const switches = await switchesHere(move)
+  const session = await move.needs.session()
+  try {
+    for (const word of ['returning', 'arrived'] as const) await turnTheirLines(move, word)
+    await switchAllOn(move, session, switches)
+    await tellArrived(move, session, switches)
+  } finally {
+    await session.close()
+  }
+}
+
+/** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */
+export async function switchesHere({ needs }: Pick<Move, 'needs'>): Promise<ReadonlyMap<string, boolean>> {
+  const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES).catch(() => null))
+  return new Map([...needs.send.switches(), ...(here ? automationsOn(here) : [])])
+}
+
+async function switchAllOn(move: Move, session: OwnerSession, switches: ReadonlyMap<string, boolean>) {
+  for (const [key, on] of switches) {
+    const request = switchOn(key)
+    const switched = move.journal.read()?.switched ?? {}
+    if (!on || !request || switched[key]) continue
+    if (move.closed) throw new Error('The app is closing.')
+    const answer = await session.call(request.method, request.route, request.body)
+    // One that was deleted there stays deleted.
+    if (!answer.ok && !(answer.own && answer.status === 404))
+      throw refused(answer, 'My Cloud did not switch on an automation.')
+    move.journal.change({ switched: { ...switched, [key]: true } })
+  }
+}
+
+async function tellArrived({ needs, journal }: Move, session: OwnerSession, switches: ReadonlyMap<string, boolean>) {
+  const me = await needs.me().catch(() => null)
+  const place = journal.read()?.cloud.name
+  const automations = [...switches.keys()].map(readAutomation)
+  const answer = await session.call('POST', '/api/cloud-send/arrived', {
+    v: 1,
+    computer: await computerName(needs.local),
+    webhooks: automations.flatMap((one) => (one?.kind === 'webhook' ? one.id : [])),
+    ...(place !== undefined && { place }),
+    ...(me && { environmentId: me.environmentId }),
+  })
+  if (!answer.ok) throw refused(answer, 'My Cloud did not finish the move.')
+}
+
+const refused = ({ status, body }: CloudAnswer, fallback: string) =>
+  new MoveError(sentence(refusal(body)?.error) ?? fallback, { code: 'switch_refused', status })
