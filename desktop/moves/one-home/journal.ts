@@ -120,8 +120,6 @@ const fields = {
   /** Where the way home began. */
   keptFrom: lenient(phase),
   keptAt: time,
-  /** The backup that comes lacks nothing of the copy here. */
-  whole: yes,
   sole: yes,
   stopThere: texts,
   webhooks: texts,

@@ -85,6 +85,8 @@ export function createMove(given: Given) {
     /** The log has said that another workspace holds the move. */
     heldOff: false,
     onceAnHour: createOnceAnHour(clock),
+    /** When My Cloud last had all that is in the copy here. */
+    wholeAt: Number.NEGATIVE_INFINITY,
     /** When My Cloud was last seen to know of the move, in this run of the app. */
     knownThereAt: Number.NEGATIVE_INFINITY,
     /** My Cloud rests while its bots come home. */

@@ -39,7 +39,6 @@ export async function checkAgain(move: Move): Promise<Stop | undefined> {
 export const TURNED_BACK = {
   keptFrom: undefined,
   keptAt: undefined,
-  whole: undefined,
   switchBack: undefined,
   webhooks: undefined,
   stopThere: undefined,

@@ -1,3 +1,4 @@
+import { isWithin } from '../../../ground/clock.ts'
 import { reasonOf } from '../../../ground/steps.ts'
 import { giveBack } from '../give-back.ts'
 import { underWay } from '../journal.ts'
@@ -74,7 +75,6 @@ function enter({ journal, clock }: Move) {
     phase: 'keeping',
     keptFrom: journal.read()?.phase,
     keptAt: clock.now(),
-    whole: undefined,
     retryAt: undefined,
     error: undefined,
     failingSince: undefined,
@@ -112,10 +112,11 @@ const isWanted = ({ journal, keep }: Move) => keep.on() || underWay(journal.read
 
 /** Its backup takes the place of the copy here. */
 async function makeWhole(move: Move) {
-  const { rejoin, whole, forgot } = move.journal.read() ?? {}
-  if (rejoin || whole || forgot || underWay(move.journal.read())) return undefined
+  const { journal, clock } = move
+  const { rejoin, forgot } = journal.read() ?? {}
+  if (rejoin || forgot || underWay(journal.read()) || isWithin(HOUR, move.wholeAt, clock.now())) return undefined
   await giveBack(move)
-  move.journal.change({ whole: true })
+  move.wholeAt = clock.now()
   return undefined
 }
 
@@ -186,7 +187,6 @@ async function restore(move: Move, { home }: Try): Promise<Stop | undefined> {
 const LANDED = {
   keptFrom: undefined,
   keptAt: undefined,
-  whole: undefined,
   offThere: undefined,
   thawed: undefined,
   leaving: undefined,
