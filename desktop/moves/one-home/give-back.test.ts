@@ -60,10 +60,18 @@ const WHOLE = { lost: true, deleted: false, late: true, routine: true, file: tru
 test('My Cloud has again what it lost as soon as the app opens, and only then the copy here is deleted', async (t) => {
   const { start, there, to, clock } = await putBack(t)
   const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: true, verified: true }
-  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) }
+  const gone = { bot: { id: 'late', name: 'Late' }, team: { id: 'acme', name: 'Acme' } }
+  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }), inTeams: () => [gone] }
   const app = await start(createBlade(), { needs })
+  app.wentOn('late')
   await app.kick()
   assert.deepEqual(await heldAt(there, to.dataDir), WHOLE)
+  const stands = async () => Object((await there.call('GET', '/api/bot-moves/late')).body).movedTo?.state
+  assert.equal(await stands(), 'moved', 'it went on into a team')
+  await there.call('POST', '/api/bot-moves/late', { v: 1, state: 'back', team: gone.team })
+  await clock.pass(MONTH / 30)
+  await app.kick()
+  assert.equal(await stands(), 'moved', 'it lives in its team alone')
   await clock.pass(MONTH)
   await app.kick()
   assert.equal(app.journal()?.forgot, true)

@@ -6,6 +6,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { movedBots } from './final-and-check.ts'
 import { goOnThere } from './go-on-there.ts'
 import type { Move } from './move.ts'
+import { leaveTheirCloud } from './went-on.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
 
 const DAY = 24 * 3_600_000
@@ -32,6 +33,7 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
     await needs.send.move({ final: true })
     journal.change({ switched: undefined })
     await goOnThere(move)
+    await leaveTheirCloud(move)
   }
   const after = await check()
   return hadLost || lacksChats(after) ? whatStayed(after, t) : []
@@ -40,13 +42,14 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
 const lacksChats = ({ gaps, chats }: MoveCheck) =>
   gaps.conversations.length > 0 || chats.some(({ missing }) => missing > 0)
 
-/** Looks at each start, and once a day from then on, whether My Cloud was put back to a day before the move. */
+/** Looks at each start, and once a day from then on, whether My Cloud was put back to an earlier day. */
 export async function lookForLoss(move: Move): Promise<void> {
   const { journal, clock, log, onceAnHour } = move
   const isKnown = isWithin(DAY, move.knownThereAt, clock.now())
-  if (isKnown || journal.read()?.forgot || !onceAnHour.may('look for loss')) return
+  if (isKnown || !onceAnHour.may('look for loss')) return
   try {
-    if (await isUnknownThere(move)) {
+    await leaveTheirCloud(move)
+    if (!journal.read()?.forgot && (await isUnknownThere(move))) {
       journal.change({ switched: undefined })
       await giveBack(move)
       await goOnThere(move)

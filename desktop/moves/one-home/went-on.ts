@@ -11,3 +11,15 @@ export async function leaveWhoWentOn({ needs, journal }: Pick<Move, 'needs' | 'j
   for (const move of needs.inTeams?.() ?? [])
     if (wentOn.includes(move.bot.id)) await copyAt(needs.local, move).leaveLine()
 }
+
+/** The same at My Cloud, which may have been put back to a day before they left it. */
+export async function leaveTheirCloud({ needs }: Pick<Move, 'needs'>) {
+  const gone = needs.inTeams?.() ?? []
+  if (!gone.length) return
+  const session = await needs.session()
+  try {
+    for (const move of gone) await copyAt(session, move).leaveLine()
+  } finally {
+    await session.close()
+  }
+}
