@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow, WindowOptions } from '../../platform/windows.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
+import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { appFrameNavigationAllowed } from '../app/main-window/app-frame-guard.ts'
 import { buildErrorPage } from '../app/main-window/error-pages.ts'
@@ -24,6 +25,7 @@ import { createWindowStateFile, leastSize, resolveWindowState } from '../app/mai
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { cloudOnThisComputer } from '../cloud/cloud-account/cloud-target.ts'
 import type { HomeWindow } from '../cloud/home-window/home-window.ts'
+import { isFull } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
@@ -42,6 +44,7 @@ interface Needs {
   readonly launch: LaunchState
   readonly places: SavedPlaces
   readonly server: LocalServer
+  readonly lease: Pick<HeldLease, 'dir'>
   readonly appWindows: AppWindows
   readonly preferences: DesktopPrefs
   readonly startupScreen: () => StartupScreen | undefined
@@ -66,7 +69,8 @@ interface Needs {
 
 /** The main window with everything that watches over it. */
 export function wireMainWindow(needs: Needs) {
-  const { shell, launch, server, appWindows, preferences, startupScreen, softwareRendering, env, words, log } = needs
+  const { shell, launch, server, lease, appWindows, preferences, startupScreen, softwareRendering, env, words, log } =
+    needs
   const { t } = words
   const { life, windows, hub, desk } = shell
   const { packaged, version } = life.facts
@@ -135,7 +139,7 @@ export function wireMainWindow(needs: Needs) {
 
   const errorPage = () =>
     buildErrorPage(
-      { allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') },
+      { diskFull: isFull(lease.dir()), allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') },
       { t, lang: words.language() },
     )
 

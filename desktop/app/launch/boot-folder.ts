@@ -1,5 +1,5 @@
-import { constants } from 'node:os'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { isNoRoom } from '../../ground/full-disk.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
@@ -9,7 +9,6 @@ import type { HeldLease } from './data-folders.ts'
 /** Longer than a server takes that ends in order. */
 const SERVER_ENDS_MS = 10_000
 const LOOK_AGAIN_MS = 100
-const { ENOSPC, EDQUOT } = constants.errno
 
 interface Needs {
   readonly places: BootPlaces
@@ -107,9 +106,7 @@ export function createBootFolder(needs: Needs) {
     } catch (error) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
-      // The second is the person's share of a disk with others. Node.js has no name for that one.
-      const isFull = [ENOSPC, EDQUOT].includes(-((cause as NodeJS.ErrnoException).errno ?? 0))
-      const why = isFull ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
+      const why = isNoRoom(cause) ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
       const shown = errorBox(t('native.boot.unsafe.title'), why)
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.

@@ -26,6 +26,9 @@ test('the server’s page says what happened, where to look and what goes on', (
     `The background server didn&#39;t come up in time — this is usually slow startup, not a port conflict. Quit and reopen Marlzelk. If it keeps happening, check ${link}.`,
   )
 
+  const full = open(buildErrorPage({ diskFull: true, allPortsOccupied: false, logDir }, english))
+  assert.match(full.paragraphs[0] ?? '', /^The disk is full\. Make some room/)
+
   const taken = open(buildErrorPage({ allPortsOccupied: true, logDir, keepTrying: true }, english))
   assert.match(taken.paragraphs[0] ?? '', /^Every Marlzelk port answered health checks from another process/)
   assert.match(taken.paragraphs[1] ?? '', /^This computer is an always-on home.* every 5 minutes\.$/)

@@ -13,10 +13,13 @@ interface Words {
 /** What the window shows while this computer's server isn't there. */
 export function buildErrorPage(
   {
+    diskFull = false,
     allPortsOccupied,
     logDir,
     keepTrying = false,
   }: {
+    /** So full that the server can't even note that it runs. */
+    diskFull?: boolean
     /** Every port was held by another program's server. */
     allPortsOccupied: boolean
     logDir: string
@@ -25,7 +28,8 @@ export function buildErrorPage(
   },
   { t, lang }: Words,
 ): string {
-  const reason = t(`native.dialog.serverFailed.${allPortsOccupied ? 'portsTaken' : 'slow'}`)
+  const failed = `native.dialog.serverFailed.${allPortsOccupied ? 'portsTaken' : 'slow'}`
+  const reason = t(diskFull ? 'native.boot.diskFull' : failed)
   const [before = '', ...after] = t('native.dialog.serverFailed.keepsHappening').split('{log}')
   const log = `<a href="${SERVER_LOG_LINK}" target="_blank" rel="noopener" dir="ltr">${asReferences(join(logDir, 'server.log'))}</a>`
   const title = asText(t('native.dialog.serverFailed.title'))
