@@ -32,6 +32,8 @@ import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
 const { env } = process
+// Where nobody hears it any more, or it goes to a file on a full disk, a second line would end the app.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 becomeHomeOwner(env)
 
 const root = fileURLToPath(new URL('..', import.meta.url))

@@ -95,6 +95,8 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const port = await freePort()
   const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
   const app = open()
+  // The terminal that it was started in is gone, and what the app says there goes nowhere.
+  for (const output of [app.child.stdout, app.child.stderr]) output.destroy()
   const server = await serverReady(home)
   assert.match(
     home.log(),
