@@ -48,6 +48,7 @@ export function createKeptFrom({ engine }: { engine: Pick<Engine, 'root'> }) {
 
   return {
     keepFrom(origin: string | undefined) {
+      if (origin === unreachable) return
       unreachable = origin
       for (const session of sessions) apply(session)
       if (origin) letAllGo ??= keepAll()
