@@ -51,8 +51,8 @@ export function createKeptFrom({ engine }: { engine: Pick<Engine, 'root'> }) {
       if (origin === unreachable) return
       unreachable = origin
       for (const session of sessions) apply(session)
-      if (origin) letAllGo ??= keepAll()
-      else letAllGo = letAllGo?.() as undefined
+      letAllGo?.()
+      letAllGo = origin ? keepAll() : undefined
     },
     isFrom: (url: string) => unreachable !== undefined && URL.parse(url)?.origin === unreachable,
     follow(session: Session, kind: 'page' | 'frame') {
