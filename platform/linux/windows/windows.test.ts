@@ -318,8 +318,10 @@ test('each request to close can be refused, also the window manager’s', { time
   window.close()
   // Keys reach nobody in the moment in which the window manager still deals with the window before.
   const { X, root, atom } = screen.display
-  const id = Number(execFileSync('xdotool', ['search', '--name', '^Stays$']))
-  X.SendClientMessage(root, id, await atom('_NET_CLOSE_WINDOW'), 32, [])
+  // The search fails when a window goes meanwhile.
+  const search = () => spawnSync('xdotool', ['search', '--name', '^Stays$'])
+  const { stdout } = await until(search, ({ status }) => status === 0)
+  X.SendClientMessage(root, Number(stdout), await atom('_NET_CLOSE_WINDOW'), 32, [])
   await until(
     () => asked,
     (times) => times === 2,
