@@ -32,6 +32,10 @@ export function createFrames(pageId: number) {
       mainId = id
       known.clear()
     },
+    /** Its next body shows nothing of what was here, also where it never comes to show anything. */
+    leave() {
+      Object.assign(shown, { url: '', origin: 'null' })
+    },
     /** Reads what a session tells of its frames. */
     follow(session: Session) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {

@@ -176,8 +176,10 @@ export function createPage({
   async function sessionToLoadIn(free: boolean): Promise<Session> {
     const asked = await next.promise
     if (!alive || body !== asked) return asked.session
-    if (partition !== wanted) replaceBody(asked, 'elsewhere')
-    else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
+    if (partition !== wanted) {
+      frames.leave()
+      replaceBody(asked, 'elsewhere')
+    } else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
       replaceBody(asked, 'hangs')
     return asked.session
   }

@@ -20,6 +20,7 @@ async function startServer({ leadsTo = (): string => '', isGreedy = false } = {}
     if (url === '/kept') response.setHeader('Cache-Control', 'max-age=9999')
     if (url === '/clear') response.setHeader('Clear-Site-Data', '"cookies", "storage"')
     response.setHeader('Content-Type', 'text/html')
+    if (url === '/nothing') response.statusCode = 204
     setTimeout(() => response.end(headers.cookie ?? 'nobody'), url === '/slow' ? 2000 : 0)
   })
   await once(server.listen(0), 'listening')
@@ -100,6 +101,12 @@ test('a page that keeps the engine busy as it is left keeps no other place away'
   await opened(bad)
   await page.run(`void setTimeout(() => { for (let n = 0; ; n++) document.title = n }, 100)`)
   assert.equal(await opened(good), 'sid=ana')
+})
+
+test('a page doesn’t say that it still shows the place it left, where the next one answers without a page', async () => {
+  await opened(bad)
+  await assert.rejects(page.load(`${good}/nothing`), /ABORTED/)
+  assert.equal(page.url(), '')
 })
 
 test('a page that was left can’t fill the disk while the next one is still to come', async () => {
