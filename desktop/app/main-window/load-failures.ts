@@ -14,6 +14,8 @@ const SUPERSEDED = -3
  * wakes takes some 20 s.
  */
 const EMPTY_MS = 30_000
+/** A load that is over shows something by then, if anything. */
+const SHOWING_MS = 1_000
 
 /**
  * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
@@ -68,6 +70,7 @@ export function handleLoadFailures(
     )
   }
   window.page.on('failed', failed)
+  tellOfNothing()
   const off = window.page.on('started', ({ url, frame }) => {
     if (!frame.main) return
     off()
@@ -77,4 +80,28 @@ export function handleLoadFailures(
     })
   })
   return failed
+
+  /** A place can answer without a page: with a file, or with nothing. The engine doesn't call that a failure. */
+  function tellOfNothing() {
+    const { page } = window
+    /** Where the window is going. */
+    let ahead: string | undefined
+    page.on('started', ({ url, frame, inPlace }) => {
+      if (frame.main && !inPlace) ahead = url
+    })
+    page.on('navigated', () => {
+      ahead = undefined
+    })
+    page.on('stopped', () => {
+      const url = ahead
+      if (!url) return
+      clock.after(SHOWING_MS, () => {
+        if (!window.alive() || ahead !== url || page.loading()) return
+        ahead = undefined
+        // The place's own page may well save a file.
+        if (webOrigin(page.url()) !== webOrigin(url))
+          failed({ url, main: true, code: -324, text: 'ERR_EMPTY_RESPONSE' })
+      })
+    })
+  }
 }

@@ -159,6 +159,34 @@ test('an empty window doesn’t wait for ever for a server that says nothing', a
   }
 })
 
+test('a place that answers without a page gives way to this computer, but not while its page saves a file', async () => {
+  const { page, window, place, web, shell, log } = await open(`${LOCAL}/`, savedPlace)
+  const clock = createMadeUpClock()
+  const left: string[] = []
+  handleLoadFailures(window, {
+    place: { ...place, showThisComputer: () => void left.push(page.url()) },
+    localOrigin,
+    localPageFailed: assert.fail,
+    unreachableCause: () => undefined,
+    isTaken: async () => false,
+    desk: shell.desk,
+    clock,
+    t: englishText.t,
+    log,
+  })
+  const go = async (path: string) => {
+    await page.load(SAVED + path).catch(() => {})
+    await until('the page to rest', () => !page.loading())
+    await clock.pass(1_000)
+  }
+  web.fail(`${SAVED}/file`, 'ERR_ABORTED')
+  await go('/file')
+  assert.deepEqual(left, [`${LOCAL}/`])
+  await go('/chat')
+  await go('/file')
+  assert.equal(left.length, 1)
+})
+
 test('only a page of the person’s home is told; another one gives way to it first', async () => {
   const { page, window, inside } = await open(`${LOCAL}/`)
   let taken = 0
