@@ -34,7 +34,9 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   })
   assert.equal(phase(), undefined, 'another workspace runs')
 
-  await here('fwb.workspaces.thisComputer().then(() => true)')
+  // The new home's page can come before the answer.
+  const last = await first.pages.showing('Your team is at home')
+  await last.run('fwb.workspaces.thisComputer()').catch(() => {})
   await until('the end of the move', () => phase() === 'done')
   const { cloud, place } = json(join(home.folder, 'data/moved.json'))
   assert.deepEqual([cloud, place], [garage.origin, 'Garage server'])
