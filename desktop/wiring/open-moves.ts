@@ -167,6 +167,7 @@ export function openMoves(given: MovesNeeds) {
       ...needs,
       signInKnown: account.isRestored,
       cloud,
+      asleep: account.gate.asleep,
       send: {
         ...send,
         move: (options) => send.send({ ...options, reason: 'move', to: target().origin }),

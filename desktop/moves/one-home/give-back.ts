@@ -4,7 +4,7 @@ import { cleaner, fittingItems } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { movedBots } from './final-and-check.ts'
-import { goOnThere } from './go-on-there.ts'
+import { goOnThere, runsThere } from './go-on-there.ts'
 import type { Move } from './move.ts'
 import { leaveTheirCloud } from './went-on.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
@@ -46,13 +46,16 @@ const lacksChats = ({ gaps, chats }: MoveCheck) =>
 export async function lookForLoss(move: Move): Promise<void> {
   const { journal, clock, log, onceAnHour } = move
   const isKnown = isWithin(DAY, move.knownThereAt, clock.now())
-  if (isKnown || !onceAnHour.may('look for loss')) return
+  if (isKnown || move.needs.asleep?.() || !onceAnHour.may('look for loss')) return
   try {
     await leaveTheirCloud(move)
     if (!journal.read()?.forgot && (await isUnknownThere(move))) {
-      journal.change({ switched: undefined })
       await giveBack(move)
-      await goOnThere(move)
+      // The person may have switched some off there, but hardly all of them.
+      if (!(await runsThere(move))) {
+        journal.change({ switched: undefined })
+        await goOnThere(move)
+      }
     } else move.knownThereAt = clock.now()
   } catch (error) {
     log(`one home: whether My Cloud lost anything is seen later (${reasonOf(error)})`)

@@ -24,6 +24,19 @@ export async function goOnThere(move: Move) {
   }
 }
 
+/** Whether any automation is on there that was on here. */
+export async function runsThere(move: Pick<Move, 'needs'>): Promise<boolean> {
+  const here = await switchesHere(move)
+  const session = await move.needs.session()
+  try {
+    const there = await readManifest((await session.call('GET', MANIFEST_WITHOUT_FILES)).body)
+    if (!there) throw new Error('My Cloud did not say what it runs.')
+    return [...automationsOn(there)].some(([key, on]) => on && here.get(key))
+  } finally {
+    await session.close()
+  }
+}
+
 /** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */
 export async function switchesHere({ needs }: Pick<Move, 'needs'>): Promise<ReadonlyMap<string, boolean>> {
   const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES).catch(() => null))

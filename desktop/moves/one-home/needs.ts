@@ -120,6 +120,8 @@ export interface OneHomeNeeds {
   ownCopy(): boolean
   /** Another workspace gives way to it, unless its bots are at work. */
   readonly ownCopyBack?: () => Promise<unknown>
+  /** It sleeps, and whoever asks it wakes it. */
+  readonly asleep?: () => boolean
   /** The target's owner session, kept from one step to the next. */
   session(): Promise<OwnerSession>
   /** It is needed no longer. */
