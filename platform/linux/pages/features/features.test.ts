@@ -41,6 +41,15 @@ async function click(page: EnginePage, x: number, y: number, button: 'left' | 'r
     await session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 })
 }
 
+/** A page hears no click before it has painted, nor while the engine's own question closes: a person clicks again. */
+async function clickUntilHeard(page: EnginePage, x: number, y: number) {
+  await page.run(`heard = false; addEventListener('pointerdown', () => void (heard = true), true)`)
+  await until(async () => {
+    await click(page, x, y)
+    return page.run('heard')
+  }, Boolean)
+}
+
 const sizeOf = (png: Uint8Array | undefined) => {
   const bytes = Buffer.from(png ?? [])
   return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
@@ -52,6 +61,7 @@ test('the app hears of the right clicks that a page leaves alone, with all there
   page.on('context-menu', (menu) => menus.push(menu))
   await page.load(`${site}/things`)
   await page.run(`document.querySelector('a').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
+  await clickUntilHeard(page, 250, 20)
   await click(page, 250, 20, 'right')
   await click(page, 350, 20, 'right')
   await click(page, 20, 10, 'right')
@@ -530,12 +540,12 @@ test('a page asks for a security key again only once the person has pressed some
   ends.push(await ask())
   // Nor is it asked by a page that says so only to the engine, which looks second.
   ends.push(await ask('get publicKey() { return globalThis.seen ? key : void (seen = true) }'))
-  await click(page, 100, 75)
+  await clickUntilHeard(page, 100, 75)
   const refused = ['NotAllowedError', 'NotAllowedError', 'NotSupportedError']
   assert.deepEqual([...ends, await ask()], ['AbortError', ...refused, 'AbortError'])
 
   // Who uses their key is asked for it as often as a sign-in takes it.
-  await click(page, 100, 75)
+  await clickUntilHeard(page, 100, 75)
   const session = await page.session()
   await session.send('WebAuthn.enable')
   const options = { protocol: 'ctap2', transport: 'usb', automaticPresenceSimulation: true } as const
