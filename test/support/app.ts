@@ -54,7 +54,7 @@ export function startApp(home: Home, args: readonly string[] = [], env: Record<s
       ...(compiled && { NODE_COMPILE_CACHE: join(compiled, 'app') }),
       XDG_CONFIG_HOME: home.folder,
       KIV_DATA_DIR: join(home.folder, 'data'),
-      // Nobody looks, and an engine that looks for a graphics card needs a sixth more of the processor for each start.
+      // Nobody looks, and looking for a graphics card keeps the processor busy at each start.
       KIV_LINUX_GPU: 'off',
       ...(waits && { SHORTER_WAITS: JSON.stringify(waits) }),
       ...env,
