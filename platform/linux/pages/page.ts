@@ -47,6 +47,8 @@ export function createPage({
   let partition = options.partition
   /** For what is to be loaded. */
   let wanted = partition
+  /** Whether its last body was in another one. */
+  let isElsewhere = false
   let body: Body | undefined
   let next = Promise.withResolvers<Body>()
   let alive = true
@@ -120,9 +122,12 @@ export function createPage({
       loading.follow(session, kind)
       if (options.scripts === false) session.send('Emulation.setScriptExecutionDisabled', { value: true })
       for (const feature of made) feature.prepare?.(session, kind)
+      // Only now, since what was left still runs for a moment, and is judged by where it came from.
+      if (kind === 'page' && isElsewhere) frames.leave()
     },
     /** Before the first command goes to a new body. */
     begin(target: string, itsPartition: string | undefined) {
+      isElsewhere = partition !== itsPartition
       partition = itsPartition
       frames.begin(target)
     },
@@ -176,10 +181,8 @@ export function createPage({
   async function sessionToLoadIn(free: boolean): Promise<Session> {
     const asked = await next.promise
     if (!alive || body !== asked) return asked.session
-    if (partition !== wanted) {
-      frames.leave()
-      replaceBody(asked, 'elsewhere')
-    } else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
+    if (partition !== wanted) replaceBody(asked, 'elsewhere')
+    else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
       replaceBody(asked, 'hangs')
     return asked.session
   }
