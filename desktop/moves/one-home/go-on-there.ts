@@ -19,6 +19,8 @@ export async function goOnThere(move: Move) {
     for (const word of ['returning', 'arrived'] as const) await turnTheirLines(move, word)
     await switchAllOn(move, session, switches)
     await tellArrived(move, session, switches)
+    // To ask again soon would cost one of the few sign-in codes.
+    move.knownThereAt = move.wholeAt = move.clock.now()
   } finally {
     await session.close()
   }
