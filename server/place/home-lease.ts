@@ -61,15 +61,13 @@ export function createHomeLease({
     return until > 0 && !isHeld() && silentUntil === undefined
   }
 
-  function noteSilence() {
-    const { until = 0, runs = [] } = home() ?? {}
-    const silentUntil = until - LASTS_MS + GOES_ON_MS
+  function noteSilence(silentUntil = (home()?.until ?? 0) - LASTS_MS + GOES_ON_MS) {
     homes.change('home', { silentUntil })
-    fellSilent(runs, silentUntil)
+    fellSilent(home()?.runs ?? [], silentUntil)
   }
 
   function lapse() {
-    if (store.fits(noteSilence)) changed()
+    if (store.fits(() => noteSilence())) changed()
     else callOff = clock.after(FULL_DISK_MS, lapse)
   }
 
@@ -82,7 +80,7 @@ export function createHomeLease({
     waitsFor: () => (state === 'waiting' ? (other ?? 'My Cloud') : undefined),
     /** For whoever is about to take it or give it back: the disk may have been full as it ran out. */
     settle() {
-      if (hasRunOut()) store.atOnce(noteSilence)
+      if (hasRunOut()) store.atOnce(() => noteSilence())
     },
     /** Of what this computer would run next, all that fell due while it ran them and before it fell silent. */
     lateAt(holder: string, next: Readonly<Record<string, number>>): Readonly<Record<string, number>> {
@@ -104,8 +102,10 @@ export function createHomeLease({
       changed()
       return taken
     },
-    release(holder: string, { forget = false }: { readonly forget?: boolean | undefined }) {
+    /** `isKnown`: it has said how far it is. */
+    release(holder: string, { forget, isKnown }: { readonly forget: boolean; readonly isKnown: boolean }) {
       if (home()?.holder !== holder) return
+      if (isHeld() && !isKnown) noteSilence(clock.now())
       if (forget) homes.remove('home')
       else homes.change('home', { until: 0 })
       watch()

@@ -164,20 +164,23 @@ function ranOnce(runs: readonly { due: number; at: string }[], longestGap = EVER
   assert.ok(Math.max(...gaps) <= longestGap, `ran nowhere for ${Math.max(...gaps) / SECOND} s: ${JSON.stringify(runs)}`)
 }
 
-test('bots run here while the app is open and on My Cloud while it is closed, each due time once', async (t) => {
-  const { open, pass, runs, from, here } = await twoSides(t)
+test('bots run here while the app is open and on My Cloud while it is closed, each due time once, whatever answer gets lost', async (t) => {
+  const { open, pass, runs, from, to, here } = await twoSides(t)
+  const lost = (at: string) => ({ wishes: [{ at, times: 1, fate: 'lost' as const }] })
   await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
   await pass(MINUTE)
-  for (let days = 0; days < 3; days += 1) {
+  for (let day = 1; day <= 3; day += 1) {
+    if (day === 2) to.wish(lost('POST /api/home-lease'))
     const app = await open()
     await pass(40 * SECOND + 3_100)
     assert.equal(app.mode(), 'running')
+    if (day === 3) from.wish(lost('GET /api/home-lease/here'))
     await app.quit()
     await pass(25 * SECOND)
     await from.start()
   }
   assert.deepEqual([...new Set(runs().map(({ at }) => at))], ['My Cloud', 'Here'])
-  ranOnce(runs(MINUTE))
+  ranOnce(runs(), 20 * SECOND)
 })
 
 test('a network that is lost for minutes lets no due time run twice, and what My Cloud did comes first', async (t) => {

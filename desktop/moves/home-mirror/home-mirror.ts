@@ -170,9 +170,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     async sleep() {
       paused = startWatch()
       leaving = undefined
-      if (turn.mode() !== 'running') return
-      await turn.wait()
-      await letGo()
+      if (turn.mode() === 'running') await letGo()
     },
     wake() {
       paused = NEVER
@@ -229,13 +227,13 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       stopBeating?.()
       state.save()
       const isOurs = lease.mayHold() && !isHeldBack()
-      const stopped = isOurs ? turn.wait().then(mirror.askHere) : Promise.resolve(undefined)
+      const stopped = isOurs ? rest() : Promise.resolve(undefined)
       return {
         /** Settles once this computer's server knows that it must begin nothing more. */
         stopped,
         /** My Cloud goes on at once, from where the bots got here. For when that server has ended. */
         async letGo() {
-          if (isOurs) await lease.release((await stopped) ?? {}).catch(() => {})
+          if (isOurs) await lease.release(await stopped).catch(() => {})
         },
       }
     },
@@ -329,19 +327,23 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
-    if (!isSame && turn.mode() === 'running') {
-      await turn.wait()
-      await letGo()
-    }
+    if (!isSame && turn.mode() === 'running') await letGo()
     if (!isSame) since = { records: NEVER, memory: NEVER }
     shared = undefined
   }
 
+  /** Answers how far this computer's automations are. Nobody knows that before it waits. */
+  async function rest() {
+    return (await turn.wait()) ? mirror.askHere() : undefined
+  }
+
   /** My Cloud goes on from where the bots got here. One that doesn't hear it goes on by itself. */
   async function letGo() {
-    const routines = await mirror.askHere()
+    const routines = await rest()
+    // This computer may not have heard that it must wait.
+    if (turn.taken() !== 'waiting') return
     const session = shared?.session
-    await lease.release(routines ?? {}, session && { at: async () => session }).catch(() => {})
+    await lease.release(routines, session && { at: async () => session }).catch(() => {})
   }
 
   function lose(reason: string, computer?: string) {
@@ -390,8 +392,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       }
     }
     if ((turn.mode() === 'running' || mirrored) && (await mirror.meet())) {
-      const routines = turn.mode() === 'running' ? await mirror.askHere() : undefined
-      const heard = await lease.release(routines ?? {}, { forget: true, at: session }).catch(() => false)
+      const routines = turn.mode() === 'running' ? await mirror.askHere() : {}
+      const heard = await lease.release(routines, { forget: true, at: session }).catch(() => false)
       if (heard && mirrored) state.turnOff(origin)
     }
     // One whose lease this computer still holds counts on it.

@@ -45,9 +45,12 @@ export function createLease({
       asking = Promise.all([asking, asked])
       return asked
     },
-    /** My Cloud runs the bots again, from where they are. With `forget`, this computer is no home of theirs any more. */
+    /**
+     * My Cloud runs the bots again, from where they are. Where nobody knows that, it leaves out what fell due until now.
+     * With `forget`, this computer is no home of theirs any more.
+     */
     async release(
-      routines: Routines,
+      routines: Routines | undefined,
       { forget = false, at = session }: { forget?: boolean; at?: typeof session } = {},
     ) {
       // One that is still on its way would take it back.

@@ -4,9 +4,16 @@ import type { Place } from '../place.ts'
 
 const holder = { v: v.literal(1), holder: v.pipe(v.string(), v.nonEmpty()) }
 /** When each automation runs next, so that none runs twice for the same time. */
-const routines = v.optional(v.record(v.string(), v.number()), {})
+const progress = v.record(v.string(), v.number())
+const routines = v.optional(progress, {})
 const ask = v.union([
-  v.looseObject({ ...holder, release: v.literal(true), forget: v.optional(v.boolean()), routines }),
+  v.looseObject({
+    ...holder,
+    release: v.literal(true),
+    forget: v.optional(v.boolean()),
+    /** Missing from a computer that doesn't know how far it got. */
+    routines: v.optional(progress),
+  }),
   v.looseObject({ ...holder, computer: v.string(), routines }),
 ])
 const here = v.looseObject({
@@ -40,10 +47,13 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
       const before = homeLease.home()
       const isHolders = before?.holder === body.holder
       // Whoever ran them says how far they are. Whoever takes them over hears it from here.
-      const ran = Object.entries(body.routines).filter(([id]) => isHolders && before.runs?.includes(id))
-      if (homeLease.isHeld()) automations.goOnFrom(Object.fromEntries(ran))
+      const ran = Object.entries(body.routines ?? {}).filter(([id]) => isHolders && before.runs?.includes(id))
+      const next = automations.progress()
+      // One that never heard that it runs them still says how far they were before.
+      const isNew = ([id, due]: [string, number]) => due >= (next[id] ?? 0) || before?.late?.[id] === due
+      if (homeLease.isHeld()) automations.goOnFrom(Object.fromEntries(ran.filter(isNew)))
       if ('release' in body) {
-        homeLease.release(body.holder, { forget: body.forget === true })
+        homeLease.release(body.holder, { forget: body.forget === true, isKnown: body.routines !== undefined })
         return { v: 1, held: false }
       }
       // What it had no time for before it fell silent, it does now.
