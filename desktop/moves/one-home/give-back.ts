@@ -45,8 +45,8 @@ const lacksChats = ({ gaps, chats }: MoveCheck) =>
 /** Looks at each start, and once a day from then on, whether My Cloud was put back to an earlier day. */
 export async function lookForLoss(move: Move): Promise<void> {
   const { journal, clock, log, onceAnHour } = move
-  const isKnown = isWithin(DAY, move.knownThereAt, clock.now())
-  if (isKnown || move.needs.asleep?.() || !onceAnHour.may('look for loss')) return
+  const isSeen = isWithin(DAY, move.lookedForLossAt, clock.now())
+  if (isSeen || move.needs.asleep?.() || !onceAnHour.may('look for loss')) return
   try {
     await leaveTheirCloud(move)
     if (!journal.read()?.forgot && (await isUnknownThere(move))) {
@@ -56,11 +56,12 @@ export async function lookForLoss(move: Move): Promise<void> {
         journal.change({ switched: undefined })
         await goOnThere(move)
       }
-    } else move.knownThereAt = clock.now()
+    }
+    move.lookedForLossAt = clock.now()
   } catch (error) {
     log(`one home: whether My Cloud lost anything is seen later (${reasonOf(error)})`)
+    onceAnHour.failed('look for loss')
   }
-  onceAnHour.failed('look for loss')
 }
 
 /** One that names no computers says nothing. */

@@ -20,7 +20,7 @@ export async function goOnThere(move: Move) {
     await switchAllOn(move, session, switches)
     await tellArrived(move, session, switches)
     // To ask again soon would cost one of the few sign-in codes.
-    move.knownThereAt = move.wholeAt = move.clock.now()
+    move.lookedForLossAt = move.wholeAt = move.clock.now()
   } finally {
     await session.close()
   }

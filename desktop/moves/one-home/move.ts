@@ -87,8 +87,8 @@ export function createMove(given: Given) {
     onceAnHour: createOnceAnHour(clock),
     /** When My Cloud last had all that is in the copy here. */
     wholeAt: Number.NEGATIVE_INFINITY,
-    /** When My Cloud was last seen to know of the move, in this run of the app. */
-    knownThereAt: Number.NEGATIVE_INFINITY,
+    /** When it was last seen whether My Cloud had lost anything, in this run of the app. */
+    lookedForLossAt: Number.NEGATIVE_INFINITY,
     /** My Cloud rests while its bots come home. */
     rest: undefined as Rest | undefined,
 

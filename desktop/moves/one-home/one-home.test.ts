@@ -348,6 +348,19 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
   assert.deepEqual([did(), journal()?.forgot], [['check', 'forget'], true])
 })
 
+test('a My Cloud that doesn’t know of the move, and has everything all the same, is looked through once a day', async () => {
+  const { start, did, ends, clock } = madeUpMove({ phase: 'done', doneAt: NOON, version: '1.0.0', lent: true })
+  Object.assign(ends.there, { movers: [], automations: [{ key: 'routine:r1', on: true }] })
+  const home = start()
+  const looks: number[] = []
+  for (const wait of [0, 2 * HOUR, 22 * HOUR]) {
+    await clock.pass(wait)
+    await home.kick()
+    looks.push(did().filter((one) => one === 'check').length)
+  }
+  assert.deepEqual(looks, [1, 0, 1])
+})
+
 test('whoever puts this computer’s folder back to a day before their home ended has their bots go on', async () => {
   const { start, did, ends, needs } = madeUpMove({ phase: 'back', endedAt: NOON, wentOn: ['scout'] })
   Object.assign(ends, { frozen: true, cloud: null })
