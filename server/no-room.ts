@@ -1,10 +1,9 @@
-import { constants } from 'node:os'
+import { isNoRoom as isNoRoomHere } from '../desktop/ground/full-disk.ts'
 
 /** SQLite's words for a full disk, and for a write that failed: that is all it says where a quota is used up. */
 const SQLITE = [13, 778]
 
 /** Whether something failed because the disk is full, or the person's share of it. */
-export function isNoRoom(error: unknown): boolean {
-  const { code, errno, errcode } = Object(error)
-  return code === 'ENOSPC' || errno === -constants.errno.EDQUOT || SQLITE.includes(errcode)
-}
+export const isNoRoom = (error: unknown): boolean => isNoRoomHere(error) || SQLITE.includes(Object(error).errcode)
+
+export const noRoom = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })

@@ -2,10 +2,11 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { join } from 'node:path'
 
-const { ENOSPC, EDQUOT } = constants.errno
-
 /** Whether something failed because the disk is full, or the person's share of it. Node.js has no name for the second. */
-export const isNoRoom = (error: unknown): boolean => [ENOSPC, EDQUOT].includes(-(Object(error).errno ?? 0))
+export function isNoRoom(error: unknown): boolean {
+  const { code, errno } = Object(error)
+  return code === 'ENOSPC' || errno === -constants.errno.EDQUOT
+}
 
 /** Whether a folder takes no more, not even a small file. */
 export function isFull(folder: string): boolean {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
+import { noRoom } from '../no-room.ts'
 
 export interface FileNeeds {
   readonly dataDir: string
@@ -21,7 +22,7 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
     save(bytes: Uint8Array, ending: string, name = `${newId()}.${ending}`): string {
       const path = pathOf(name)
       if (!path) throw new Error(`no name for an attachment: ${name}`)
-      if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+      if (diskFull()) throw noRoom()
       replaceFile(path, bytes)
       return name
     },

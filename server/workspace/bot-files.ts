@@ -21,6 +21,7 @@ import { dirname, join, relative, sep } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { folderThere } from '../../desktop/ground/folder-there.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
+import { noRoom } from '../no-room.ts'
 import type { FileNeeds } from './attachments.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
@@ -77,7 +78,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     take({ path, size, sha256, offset, expect }: Arriving, bytes: Uint8Array): Arrived {
       const to = pathOf(path)
       const draft = join(dataDir, 'arriving', `${sha256}-${size}`)
-      if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+      if (diskFull()) throw noRoom()
       mkdirSync(dirname(draft), { recursive: true })
       const before = statSync(draft, { throwIfNoEntry: false })?.size ?? 0
       if (offset !== before || before + bytes.length > size) return { received: before, taken: false }

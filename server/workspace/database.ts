@@ -16,6 +16,7 @@ import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
+import { noRoom } from '../no-room.ts'
 import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
 
 const WRITES = `
@@ -72,7 +73,6 @@ export function openTables(file: string) {
 /** Nobody else may read what it holds. SQLite would make it by the folder's custom. */
 const openPrivate = (file: string) => openSync(file, constants.O_RDWR | constants.O_CREAT, 0o600)
 
-export const noSpace = () => Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
 const SQLITE_CORRUPT = 11
 /** SQLite's words for a first page that makes no sense, for one that the disk can't read, and for a file that was cut short. */
 const OTHER_DAMAGE = [26, 8458, 522]
@@ -125,7 +125,7 @@ export function renewFirstPage(file: string) {
 export function copyReadable(file: string): string {
   const { bavail, bsize } = statfsSync(dirname(file))
   // Tried in vain at each look at what is damaged, it would keep everybody waiting. The copy can be half as long again.
-  if (bavail * bsize < statSync(file).size * 1.5) throw noSpace()
+  if (bavail * bsize < statSync(file).size * 1.5) throw noRoom()
   const from = openWhole(file)
   // SQLite takes a log for another file's where this one is much shorter than it says.
   const length = Number(from.prepare('pragma page_count').get()?.page_count) * PAGE

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../desktop/ground/forms.ts'
 import { keepOldFile, replaceFile } from '../../desktop/ground/json-file.ts'
+import { noRoom } from '../no-room.ts'
 
 export type Settings = Readonly<Record<string, unknown>>
 
@@ -22,7 +23,7 @@ export function createSettings({ dataDir, now, diskFull }: { dataDir: string; no
   return {
     read: (): Settings => parsed() ?? {},
     change(fields: Settings): Settings {
-      if (diskFull()) throw Object.assign(new Error('the disk is full'), { code: 'ENOSPC' })
+      if (diskFull()) throw noRoom()
       const known = parsed()
       if (!known) keepOldFile(file, now())
       const next = { ...known, ...fields }

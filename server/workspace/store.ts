@@ -1,18 +1,9 @@
 import { statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { SQLInputValue, StatementSync } from 'node:sqlite'
-import { isNoRoom } from '../no-room.ts'
+import { isNoRoom, noRoom } from '../no-room.ts'
 import { LISTS_LOST } from './damaged-pages.ts'
-import {
-  copyReadable,
-  damaged,
-  isDamaged,
-  isWhole,
-  noSpace,
-  openTables,
-  openWhole,
-  renewFirstPage,
-} from './database.ts'
+import { copyReadable, damaged, isDamaged, isWhole, openTables, openWhole, renewFirstPage } from './database.ts'
 
 export interface Named {
   readonly id: string
@@ -233,7 +224,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   }
 
   function write(text: string, ...values: SQLInputValue[]) {
-    if (diskFull()) throw noSpace()
+    if (diskFull()) throw noRoom()
     // Each start tells again what is known here. Settling that would begin all the threads for files, in the midst of it.
     if (!sql(text).run(...values).changes) return
     isSettled = false
