@@ -4,7 +4,7 @@ import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { until } from '../../../platform/memory/turns.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
-import { createServerCheck } from './silent-server.ts'
+import { createServerCheck } from './server-check.ts'
 
 const origin = 'https://studio.example'
 const studio = { kind: 'remote', id: 's', name: 'Studio', origin } as const
