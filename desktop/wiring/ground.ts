@@ -62,7 +62,7 @@ export function wireGround({
     icon: pictures.read(fileURLToPath(new URL('../app/resources/app-icon.png', import.meta.url))),
     errorBox: (message: string, detail: string) =>
       desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] }),
-    /** Whoever sends them, they go to no stranger at a server's address. */
+    /** All that goes with the window's sign-in. None of it goes to a stranger at a server's address. */
     cookieRequests: { ...requests, fetch: knownServers.fetch },
     knownServers,
     appWindows: createAppWindows(windows),

@@ -139,7 +139,7 @@ export function wireHomeWindow({
       toServer: createWayBack({
         places,
         mainWindow,
-        fetch: knownServers.fetch,
+        fetch: cookieRequests.fetch,
         isStranger: knownServers.isStranger,
         remember: homePlaces.remember,
       }),

@@ -12,13 +12,14 @@ import type { wireMainWindow } from './main-window.ts'
 export function wireInboxWatch({
   places,
   server,
+  cookieRequests,
   knownServers,
   localServer,
   mainWindow,
   account,
   together,
   railChanged,
-}: Pick<Ground, 'places' | 'server' | 'knownServers'> & {
+}: Pick<Ground, 'places' | 'server' | 'cookieRequests' | 'knownServers'> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   account: Account
@@ -35,7 +36,7 @@ export function wireInboxWatch({
     saved: places.current,
     local: localServer.request,
     fetch: knownServers.plainFetch,
-    cookieFetch: knownServers.fetch,
+    cookieFetch: cookieRequests.fetch,
     pin: (id) => together().ownServers.pin(id),
     tunnel: () => undefined,
     asleep(origin) {

@@ -18,10 +18,10 @@ interface Needs extends LeavingHomeNeeds {
 
 /** Makes the one move that takes all bots to the server that the person chose. */
 export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
-  const { knownServers, t, log } = given
+  const { cookieRequests, knownServers, t, log } = given
   const { path, file, source, needs } = openLeavingHome(given)
   const table = openMoveTable(given)
-  const net = { fetch: knownServers.plainFetch, cookieFetch: knownServers.fetch }
+  const net = { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }
 
   /** Each one proves anew that the same server answers and is the person's alone. */
   async function open() {

@@ -38,6 +38,7 @@ export interface PlaceMovesNeeds extends Ground {
 export function openPlaceMoves({
   shell,
   places,
+  cookieRequests,
   knownServers,
   localServer,
   mainWindow,
@@ -100,7 +101,7 @@ export function openPlaceMoves({
     myCloud,
     session: session.user(),
     fetch,
-    cookieFetch: knownServers.fetch,
+    cookieFetch: cookieRequests.fetch,
     log,
     t,
   })

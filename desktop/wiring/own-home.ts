@@ -17,7 +17,7 @@ interface Needs extends LeavingHomeNeeds {
 
 /** A server of the person's own where their bots live, or go. */
 export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
-  const { shell, places, knownServers, t, log } = needs
+  const { shell, places, cookieRequests, knownServers, t, log } = needs
   const changed = () => runSteps(drawn, log)
   const file = (name: string) => moveFile({ path: join(shell.life.folder('data'), name), log })
   const [journal, toCloud] = [file('own-home.json'), file('one-home.json')]
@@ -27,7 +27,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
 
   const home = createOwnHome({
     fetch: knownServers.plainFetch,
-    cookieFetch: knownServers.fetch,
+    cookieFetch: cookieRequests.fetch,
     environments: () => places.current().environments,
     isWhole: places.isWhole,
     choice: file('own-home-choice.json'),

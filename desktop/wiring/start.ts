@@ -25,7 +25,10 @@ export function wireStart({
   openPlace,
   ownEnvironmentId,
   ...ground
-}: Pick<Ground, 'shell' | 'launch' | 'places' | 'knownServers' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'> & {
+}: Pick<
+  Ground,
+  'shell' | 'launch' | 'places' | 'cookieRequests' | 'knownServers' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'
+> & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
   homePlaces: HomePlaces
@@ -38,7 +41,7 @@ export function wireStart({
   /** This computer's, as its server tells it. */
   ownEnvironmentId: () => Promise<string | undefined>
 }) {
-  const { shell, launch, places, knownServers, t, log } = ground
+  const { shell, launch, places, cookieRequests, knownServers, t, log } = ground
   const { life } = shell
   const bootFolder = createBootFolder({
     ...ground,
@@ -84,7 +87,7 @@ export function wireStart({
             places,
             mainWindow,
             personChose,
-            fetch: knownServers.fetch,
+            fetch: cookieRequests.fetch,
             isStranger: knownServers.isStranger,
             ownEnvironmentId,
           }),

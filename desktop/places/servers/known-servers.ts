@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
 import type { Profiles } from '../../../platform/profiles.ts'
@@ -11,7 +10,7 @@ import { reasonOf } from '../../ground/steps.ts'
 import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
 import { readDescriptor } from './descriptor.ts'
 import { changesWithNetwork } from './server-address.ts'
-import type { ServerKeys } from './server-keys.ts'
+import { nameOf, type ServerKeys } from './server-keys.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
@@ -161,5 +160,3 @@ export function createKnownServers({
 }
 
 export type KnownServers = ReturnType<typeof createKnownServers>
-
-const nameOf = (what: string) => hash('sha256', what).slice(0, 32)

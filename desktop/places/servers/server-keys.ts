@@ -106,4 +106,5 @@ function provenKey(
   }
 }
 
-const nameOf = (what: string) => hash('sha256', what).slice(0, 32)
+/** What a file holds in place of an address. */
+export const nameOf = (what: string) => hash('sha256', what).slice(0, 32)
