@@ -79,8 +79,9 @@ export function createOpenings({
       refuse(info, session)
       const link = takePressed() ?? (await sleep(patience, undefined, { ref: false }).then(takePressed))
       if (!link?.opener.page.alive()) return log('the engine opened a page that nobody asked for')
-      const answer = answerTo(link.opener, link, link.frame)
-      if (answer !== 'refuse') await openAgain(link.opener, link, link.frame, answer)
+      // Nobody is asked before the frame has opened a window by itself: a sandboxed one, which may not, gets this far by a
+      // form that it has the engine take for one pressed with Ctrl.
+      await openAgain(link.opener, link, link.frame)
     },
     async meet(opener: KeptPage, info: TargetInfo, session: Session) {
       const linked = info.canAccessOpener
@@ -150,11 +151,11 @@ export function createOpenings({
   }
 
   /** Links open tabs. The same frame asks again for a window, so that the new page still comes from there. */
-  async function openAgain(opener: KeptPage, wish: Wish, frameId: string, answer: OpeningAnswer) {
+  async function openAgain(opener: KeptPage, wish: Wish, frameId: string, answer?: OpeningAnswer) {
     const { url, session, linked } = wish
     try {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
-      answers.set(opener, [...(answers.get(opener) ?? []), { url, answer }])
+      if (answer) answers.set(opener, [...(answers.get(opener) ?? []), { url, answer }])
       const letGo = linked ? '' : 'if (opened) opened.opener = null'
       const expression = `{ const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup'); ${letGo} }`
       await session.send('Runtime.evaluate', { expression, contextId, userGesture: true })

@@ -239,9 +239,32 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
     assert.equal(await taken.at(-1)?.run('opener !== null'), link)
   }
   assert.equal(await page.run(`opened.document.title`), '/window')
+
+  // An app in its sandboxed frame, which may open none.
+  await page.run(`new Promise((done) => {
+    const frame = Object.assign(document.createElement('iframe'), { srcdoc: '<form><button>', onload: done })
+    frame.sandbox = 'allow-scripts allow-forms'
+    document.body.append(frame)
+  }).then(() => 0)`)
+  const root = await engine.root()
+  const { targetInfos } = await root.send('Target.getTargets', { filter: [{ type: 'iframe' }] })
+  const [{ targetId } = { targetId: '' }] = targetInfos
+  const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
+  const pressWithCtrl = `new MouseEvent('click', { ctrlKey: true })`
+  for (const target of ['', '_top'])
+    await root.below(sessionId).send('Runtime.evaluate', {
+      expression: `Object.assign(document.forms[0], { action: '${site}/out', target: '${target}' })
+        document.querySelector('button').dispatchEvent(${pressWithCtrl})`,
+      userGesture: true,
+    })
+  const finished = new Promise<void>((done) => {
+    told = done
+  })
+  await asPerson(`document.querySelector('a').dispatchEvent(${pressWithCtrl})`)
+  await finished
   assert.deepEqual(
     asked.map((url) => url.slice(site.length)),
-    ['/refused', '/window', '/linked', '/linked'],
+    ['/refused', '/window', '/linked', '/linked', '/linked'],
   )
   for (const one of [page, ...taken]) one.close()
 })
