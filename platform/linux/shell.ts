@@ -51,6 +51,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const clipboard = createClipboard({ display })
   const hub = createHub({ log })
   const notes = createNotes({ bus: session, app: facts.name, entry, icon })
+  const { linksFollowed, ...opening } = createOpening({ bus: session, env })
   const pages: EnginePages = createPages({
     engine,
     surfaces,
@@ -143,7 +144,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       await clipboard.handOver()
       await profiles.settled()
       await engine.stop()
-      await Promise.all([profiles.close(), session.close(), system.close()])
+      await Promise.all([profiles.close(), session.close(), system.close(), linksFollowed()])
       display.close()
     },
   })
@@ -159,7 +160,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
       ...createTrays({ bus: session, id: entry, title: facts.name }),
       ...notes,
       ...createBadge({ bus: session, entry }),
-      ...createOpening({ bus: session, env }),
+      ...opening,
       clipboard,
       screens: createScreenPictures({ display, screens, pictures }),
       claimShortcut: () => false,

@@ -60,18 +60,26 @@ test('links and paths reach the desktop as one argument; what nobody takes fails
   assert.deepEqual(shown, [pathToFileURL(stand).href])
 })
 
-test('a web address leads this user’s browser there, and no other user of this computer', async (t) => {
+test('a web address leads this user’s browser there, for which the app’s end waits, and no other user of this computer', async (t) => {
   const folder = freshFolder(t)
   const command = join(folder, 'command')
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${command}\n`, { mode: 0o755 })
   const own = await startOwnBus(t)
   const link = 'https://example.com/?code=1'
-  await createOpening({ bus: own.connect(), env: { PATH: folder } }).openLink(link)
+  const opening = createOpening({ bus: own.connect(), env: { PATH: folder } })
+  await opening.openLink(link)
+  let mayEnd = false
+  const followed = opening.linksFollowed().then(() => {
+    mayEnd = true
+  })
   const address = readFileSync(command, 'utf8')
   const browser = `fetch('${address}', { redirect: 'manual' }).then((answer) => console.log(answer.headers.get('location')))`
   const browse = async (uid = process.getuid?.()) =>
     (await promisify(execFile)(process.execPath, ['-e', browser], { uid })).stdout.trim()
+  await new Promise(setImmediate)
+  assert.equal(mayEnd, false)
   assert.equal(await browse(), link)
+  await followed
   if (process.getuid?.() === 0) await assert.rejects(browse(65_534), /fetch failed/)
 })
 

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { Bus, Peer } from './bus.ts'
 import { trash } from './trash.ts'
@@ -12,16 +13,30 @@ const fileManager: Peer = {
   face: 'org.freedesktop.FileManager1',
 }
 const openLimit = 10_000
+/** Milliseconds in which a browser starts, and asks where a link leads. */
+const browserStarts = 10_000
 
 /** Hands links, files and folders to the programs that the person uses for them. */
 export function createOpening({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }) {
+  const unfollowed = new Set<Promise<unknown>>()
+
   return {
     async openLink(url: string) {
       // Whole addresses begin with their scheme, so none can pass for an option.
       const { href, protocol } = new URL(url)
       const isWeb = protocol === 'http:' || protocol === 'https:'
-      await handOver(isWeb ? await (await import('./secret-link.ts')).secretLink(href) : href)
+      if (!isWeb) return handOver(href)
+      const { address, followed } = await (await import('./secret-link.ts')).secretLink(href)
+      const over = Promise.race([followed, sleep(browserStarts, undefined, { ref: false })])
+      unfollowed.add(over)
+      void over.then(() => unfollowed.delete(over))
+      await handOver(address).catch((error) => {
+        unfollowed.delete(over)
+        throw error
+      })
     },
+    /** For the app's end, with which the way to a link that was clicked just before would be gone. */
+    linksFollowed: () => Promise.all(unfollowed),
     async openPath(path: string) {
       const whole = resolve(path)
       if (!existsSync(whole)) return `${whole} does not exist`
