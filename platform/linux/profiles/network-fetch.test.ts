@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer as createProxy } from 'node:http'
 import { createServer } from 'node:https'
-import { type AddressInfo, connect } from 'node:net'
+import { type AddressInfo, connect, Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -76,6 +76,21 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   assert.deepEqual(proxied, [], 'whoever has the port of the person’s proxy gets no password')
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
   await assert.rejects(fetch(`https://localhost:${port(server)}`), /fetch failed/, 'somebody else answers')
+})
+
+test('a proxy that takes no connection, as from another network, is given up after half a minute', async (t) => {
+  t.mock.method(Socket.prototype, 'connect', function connect(this: Socket) {
+    return this
+  })
+  const { setTimeout: limit } = Socket.prototype
+  t.mock.method(Socket.prototype, 'setTimeout', function shorter(this: Socket, ms: number, late?: () => void) {
+    return limit.call(this, ms / 1000, late)
+  })
+  const awake = setInterval(() => {}, 1000)
+  t.after(() => clearInterval(awake))
+  const way = () => ({ kind: 'http', host: '10.0.0.1', port: 3128 }) as const
+  const fetch = createNetworkFetch({ way: Promise.resolve(way), ownPorts, log: assert.fail })
+  await assert.rejects(fetch('http://service.example'), { cause: new Error('the proxy did not answer') })
 })
 
 test('the app answers in between when it asks hundreds of places at once', async () => {

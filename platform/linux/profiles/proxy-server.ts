@@ -47,12 +47,13 @@ function connectByHttp(server: ProxyServer, host: string, port: number, ports: P
     allowed: (socket: Socket) => !server.auth || !ports.isTaken(socket),
   }
   const createConnection = (_: object, done: Parameters<typeof connectChecked>[1]) => {
-    connectChecked(way, done)
+    // Until it is connected, the request has no socket whose time it could limit.
+    const socket = connectChecked(way, done)
+    socket.setTimeout(limit, () => socket.destroy(new Error('the proxy did not answer')))
     return undefined
   }
   return new Promise((done, fail) => {
     const asking = request({ method: 'CONNECT', path, headers, createConnection })
-    asking.setTimeout(limit, () => asking.destroy(new Error('the proxy did not answer')))
     asking.on('error', fail)
     asking.on('connect', ({ statusCode }, socket, head) => {
       if (statusCode !== 200) {
