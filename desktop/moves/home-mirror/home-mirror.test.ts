@@ -430,7 +430,7 @@ for (const everything of [true, false]) {
 }
 
 test('a bot that another computer took from My Cloud elsewhere leaves this computer, and comes back with it', async (t) => {
-  const { open, pass, here, there, runs, clock } = await twoSides(t)
+  const { open, pass, here, there, runs, clock, from } = await twoSides(t)
   const leave = async (bot: string, team: { id: string; name: string }) => {
     await there.call('POST', '/api/bots', { id: bot, name: bot })
     await here.call('POST', '/api/bots', { id: bot, name: bot })
@@ -457,7 +457,10 @@ test('a bot that another computer took from My Cloud elsewhere leaves this compu
   assert.deepEqual(await lines(), ['moved', 'moved', undefined])
   assert.deepEqual(await lines(there), ['moved', 'moved', 'moved'])
   goesOn = false
+  // This computer's server can't say at first which bots have left it.
+  from.wish({ wishes: [{ at: 'GET /api/bots', times: 1, answer: { status: 503 } }] })
   await there.call('POST', '/api/bot-moves/rover', { v: 1, state: 'back', team: garage })
+  await pass(5 * MINUTE)
   assert.deepEqual(await lines(), ['moved', undefined, undefined])
   const leftAt = clock.now()
   await pass(MINUTE)

@@ -1,6 +1,7 @@
 import { isServerKey } from '../../places/places-together/listed-bots.ts'
 import { readCloudBots } from '../bot-moves/cloud-bots.ts'
 import { copyAt, freeCopy } from '../bot-moves/shared-bot.ts'
+import { failedBy } from './answers.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 
 const isServer = (id: string) => id.startsWith('place-') && isServerKey(id.slice('place-'.length))
@@ -17,7 +18,10 @@ export async function followOthers(
   // What this computer moves itself comes to My Cloud last.
   const before = moving()
   const there = await session()
-  const lines = linesIn((await local.call('GET', BOTS)).body)
+  const here = await local.call('GET', BOTS)
+  // Without its word, one that came back would count as here already, and stay away for good.
+  if (!here.ok) throw failedBy(here, 'This computer did not list its bots.')
+  const lines = linesIn(here.body)
   let cameBack = false
   for (const { id, name, hidden, movedTo } of readCloudBots((await there.call('GET', BOTS)).body)) {
     if (before.has(id) || moving().has(id)) continue
