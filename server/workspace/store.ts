@@ -144,8 +144,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     atOnce<Result>(run: () => Result): Result {
       if (together) return run()
       together = true
-      db.exec('begin immediate')
       try {
+        db.exec('begin immediate')
         const result = run()
         db.exec('commit')
         return result
