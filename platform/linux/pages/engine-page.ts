@@ -20,6 +20,8 @@ export interface EnginePage extends Page {
   onBody(run: (body: Body) => void): Off
   /** The live frame with the engine's id; undefined when it is gone. */
   frame(id: string): Frame | undefined
+  /** Whether one of its frames shows, or showed, a site from elsewhere. */
+  hasSite(): boolean
 }
 
 export interface Body {

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Frame } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
+import { isLoopback } from '../profiles/loopback.ts'
 
 interface Known {
   readonly frame: Frame
@@ -22,11 +23,14 @@ export function createFrames(pageId: number) {
     parent: () => undefined,
   }
   let mainId = ''
+  /** Whether a frame has shown a site from elsewhere since the page's own document came. */
+  let hasSite = false
 
   return {
     main,
     get: (id: string): Frame | undefined => (id === mainId ? main : known.get(id)?.frame),
     isMain: (id: string) => id === mainId,
+    hasSite: () => hasSite,
     /** A new body: its main frame goes by this id, and has none below it yet. */
     begin(id: string) {
       mainId = id
@@ -40,6 +44,9 @@ export function createFrames(pageId: number) {
     follow(session: Session) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
         if (frameId !== mainId) at(frameId).parent = parentFrameId
+      })
+      session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+        hasSite ||= frameId !== mainId && isSite(url)
       })
       session.on('Page.frameNavigated', ({ frame }) => {
         showing(frame)
@@ -78,6 +85,7 @@ export function createFrames(pageId: number) {
       mainId = id
       known.clear()
     }
+    hasSite = parentId !== undefined && (hasSite || isSite(url))
     const frame = at(id)
     frame.parent = parentId
     frame.url = unreachableUrl ?? url + urlFragment
@@ -111,3 +119,5 @@ export function createFrames(pageId: number) {
     for (const [child, { parent }] of known) if (parent === id) forget(child)
   }
 }
+
+const isSite = (url: string) => /^https?:/.test(url) && !isLoopback(URL.parse(url)?.hostname ?? '')

@@ -98,6 +98,7 @@ export function createPage({
     session: async () => (await next.promise).session,
     surface: async () => (await next.promise).surface,
     frame: frames.get,
+    hasSite: frames.hasSite,
     onBody(run: (body: Body) => void): Off {
       if (body) run(body)
       return bodies.on('body', run)

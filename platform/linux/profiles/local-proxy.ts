@@ -7,7 +7,7 @@ import type { LocalRequest } from '../../profiles.ts'
 import { createDoor } from './door.ts'
 import { forNextHop, headerLines, type RawHeaders } from './hop-headers.ts'
 import { Agent, createServer, maxHeaderSize, request } from './http.ts'
-import { isAskedHere, isLoopback, reachable } from './loopback.ts'
+import { isAskedHere, isLoopback, reachable, type ShownPage } from './loopback.ts'
 import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyPorts, type ProxyServer } from './proxy-server.ts'
 
@@ -52,8 +52,8 @@ export async function openLocalProxy({
 }: {
   /** Asked with the name a partition signed in by. */
   rule(user: string, request: LocalRequest): LocalAnswer
-  /** The addresses of the pages in this partition. */
-  pages(user: string): readonly string[]
+  /** Of this partition. */
+  pages(user: string): readonly ShownPage[]
   ownPorts: Pick<OwnPorts, 'hostFor' | 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
   through(user: string, host: string): ProxyServer | undefined
@@ -122,7 +122,7 @@ export async function openLocalProxy({
     // Put together as texts: a path that begins with two slashes would otherwise name another host.
     const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
-    if (isLoopback(url.hostname) && !isAskedHere(incoming.headers, pages(user))) return
+    if (isLoopback(url.hostname) && !isAskedHere(incoming.headers, url.host, pages(user))) return
     const judge = () => (isLoopback(url.hostname) ? rule(user, asked(spelled(url, incoming), incoming)) : undefined)
     const answer = judge()
     if (answer === 'refuse') return

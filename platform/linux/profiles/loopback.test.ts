@@ -32,11 +32,27 @@ test('tells the requests of this computer’s pages from those of pages elsewher
     { 'upgrade-insecure-requests': '1' },
   ]
   const others = [{}, site, { ...site, origin: 'null' }, { origin: elsewhere, referer: here }, { referer: elsewhere }]
-  const allowed = (all: IncomingHttpHeaders[], ...pages: string[]) => all.filter((one) => isAskedHere(one, pages))
+  const allowed = (all: IncomingHttpHeaders[], ...pages: string[]) =>
+    all.filter((one) =>
+      isAskedHere(
+        one,
+        '127.0.0.1:9000',
+        pages.map((url) => ({ url, hasSite: false })),
+      ),
+    )
   assert.deepEqual(allowed(fromHere, elsewhere), fromHere)
   assert.deepEqual(allowed(others, elsewhere), [])
   assert.deepEqual(allowed(others, here, elsewhere), [])
   // Chat apps don't say where they are.
   const nameless = others.slice(0, 3)
   assert.deepEqual(allowed(others, here, 'about:blank'), nameless)
+  // Nor need a site that is shown beside them.
+  for (const [host, all] of [
+    ['127.0.0.1:9000', []],
+    ['127.0.0.1:8799', nameless],
+  ] as const)
+    assert.deepEqual(
+      others.filter((one) => isAskedHere(one, host, [{ url: here, hasSite: true }])),
+      all,
+    )
 })

@@ -27,20 +27,28 @@ export function isOwnHost(host: string): boolean {
   return Object.values(networkInterfaces()).some((all) => all?.some(({ address }) => address === name))
 }
 
+export interface ShownPage {
+  readonly url: string
+  /** Whether a frame in it shows a site from elsewhere. */
+  readonly hasSite: boolean
+}
+
 /**
  * Whether a page of this computer's asks, by headers that no page can forge. The engine lets others reach the programs
  * here only if the person allows it, but doesn't look where a proxy leads. Whole pages are the guards' to judge. Frames
- * without an origin, as chat apps are shown in, don't say where they are: then the session's pages tell.
+ * without an origin, as chat apps are shown in, don't say where they are: then the session's pages tell. A site that is
+ * shown in one of them can keep silent as well, so that beside it only the pages' own servers are asked.
  */
-export function isAskedHere(headers: IncomingHttpHeaders, pages: readonly string[]): boolean {
+export function isAskedHere(headers: IncomingHttpHeaders, host: string, pages: readonly ShownPage[]): boolean {
   const { origin, referer, 'sec-fetch-site': site, 'sec-fetch-dest': what } = headers
   if (what === 'document') return true
   const asker = origin === 'null' ? referer : (origin ?? referer)
   if (asker) return isLoopback(URL.parse(asker)?.hostname ?? '')
   // Some spellings of this computer are told only that a document is wanted.
   if (site ? site !== 'cross-site' : headers['upgrade-insecure-requests'] !== undefined) return true
-  const shown = pages.filter((page) => page.startsWith('http'))
-  return shown.length > 0 && shown.every((page) => isLoopback(new URL(page).hostname))
+  const shown = pages.filter(({ url }) => url.startsWith('http'))
+  if (!shown.length || !shown.every(({ url }) => isLoopback(new URL(url).hostname))) return false
+  return !shown.some(({ hasSite }) => hasSite) || shown.some(({ url }) => new URL(url).host === host)
 }
 
 /**

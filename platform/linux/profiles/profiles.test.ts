@@ -98,6 +98,24 @@ test('a page from elsewhere that was left reaches no program here while it still
   assert.ok(!heard.some(({ url }) => url === '/asked'))
 })
 
+test('a site that a page of this computer’s shows in a frame reaches no other program here by keeping silent', async () => {
+  await own.load(site)
+  const ask = (path: string) => `new Promise((done) => {
+    onmessage = () => done(0)
+    const silently = "{ mode: 'no-cors', referrerPolicy: 'no-referrer' }"
+    const script = "fetch('http://127.0.0.1:${port}${path}', " + silently + ").finally(() => top.postMessage(0, '*'))"
+    const srcdoc = '<script>' + script + '</' + 'script>'
+    document.body.append(Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc }))
+  })`
+  await own.run(ask('/app'))
+  await own.run(`new Promise((done) => {
+    const src = 'http://beside.leads-here.example:${port}/'
+    document.body.append(Object.assign(document.createElement('iframe'), { src, onload: () => done(0) }))
+  })`)
+  await own.run(ask('/beside'))
+  assert.deepEqual([lastTo('/app') !== undefined, lastTo('/beside')], [true, undefined])
+})
+
 test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {
   for (const first of ['0', '0a', '9', '_', 'a'])
     await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows

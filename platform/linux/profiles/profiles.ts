@@ -22,7 +22,7 @@ import { createEngineFolder } from './engine-folder.ts'
 import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
-import { allButLoopback, isLoopback, isOwnHost, plainAlone } from './loopback.ts'
+import { allButLoopback, isLoopback, isOwnHost, plainAlone, type ShownPage } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 import { createOwnPorts, ownPortsFile } from './own-ports.ts'
@@ -80,8 +80,8 @@ export function createProfiles({
   const byContext = new Map<string, Made>()
   /** The engine's context of each page session. */
   const contexts = new Map<string, string>()
-  /** What the engine still has of pages, by page session. The address of one that gave way to another is kept. */
-  const bodies = new Map<string, { readonly home: Made; readonly page: EnginePage; url?: string }>()
+  /** What the engine still has of pages, by page session. What one showed that gave way to another is kept. */
+  const bodies = new Map<string, { readonly home: Made; readonly page: EnginePage; left?: ShownPage }>()
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
@@ -109,7 +109,7 @@ export function createProfiles({
     rule: (user, request) => byUser.get(user)?.localRule(request),
     pages(user) {
       const ofUser = [...bodies.values()].filter(({ home }) => home.user === user)
-      return ofUser.map(({ page, url }) => url ?? page.main.url())
+      return ofUser.map(({ page, left }) => left ?? shownIn(page))
     },
     ownPorts,
     through,
@@ -314,7 +314,7 @@ export function createProfiles({
           const home = byContext.get(context ?? '') ?? (kind === 'page' ? get(page.partition()) : homeOf(page))
           homes.set(page, home)
           if (kind === 'page') {
-            for (const before of bodies.values()) if (before.page === page) before.url ??= page.main.url()
+            for (const before of bodies.values()) if (before.page === page) before.left ??= shownIn(page)
             bodies.set(session.id, { home, page })
           }
           if (context && !byContext.has(context)) {
@@ -385,6 +385,8 @@ const engineFlags = [
   // Its picture reaches other pages also while the computer is offline.
   '--allow-loopback-in-peer-connection',
 ]
+
+const shownIn = (page: EnginePage): ShownPage => ({ url: page.main.url(), hasSite: page.hasSite() })
 
 /** What the engine calls itself when nobody gave it another name. */
 function agentOf(version: string) {
