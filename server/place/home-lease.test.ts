@@ -88,7 +88,14 @@ test('bots work at one of two places at a time, and each run of a routine happen
   const next = { 'routine:r1': clock.now() - (clock.now() % MINUTE) }
   await lease({ routines: next })
   await clock.pass(3 * MINUTE)
-  assert.ok((await lease({ routines: next })).routines['routine:r1'] > clock.now())
+  const { routines: after } = await lease({ routines: next })
+  assert.ok(after['routine:r1'] > clock.now())
+
+  // One that stands still while its server goes on can't have it wait.
+  const count = ran().length
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', routines: after })
+  await clock.pass(4 * MINUTE)
+  assert.deepEqual(ran().slice(count), ['12 Mac', '13 Mac', '14 My Cloud', '15 My Cloud'])
 })
 
 test('a Cloud whose disk was full as a computer’s lease ran out has nothing run again', async (t) => {

@@ -45,6 +45,7 @@ export function createHomeLease({
   /** The computer for which this one waits, if it isn't My Cloud itself. */
   let other: string | undefined
   let callOff = () => {}
+  let stopListening = () => {}
   const home = () => homes.get('home')
   const isHeld = () => (home()?.until ?? 0) > clock.now()
 
@@ -71,7 +72,7 @@ export function createHomeLease({
     else callOff = clock.after(FULL_DISK_MS, lapse)
   }
 
-  return {
+  const lease = {
     home,
     isHeld,
     state: () => state,
@@ -111,16 +112,26 @@ export function createHomeLease({
       watch()
       changed()
     },
+    /** The desktop is there, and has this computer wait in time. One that stands still can't. */
+    heard() {
+      stopListening()
+      if (state === 'running') stopListening = clock.after(GOES_ON_MS, () => lease.turn('waiting'))
+    },
     /** What the desktop says of this computer. */
     turn(next: HomeState, computer?: string) {
       other = computer
       if (next === 'off') shared.remove('shared')
       else if (!shared.get('shared')) shared.put({ id: 'shared' })
       state = next
+      lease.heard()
       changed()
     },
     watch,
-    rest: () => callOff(),
+    rest() {
+      callOff()
+      stopListening()
+    },
   }
+  return lease
 }
 export type HomeLease = ReturnType<typeof createHomeLease>

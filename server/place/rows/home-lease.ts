@@ -66,7 +66,10 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
   row({
     at: 'GET /api/home-lease/here',
     who: ['owner'],
-    answer: () => ({ v: 1, state: homeLease.state(), routines: automations.progress() }),
+    answer() {
+      homeLease.heard()
+      return { v: 1, state: homeLease.state(), routines: automations.progress() }
+    },
   }),
   row({
     at: 'POST /api/home-lease/here',

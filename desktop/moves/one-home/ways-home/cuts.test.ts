@@ -82,7 +82,7 @@ test('bots that are kept here come home with all that they did, whatever is kill
             'what is made as soon as it opens stays',
           )
           const { body } = await two.there.call('POST', '/api/home-lease', { v: 1, holder: 'here', computer: '' })
-          await two.here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', ...Object(body) })
+          await two.here.call('POST', '/api/home-lease/here', { v: 1, state: 'off', ...Object(body) })
           await two.to.stop()
           await two.clock.pass(11 * MINUTE)
           assert.equal(ranLast(two), 'Here')
