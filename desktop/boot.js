@@ -25,7 +25,7 @@ import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import product from '../package.json' with { type: 'json' }
 import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
-import { becomeHomeOwner } from '../platform/linux/life/home-owner.js'
+import { becomePerson } from '../platform/linux/life/person.js'
 import { fetchNewPackages, setUp } from './app/launch/new-packages.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
@@ -34,7 +34,7 @@ process.getBuiltinModule('node:http') // Imported, it would load a second HTTP c
 const { env } = process
 // Where nobody hears it any more, or it goes to a file on a full disk, a second line would end the app.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
-becomeHomeOwner(env)
+becomePerson(env, product.productName)
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const packages = fetchNewPackages({ root, env })
