@@ -215,8 +215,15 @@ export function createProfiles({
       proxy: {
         mode: 'fixed_servers',
         server: `http://127.0.0.1:${port}`,
-        // The engine knows one proxy at most, so the system's is reached by way of ours.
-        bypass_list: all || ofSystem ? '<-loopback>' : isHere ? plainAlone : allButLoopback,
+        // The engine knows one proxy at most, so the system's is reached by way of ours. Whom that isn't for, it reaches
+        // itself: only then does it keep pages from elsewhere out of the person's own network.
+        bypass_list: all
+          ? '<-loopback>'
+          : ofSystem
+            ? ['<-loopback>', ...(isHere ? [] : ofSystem.exempt)].join(';')
+            : isHere
+              ? plainAlone
+              : allButLoopback,
       },
       // The engine has no say of ours in who captures the screen: see `createDisplayCapture`.
       hardware: { screen_capture_enabled: partition === screenPartition },

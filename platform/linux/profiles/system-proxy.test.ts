@@ -27,3 +27,11 @@ org.gnome.system.proxy.https port 3128
     assert.deepEqual(proxy?.(host), expected, `${JSON.stringify(env)} ${host}`)
   }
 })
+
+test('lists for the engine whom no proxy is for, but never this computer', async () => {
+  const here = 'localhost, 127.0.0.1, 127.0.0.0/8, ::1, 0.0.0.0/0, .localhost, 0x7f.1, 127.*, *'
+  const env = { https_proxy: 'proxy.corp:3128', no_proxy: `${here}, 10.0.0.0/8, fd00::1, *.LAN, intranet.corp` }
+  const proxy = await readSystemProxy({ env, log: () => {} })
+  const names = ['lan', '*.lan', 'intranet.corp', '*.intranet.corp']
+  assert.deepEqual(proxy?.exempt, ['10.0.0.0/8', 'fd00::1/128', ...names])
+})

@@ -1,10 +1,15 @@
 import { execFile } from 'node:child_process'
 import { BlockList, isIP } from 'node:net'
 import { promisify } from 'node:util'
+import { isLoopback } from './loopback.ts'
 import { type ProxyServer, readProxyServer } from './proxy-server.ts'
 
 /** The proxy that the person's network needs, for a host. */
-export type SystemProxy = (host: string) => ProxyServer | undefined
+export interface SystemProxy {
+  (host: string): ProxyServer | undefined
+  /** Hosts elsewhere that need none, as the engine lists them. */
+  readonly exempt: readonly string[]
+}
 
 /** Reads the proxy settings of the environment, or else of the desktop. */
 export async function readSystemProxy({
@@ -37,7 +42,8 @@ function through(address: string, exceptions: string[], log: (line: string) => v
   try {
     const server = readProxyServer(address.includes('://') ? address : `http://${address}`)
     const direct = exempt(exceptions)
-    return (host) => (direct(host) ? undefined : server)
+    const way = (host: string) => (direct(host) ? undefined : server)
+    return Object.assign(way, { exempt: exceptions.flatMap(listed) })
   } catch (error) {
     log(`the system's proxy is not used: ${(error as Error).message}`)
     return
@@ -58,4 +64,20 @@ function exempt(entries: string[]) {
     isIP(host)
       ? networks.check(host, isIP(host) === 6 ? 'ipv6' : 'ipv4') || names.includes('*')
       : names.some((name) => name === '*' || host === name || host.endsWith(`.${name}`))
+}
+
+const here = ['127.0.0.1', '0.0.0.0', '::1', '::']
+
+/** What the engine makes of an entry. None for any that would have this computer's own addresses among them. */
+function listed(given: string): string[] {
+  const entry = given.trim().toLowerCase()
+  const [address = '', bits = isIP(address) === 6 ? 128 : 32] = entry.split('/')
+  if (isIP(address)) {
+    const network = new BlockList()
+    network.addSubnet(address, Number(bits), isIP(address) === 6 ? 'ipv6' : 'ipv4')
+    return here.some((one) => network.check(one, isIP(one) === 6 ? 'ipv6' : 'ipv4')) ? [] : [`${address}/${bits}`]
+  }
+  const name = entry.replace(/^\*?\./, '')
+  const isName = /^[a-z\d.-]+$/.test(name) && URL.parse(`http://${name}`)?.hostname === name && !isLoopback(name)
+  return isName ? [name, `*.${name}`] : []
 }
