@@ -3,12 +3,14 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
+  chownSync,
   copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -79,7 +81,11 @@ test('where an update’s packages can’t be had, as without a network, those o
     utimesSync(join(folder, 'node_modules/.package-lock.json'), 1, 1)
     return fetchNewPackages({ root: folder, env })
   }
+  // Started once with `sudo`, in a folder of the person's.
+  if (process.getuid?.() === 0) chownSync(folder, 1, 1)
   assert.deepEqual(['1.0.0', '1.0.0', '1.2.0', '2.0.0'].map(updated), ['fetched', undefined, 'older', 'fetched'])
+  const owners = ['', '.cache', '.cache/packages.lock', 'node_modules'].map((path) => statSync(join(folder, path)).uid)
+  assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
 })
 
 test('where there is no display, nobody else sees the virtual one', () => {
