@@ -13,6 +13,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
+import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
@@ -71,8 +72,10 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   return {
     async start(profile) {
       if (firstProfile) return next.promise
-      if (!program) {
-        const reason = 'There is no browser engine here: install Chromium ("chromium" on the path).'
+      const reason = program
+        ? forbidden()
+        : 'There is no browser engine here: install Chromium ("chromium" on the path).'
+      if (reason) {
         events.emit('off', reason)
         throw new Error(reason)
       }

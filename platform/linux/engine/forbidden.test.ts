@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { forbidden } from './forbidden.ts'
+
+test('what an administrator set that no page shows with is named, and nothing else is in the way', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'managed-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const named = (rules: object) => {
+    writeFileSync(join(folder, 'company.json'), JSON.stringify(rules))
+    return /company\.json, (\w+) is set/.exec(forbidden(folder) ?? '')?.[1]
+  }
+  const harmless = {
+    DeveloperToolsAvailability: 1,
+    ProxySettings: {},
+    RemoteDebuggingAllowed: true,
+    SyncDisabled: true,
+  }
+  assert.equal(forbidden(join(folder, 'none')), undefined)
+  assert.equal(named(harmless), undefined)
+  for (const [name, value] of [
+    ['DeveloperToolsAvailability', 2],
+    ['ProxyMode', 'direct'],
+    ['ProxySettings', { ProxyMode: 'system' }],
+    ['RemoteDebuggingAllowed', false],
+  ] as const)
+    assert.equal(named({ ...harmless, [name]: value }), name)
+})

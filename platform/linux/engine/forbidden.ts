@@ -1,0 +1,38 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+/** Where an administrator says what the engine may do, whichever program runs it. */
+const managed = '/etc/chromium/policies/managed'
+
+/** What none of the app's pages shows with. They reach this computer's server by a proxy of the app's own. */
+const obstacles: Readonly<Record<string, (value: unknown) => boolean>> = {
+  DeveloperToolsAvailability: (value) => value === 2,
+  ProxyMode: Boolean,
+  ProxySettings: (value) => Boolean(Object(value).ProxyMode),
+  RemoteDebuggingAllowed: (value) => value === false,
+}
+
+/** Why the engine can't show the app's pages on this computer, if its administrator keeps it from that. */
+export function forbidden(folder = managed): string | undefined {
+  for (const file of filesIn(folder)) {
+    const found = Object.entries(rulesIn(file)).find(([name, value]) => obstacles[name]?.(value))
+    if (found)
+      return `By ${file}, ${found[0]} is set for Chromium on this computer. The app can't show its pages with that.`
+  }
+}
+
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder).map((name) => join(folder, name))
+  } catch {
+    return [] // As on nearly every computer.
+  }
+}
+
+function rulesIn(file: string): object {
+  try {
+    return Object(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    return {}
+  }
+}
