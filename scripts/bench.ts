@@ -14,7 +14,8 @@ import { pagesAt } from '../test/support/devtools.ts'
  *   start   from starting the whole app to its server's page drawn, beside a bare window of the engine
  *   layer   the same for the least app that the layer can carry
  *   call    from a page to the main process and back, beside one bare round trip of the engine's protocol
- *   idle    percent of one core that the app takes while nothing happens
+ *   idle    percent of one core that the app takes while nothing happens; most of it draws the
+ *           caret that blinks in the message field
  *   memory  the app's main process beside a bare Node.js process
  */
 const ROUNDS = Number(process.env.BENCH_ROUNDS ?? 9)
