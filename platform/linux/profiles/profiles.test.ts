@@ -418,9 +418,11 @@ test('no sandboxed frame gets a peer connection, whose packets no guard sees, an
   })`
   const tell = `<script>top.postMessage(typeof (self.RTCPeerConnection ?? self.webkitRTCPeerConnection), '*')</script>`
   const within = `<iframe srcdoc="${tell}"></iframe>`
+  const asScript = `<iframe src="javascript:top.postMessage(typeof RTCPeerConnection, '*')"></iframe>
+    <script>setTimeout(() => top.postMessage('undefined', '*'), 200)</script>`
   for (const page of [own, pane]) {
     await page.load(site)
-    for (const markup of [tell, within]) assert.equal(await page.run(inFrame(markup, true)), 'undefined')
+    for (const markup of [tell, within, asScript]) assert.equal(await page.run(inFrame(markup, true)), 'undefined')
     assert.equal(await page.run(inFrame(tell, false)), 'function')
     const size = await page.run('[outerWidth, outerHeight].join()')
     const after = `new Promise((done) => { resizeTo(300, 200); setTimeout(() => done([outerWidth, outerHeight].join()), 300) })`
