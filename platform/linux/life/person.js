@@ -6,7 +6,7 @@ import { join } from 'node:path'
 /**
  * Makes a process that runs as root one of the person who started it so, as with `sudo`. Where the home is theirs, root's
  * files there would keep their next start out of their own data. Where it is root's, that start would find nothing of what
- * they begin now; but who has things of this app there already goes on with them.
+ * they begin now; but who has things of this app there already goes on with them, and who names a place for them means it.
  * @param {NodeJS.ProcessEnv} env
  * @param {string} app
  */
@@ -16,7 +16,7 @@ export function becomePerson(env, app) {
   const { uid, gid } = statSync(home, { throwIfNoEntry: false }) ?? { uid: 0, gid: 0 }
   if (uid !== 0) return become(uid, gid)
   const [person, group] = [Number(env.SUDO_UID), Number(env.SUDO_GID)]
-  if (!person || !group || existsSync(join(home, '.config', app))) return
+  if (!person || !group || env.XDG_CONFIG_HOME || existsSync(join(home, '.config', app))) return
   become(person, group)
   env.HOME = userInfo().homedir
   const session = `/run/user/${person}`

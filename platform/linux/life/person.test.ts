@@ -20,6 +20,7 @@ test('started as root by somebody, the app is theirs', { skip: process.getuid?.(
   const bySudo = { SUDO_UID: uid, SUDO_GID: gid }
   assert.equal(started({}), `0 0 true ${home}`, 'root’s own')
   assert.equal(started(bySudo), `${uid} ${gid} true ${theirs}`)
+  assert.equal(started({ ...bySudo, XDG_CONFIG_HOME: '/srv/app' }), `0 0 true ${home}`, 'in a folder that they name')
   mkdirSync(join(home, '.config/App'), { recursive: true })
   assert.equal(started(bySudo), `0 0 true ${home}`, 'as before, where their bots are')
   chownSync(home, 12345, 12346)
