@@ -74,6 +74,8 @@ test('a page can’t take the window to another place, nor frame one; its codes 
   await page.load(`${LOCAL}/`)
   await inside(page).follow(`${LOCAL}/settings`)
   assert.equal(page.url(), `${LOCAL}/settings`)
+  await inside(page).follow(`${LOCAL}/pair`, inside(page).addFrame('https://video.example/').frame)
+  assert.equal(page.url(), `${LOCAL}/settings`)
 })
 
 test('a place that can’t be reached gives way to this computer, and says why', async () => {

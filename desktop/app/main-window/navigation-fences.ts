@@ -1,4 +1,4 @@
-import type { LoadFailure, Navigation, Page } from '../../../platform/pages.ts'
+import type { Frame, LoadFailure, Navigation, Page } from '../../../platform/pages.ts'
 import type { Log } from '../../ground/log.ts'
 import type { PlaceOnScreen } from './place-on-screen.ts'
 
@@ -35,7 +35,7 @@ export function fenceNavigation(
     const target = webOrigin(url)
     const allowed = place.remote()?.origin ?? localOrigin()
     // The page that the person is leaving doesn't choose what opens in its stead.
-    const mayAsk = !initiator || webOrigin(page.url()) === target
+    const mayAsk = !initiator || (webOrigin(page.url()) === target && !isGuest(initiator))
     if (target && target === allowed && mayAsk) return true
     log(`blocked navigation to ${target ?? 'an invalid address'}`)
     // A network that wants a sign-in first leads every place's first load elsewhere.
@@ -43,6 +43,11 @@ export function fenceNavigation(
     if (isLedAway) failed({ url: allowed, code: -311, text: 'ERR_UNSAFE_REDIRECT', main: true })
     return false
   })
+
+  /** A site that this computer's page shows could have that say the person is signed out here. */
+  function isGuest(frame: Frame): boolean {
+    return !frame.main && webOrigin(page.url()) === localOrigin() && frame.origin() !== localOrigin()
+  }
 
   function frameGuard(navigation: Navigation): boolean {
     if (!frameAllowed(navigation)) return false
