@@ -57,18 +57,19 @@ test('where an update’s packages can’t be had, as without a network, those o
     ['true', 'view ci '],
   ]) {
     write('asked')
-    // As npm does before it knows whether it gets any.
+    // As npm does before it knows whether it gets any. Unless told otherwise, it tries again after ten seconds.
     write(
       'bin/npm',
-      `#!/bin/sh\nprintf '%s ' $1 >>${folder}/asked\n[ $1 = ci ] || exec ${reached}\nrm -rf node_modules\nexit 1\n`,
+      `#!/bin/sh
+      printf '%s ' $1 >>${folder}/asked
+      case "$*" in *--fetch-retries=0*) ;; *) printf 'again ' >>${folder}/asked;; esac
+      [ $1 = ci ] || exec ${reached}
+      rm -rf node_modules
+      exit 1`,
     )
     execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
     assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
-    assert.equal(
-      readFileSync(join(folder, 'asked'), 'utf8'),
-      asked,
-      'an installation waits minutes for a silent network',
-    )
+    assert.equal(readFileSync(join(folder, 'asked'), 'utf8'), asked, 'nobody waits for a network that isn’t there')
   }
 
   // Its icon starts it without the set-up.
