@@ -108,7 +108,8 @@ export function createKnownServers({
     const met = changesWithNetwork(origin) && known()[nameOf(origin)]
     if (!met) return undefined
     answers.delete(origin)
-    const found = await readDescriptor(origin, { fetch: plainFetch, signal: AbortSignal.timeout(wholeMs) })
+    const tellingApart = keys.proven(fetch, 'another')
+    const found = await readDescriptor(origin, { fetch: tellingApart, signal: AbortSignal.timeout(wholeMs) })
     if (typeof found === 'string') return 'silent'
     if (found.environmentId !== met) return 'changed'
     answers.set(origin, { age: stay(), who: Promise.resolve(met) })

@@ -7,7 +7,9 @@ import type { Asked } from '../../../server/http.ts'
 import { createProof } from '../../../server/place/environment-id.ts'
 import type { Place } from '../../../server/place/place.ts'
 import { rows } from '../../../server/place/rows/identity.ts'
+import { jsonFile } from '../../ground/json-file.ts'
 import { DESCRIPTOR, QUESTION } from '../../ground/server-identity.ts'
+import { createKnownServers } from './known-servers.ts'
 import { createServerKeys, serverKeysFile } from './server-keys.ts'
 
 const HOME = 'http://192.168.1.20:8799'
@@ -55,6 +57,19 @@ test('a server that has a key is believed its name, and nobody else who says it 
   for (const [how, answers] of Object.entries(strangers)) assert.equal(await nameFrom(answers), undefined, how)
   assert.equal(await nameFrom(server('garage')), GARAGE, 'it has started anew')
   assert.equal(await nameFrom(() => undefined, 'https://garage.example'), GARAGE, 'encryption says who answers')
+
+  let there = garage
+  const servers = createKnownServers({
+    file: jsonFile(join(folder, 'known.json')),
+    keys: createServerKeys({ file: serverKeysFile(folder), log: assert.fail }),
+    fetch: async (_, init) => Response.json(there(new Headers(init.headers).get(QUESTION) ?? '')),
+    cookieFetch: assert.fail,
+    isTaken: async () => false,
+    log: assert.fail,
+  })
+  await servers.arrived(HOME)
+  there = server('restored')
+  assert.equal(await servers.stranger(HOME), 'changed', 'the person isn’t told that nothing answers')
 
   for (const answers of [server('anew'), () => undefined]) {
     createServerKeys({ file: serverKeysFile(folder), log: assert.fail }).forget(HOME, GARAGE)

@@ -63,9 +63,9 @@ export function createServerKeys({
   }
 
   return {
-    /** Asks as before, but whoever only says the name of a server with a key has no name in what this answers. */
+    /** Asks as before, but whoever only says the name of a server with a key has no name in what this answers, or `other`. */
     proven:
-      (fetch: Fetch): Fetch =>
+      (fetch: Fetch, other?: string): Fetch =>
       async (url, init) => {
         const { origin, host, pathname } = new URL(url)
         if (pathname !== DESCRIPTOR || !changesWithNetwork(origin)) return fetch(url, init)
@@ -79,7 +79,7 @@ export function createServerKeys({
         if (!server) return Response.json(null)
         const { environmentId, ...about } = server
         const isIt = isBelieved(origin, environmentId, provenKey(server, { host, question }))
-        return Response.json(isIt ? server : about)
+        return Response.json(isIt ? server : { ...about, environmentId: other })
       },
     /** The person connects to whoever has this name there now, with a key of its own or without. */
     forget(origin: string, name: string) {
