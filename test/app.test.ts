@@ -89,10 +89,10 @@ test('where an update’s packages can’t be had, as without a network, those o
   assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
 })
 
-test('where there is no display, nobody else sees the virtual one', () => {
-  const look = `xdotool getdisplaygeometry && ! XAUTHORITY=/dev/null xdotool getdisplaygeometry; seen=$?
+test('where there is no display, nobody but the person sees the virtual one, also if they start the app with sudo', () => {
+  const look = `[ $(stat -c %u $XAUTHORITY) = $SUDO_UID ] && xdotool getdisplaygeometry && ! XAUTHORITY=/dev/null xdotool getdisplaygeometry; seen=$?
     kill $(cat /tmp/.X${'$'}{DISPLAY#:}-lock); exit $seen`
-  const env = { ...process.env, DISPLAY: '' }
+  const env = { ...process.env, DISPLAY: '', SUDO_UID: String(process.getuid?.() || 1) }
   execFileSync('scripts/on-display', ['sh', '-c', look], { env, stdio: 'ignore' })
 })
 
