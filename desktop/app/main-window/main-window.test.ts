@@ -299,6 +299,8 @@ test('a page that dies is shown again, but not over and over, nor over what has 
   inside(page).crash()
   await clock.pass(0)
   await until('the place that the person left for', () => page.url() === `${LOCAL}/home`)
+  await page.load('about:blank').catch(() => {})
+  await until('the place again in a window that a site left white', () => page.url() === `${LOCAL}/home`)
 })
 
 test('two requests to start anew start it once, with the arguments that are left', async () => {

@@ -26,6 +26,10 @@ export function recoverPage(
   page.on('started', ({ frame }) => {
     if (frame.main) callOff()
   })
+  // No guard is in time for that: a site in a frame of the page's can leave the person with a white window.
+  page.on('navigated', ({ url }) => {
+    if (url === 'about:blank') openPlace()
+  })
   page.on('gone', ({ reason }) => {
     if (reason === 'clean-exit') return
     log(`the window's page ended (${reason}); it is loaded again`)
