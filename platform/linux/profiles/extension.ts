@@ -1,11 +1,20 @@
+import { rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { EnginePage } from '../pages/engine-page.ts'
 
 /** Follows from the key in its manifest. */
 export const extensionId = 'gmobljdejnelokccnkfmohabplkkpeaa'
 
-/** For every start of the engine. */
-export const extensionFlag = `--load-extension=${fileURLToPath(new URL('./extension', import.meta.url))}`
+/** For every start of the engine, whose own folder is given. */
+export function extensionFlag(folder: string, path = fileURLToPath(new URL('./extension', import.meta.url))) {
+  if (!path.includes(',')) return `--load-extension=${path}`
+  // The engine takes it for several paths, and would go without the extension.
+  const link = join(folder, 'Extension')
+  rmSync(link, { force: true })
+  symlinkSync(path, link)
+  return `--load-extension=${link}`
+}
 
 /** How long its page stays open for the next call. */
 const idle = 30_000

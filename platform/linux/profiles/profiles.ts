@@ -247,7 +247,7 @@ export function createProfiles({
       extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
     })
-    return [...engineFolder.flags(partition), ...engineFlags]
+    return [...engineFolder.flags(partition), extensionFlag(folder), ...engineFlags]
   }
 
   /** What a document must wait for that is still to follow its pages from one partition to another. */
@@ -384,7 +384,6 @@ export function createProfiles({
 }
 
 const engineFlags = [
-  extensionFlag,
   // Whatever the app wasn't asked about first is refused without a word.
   '--deny-permission-prompts',
   // Only the app's own capturing page gets as far as a choice of screen.
