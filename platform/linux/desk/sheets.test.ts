@@ -206,6 +206,7 @@ test('in full screen a menu opens in the window’s corner, over it, also where 
     () => app.box().height,
     (height) => height === 900,
   )
+  await goTo(app)
   const closed = sheets.popUpMenu([{ label: 'Copy' }], app, { x: 0, y: 0 })
   const { x, y } = (await shown(1)).box()
   assert.deepEqual([x, y], [0, 0])
@@ -341,7 +342,7 @@ test('what the person types elsewhere answers no box, which has the keyboard onc
   timeout: 60_000,
 }, async () => {
   const elsewhere = other()
-  await until(() => elsewhere.state().focused, Boolean)
+  await goTo(elsewhere)
   await new Promise((left) => setTimeout(left, 200))
   const answers: number[] = []
   const ask = () =>
@@ -380,7 +381,8 @@ test('a box is there to be answered also after the engine was started again', { 
   endEngine()
   await loaded
   await until(
-    () => page.run('document.body.innerText'),
+    // The first load may only have finished just before the engine ended.
+    () => page.run('document.body.innerText').catch(() => ''),
     (text) => String(text).includes('Sure?'),
   )
   await page.run(`document.querySelector('.main').click()`)
@@ -389,6 +391,13 @@ test('a box is there to be answered also after the engine was started again', { 
 
 /** Presses keys on the keyboard, for whatever has it. */
 const press = (...keys: string[]) => execFileSync('xdotool', ['key', ...keys])
+
+/** On a busy computer, the window manager may still be taking them from the last window to another one. */
+const goTo = (window: AppWindow) =>
+  until(() => {
+    window.focus()
+    return window.state().focused
+  }, Boolean)
 
 /** The person reads what a box says. */
 async function pause({ page }: AppWindow) {
