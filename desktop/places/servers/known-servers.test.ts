@@ -154,4 +154,13 @@ test('a server’s page reaches nobody at its address in the next network, befor
   shown = 'https://cloud.example/'
   system.power('resume')
   assert.equal(keptFrom, undefined)
+  await clock.pass(0)
+
+  const before = told.length
+  shown = `${HOME}/chat`
+  answers = undefined
+  system.power('resume')
+  events.emit('destroyed', undefined)
+  await clock.pass(0)
+  assert.equal(told.length, before, 'nothing is asked of a window that closed meanwhile, which would end the app')
 })

@@ -76,6 +76,8 @@ export function holdPageOnTheMove(
     if (held && origin !== held) keepFrom(undefined)
   })
   page.on('destroyed', () => {
+    // Nobody is left to go on, whatever a look under way may find.
+    moves += 1
     held = undefined
     hear(false)
     for (const off of offs) off()

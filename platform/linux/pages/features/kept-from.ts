@@ -29,6 +29,8 @@ export function createKeptFrom({ engine }: { engine: Pick<Engine, 'root'> }) {
       follow(root.below(sessionId))
       return () => void root.send('Target.detachFromTarget', { sessionId })
     })
+    // An engine that ended meanwhile asks for nothing.
+    keeping.catch(() => {})
     return () =>
       void keeping.then(
         (end) => end(),
