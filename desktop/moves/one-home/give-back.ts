@@ -6,6 +6,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { movedBots } from './final-and-check.ts'
 import { goOnThere, runsThere } from './go-on-there.ts'
 import type { Move } from './move.ts'
+import { askThere } from './ways-home/rest.ts'
 import { leaveTheirCloud } from './went-on.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
 
@@ -65,14 +66,9 @@ export async function lookForLoss(move: Move): Promise<void> {
 }
 
 /** One that names no computers says nothing. */
-async function isUnknownThere({ needs }: Move): Promise<boolean> {
-  const me = await needs.me()
-  const session = await needs.session()
-  try {
-    const { ok, body } = await session.call('GET', '/api/home-lease')
-    const movers = ok && Array.isArray(Object(body).movers) ? lease(body)?.movers : undefined
-    return Boolean(me && movers?.every(({ environmentId }) => environmentId !== me.environmentId))
-  } finally {
-    await session.close()
-  }
+async function isUnknownThere(move: Move): Promise<boolean> {
+  const me = await move.needs.me()
+  const { ok, body } = await askThere(move, 'GET', '/api/home-lease')
+  const movers = ok && Array.isArray(Object(body).movers) ? lease(body)?.movers : undefined
+  return Boolean(me && movers?.every(({ environmentId }) => environmentId !== me.environmentId))
 }

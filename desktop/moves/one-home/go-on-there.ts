@@ -8,6 +8,7 @@ import { MoveError } from './failure.ts'
 import type { Move } from './move.ts'
 import { turnTheirLines } from './their-lines.ts'
 import { computerName } from './this-computer.ts'
+import { askThere } from './ways-home/rest.ts'
 
 const refusal = cleaner(v.object({ error: v.string() }))
 
@@ -27,16 +28,11 @@ export async function goOnThere(move: Move) {
 }
 
 /** Whether any automation is on there that was on here. */
-export async function runsThere(move: Pick<Move, 'needs'>): Promise<boolean> {
+export async function runsThere(move: Move): Promise<boolean> {
   const here = await switchesHere(move)
-  const session = await move.needs.session()
-  try {
-    const there = await readManifest((await session.call('GET', MANIFEST_WITHOUT_FILES)).body)
-    if (!there) throw new Error('My Cloud did not say what it runs.')
-    return [...automationsOn(there)].some(([key, on]) => on && here.get(key))
-  } finally {
-    await session.close()
-  }
+  const there = await readManifest((await askThere(move, 'GET', MANIFEST_WITHOUT_FILES)).body)
+  if (!there) throw new Error('My Cloud did not say what it runs.')
+  return [...automationsOn(there)].some(([key, on]) => on && here.get(key))
 }
 
 /** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */
