@@ -40,8 +40,8 @@ interface Result {
   readonly story?: Story
 }
 
-// The processes of one run load the same code.
-process.env.NODE_COMPILE_CACHE ??= join(tmpdir(), 'node-compile-cache')
+// The processes of one run load the same code. In the common temporary folder, other users could exchange it.
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.cache')
 enableCompileCache(process.env.NODE_COMPILE_CACHE)
 // Nobody must find these files again. Some containers have next to no room there.
 if (roomAt('/dev/shm') > 2 ** 30) process.env.TMPDIR ??= '/dev/shm'

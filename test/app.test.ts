@@ -62,6 +62,7 @@ test('where an update’s packages can’t be had, as without a network, those o
       'bin/npm',
       `#!/bin/sh
       printf '%s ' $1 >>${folder}/asked
+      node -p 'require("module").enableCompileCache().directory ?? ""' | tr -d '\\n' >>${folder}/asked
       case "$*" in *--fetch-retries=0*) ;; *) printf 'again ' >>${folder}/asked;; esac
       [ $1 = ci ] || exec ${reached}
       rm -rf node_modules
@@ -69,7 +70,11 @@ test('where an update’s packages can’t be had, as without a network, those o
     )
     execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
     assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
-    assert.equal(readFileSync(join(folder, 'asked'), 'utf8'), asked, 'nobody waits for a network that isn’t there')
+    assert.equal(
+      readFileSync(join(folder, 'asked'), 'utf8'),
+      asked,
+      'nobody waits for a network that isn’t there, nor runs what others can have compiled',
+    )
   }
 
   // Its icon starts it without the set-up.
