@@ -34,6 +34,10 @@ process.getBuiltinModule('node:http') // Imported, it would load a second HTTP c
 const { env } = process
 // Where nobody hears it any more, or it goes to a file on a full disk, a second line would end the app.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+// At this signal the runtime opens a port to debuggers. A program that the person keeps in a sandbox may send it, and then
+// every program on this computer could do there what the person can. `npm start` has the runtime itself leave it alone: it
+// would hear the signal before this line.
+process.on('SIGUSR1', () => {})
 becomePerson(env, product.productName)
 
 const root = fileURLToPath(new URL('..', import.meta.url))

@@ -174,6 +174,7 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   }
   const first = open()
   const page = await pagesAt(port).showing('Say hello to Zelk')
+  first.kill('SIGUSR1')
   await page.run(`document.createElement('canvas').toBlob((picture) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([picture], 'a.png', { type: 'image/png' }))
@@ -196,6 +197,7 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await answer()
   first.kill('SIGTERM')
   await first.ended
+  assert.doesNotMatch(first.said.join(), /debugger|inspector/i, 'no signal has it open a port to debuggers')
 
   const next = open()
   await answer()

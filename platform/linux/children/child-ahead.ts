@@ -58,11 +58,14 @@ export function createChildAhead() {
   }
 }
 
-/** Each child begins as `waiting-child.js`, which then runs the program that it is sent. */
+/**
+ * Each child begins as `waiting-child.js`, which then runs the program that it is sent. No signal opens it to debuggers, for
+ * the reason that `boot.js` gives.
+ */
 export function spawnChild({ name, env, port }: Start): ChildProcess {
   // The first free number after the four that every child has.
   const [args, more] = port ? [['4'], [port.descriptor]] : [[], []]
-  return spawn(process.execPath, [waiting, ...args], {
+  return spawn(process.execPath, ['--disable-sigusr1', waiting, ...args], {
     argv0: name,
     // Ctrl+C in a terminal is the app's to answer.
     detached: true,

@@ -20,6 +20,7 @@ test('a child has its own environment, arguments and port', async () => {
   const entry = write(
     'echo.ts',
     `process.on('disconnect', () => process.exit())
+    process.kill(process.pid, 'SIGUSR1')
     console.log('out')
     console.error('err')
     process.on('message', (message: unknown) => message === 'end' ? process.exit(7) : process.send?.(message))
@@ -38,7 +39,7 @@ test('a child has its own environment, arguments and port', async () => {
 
   child.post('end')
   assert.equal(await exit, 7)
-  assert.deepEqual(await output, ['out\n', 'err\n'])
+  assert.deepEqual(await output, ['out\n', 'err\n'], 'no signal has it open a port to debuggers')
   assert.equal(child.stop(), false)
   assert.throws(() => child.post('anyone?'), /gone/)
 })
