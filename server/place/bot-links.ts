@@ -107,7 +107,7 @@ export function createBotLinks({
     if (answer.headers.get('x-kiv-cloud-power') === 'asleep') links.change(id, { parkedAt: now, cloudAsleepAt: now })
     if (answer.status === 401) links.change(id, { needsPairing: true })
     if (!answer.ok) return
-    const { place } = v.parse(answered, await answer.json())
+    const { place } = v.parse(answered, await read(answer))
     links.change(id, place.id === peer.id ? { answeredAt: now } : { changed: true })
   }
 
@@ -164,7 +164,7 @@ export function createBotLinks({
       const body = JSON.stringify({ invite, computer: identity() })
       const answer = await ask(link.origin, '/api/bot-link/invited', { method: 'POST', body })
       if (!answer.ok) return false
-      links.put({ ...link, id: 'cloud', token: v.parse(paired, await answer.json()).token })
+      links.put({ ...link, id: 'cloud', token: v.parse(paired, await read(answer)).token })
       begin()
       return true
     },
@@ -206,5 +206,13 @@ export function createBotLinks({
   }
 }
 export type BotLinks = ReturnType<typeof createBotLinks>
+
+/** Whoever stands in for a place can send without end. */
+async function read(answer: Response): Promise<unknown> {
+  // Few people have such a place, and the server starts sooner without it.
+  const { readJson } = await import('../../desktop/ground/requests.ts')
+  const told = await readJson(answer)
+  return typeof told === 'string' ? undefined : told.json
+}
 
 const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
