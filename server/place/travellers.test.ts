@@ -54,6 +54,7 @@ test('a held bot answers nobody and runs nothing, and what goes on is as it was;
   await to('moving')
   for (let time = 0; time < 2; time += 1)
     assert.deepEqual((await to('moved')).movedTo, { state: 'moved', team, held: ['routine:r1'] })
+  assert.equal((await ask('PATCH /api/routines/r1', { enabled: true })).status, 404)
   await ask('DELETE /api/bot-moves/atlas')
   assert.partialDeepStrictEqual(await ask('GET /api/bot-moves/atlas'), { movedTo: { team } })
 

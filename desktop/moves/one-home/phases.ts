@@ -51,10 +51,9 @@ export const phaseIn = (journal: unknown): Phase | undefined => started(journal)
 /** The move decides where all bots live: it is under way, or they live where it took them. */
 export const decidesHome = (phase: Phase | undefined) => phase !== undefined && phase !== 'back'
 const going = cleaner(v.object({ cloud: v.object({ account: v.string() }), paused: v.optional(v.unknown()) }))
-/** An account's bots are on their way, and their new home doesn't have all that is theirs yet. */
+/** An account's bots are on their way: their new home doesn't have all that is theirs yet, or hasn't switched it on. */
 export function isOnTheWay(journal: unknown, account: string | undefined): boolean {
   const [phase, about] = [phaseIn(journal), going(journal)]
   if (!phase || !about || about.paused || about.cloud.account !== account) return false
-  const { moving, away }: PhaseFacts = PHASES[phase]
-  return moving === true && !away
+  return aboutPhase(phase).moving === true
 }

@@ -22,7 +22,9 @@ export const rows: Rows<Place> = ({ automations, travellers, workspace: { bots }
     const key = `${kind}:${id}`
     const known = automations.get(key)
     if (known && enabled && travellers.turnOnLater(known.botId, key)) return known
-    if (enabled && isAway(known?.botId)) return away()
+    const way = travellers.movedTo(known?.botId)
+    // Whoever tries until it is on tries for ever only while its bot may come back.
+    if (enabled && way) return way.state === 'moved' ? refused(404, 'it has left with its bot') : away()
     return automations.turn(key, enabled) ?? refused(404, 'there is no such automation')
   }
   const enabled = v.object({ enabled: v.boolean() })
