@@ -37,6 +37,16 @@ const alive = (home: Home) =>
     .split('\n')
     .filter((line) => line.includes(home.folder) && !/^\s*\d+ Z|ps -eo/.test(line))
 
+/** Memory of this home's programs that every user of this computer can read. */
+function openMemory(home: Home) {
+  const own = alive(home).map((line) => Number.parseInt(line, 10))
+  const [, ...rows] = readFileSync('/proc/sysvipc/shm', 'utf8').trim().split('\n')
+  return rows.filter((row) => {
+    const [, , rights, , maker] = row.trim().split(/\s+/)
+    return !rights?.endsWith('0') && own.includes(Number(maker))
+  })
+}
+
 const serverReady = (home: Home) => until('the server', () => /server ready pid=\d+ port=(\d+)/.exec(home.log())?.[1])
 
 test('where an update’s packages can’t be had, as without a network, those of before stay', (t) => {
@@ -195,6 +205,7 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     globalThis.fetch = fetch
   }`)
   await answer()
+  assert.deepEqual(openMemory(home), [], 'nobody else sees what the windows show')
   first.kill('SIGTERM')
   await first.ended
   assert.doesNotMatch(first.said.join(), /debugger|inspector/i, 'no signal has it open a port to debuggers')

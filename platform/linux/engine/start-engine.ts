@@ -145,6 +145,9 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
         BREAKPAD_DUMP_LOCATION: '/proc',
+        // Where it draws without a graphics card, it would hand its pictures to the display in memory that every user of this
+        // computer can read and write: all that the windows show.
+        QT_X11_NO_MITSHM: '1',
       },
     })
     child.stderr?.setEncoding('utf8').on('data', (text) => {
