@@ -1,3 +1,5 @@
+import { startWatch } from '../desktop/ground/clock.ts'
+
 /** The time of day and its timers. A test gives a whole world a clock of its own making. */
 export interface Clock {
   /** Milliseconds since 1970. */
@@ -6,20 +8,20 @@ export interface Clock {
   after(ms: number, run: () => void): () => void
 }
 
-/** The longest that one timer of Node.js can wait. */
-const LONGEST_MS = 2 ** 31 - 1
+/** Timers stand still while the computer sleeps. So long after it wakes, at most, what fell due meanwhile begins. */
+const LOOK_MS = 30_000
 
 export const realClock: Clock = {
   now: Date.now,
   after(ms, run) {
-    let timer = setTimeout(step, Math.min(ms, LONGEST_MS)).unref()
-    let left = ms - LONGEST_MS
+    const passed = startWatch()
+    let timer = setTimeout(look, Math.min(ms, LOOK_MS)).unref()
     return () => clearTimeout(timer)
 
-    function step() {
+    function look() {
+      const left = ms - passed()
       if (left <= 0) return run()
-      timer = setTimeout(step, Math.min(left, LONGEST_MS)).unref()
-      left -= LONGEST_MS
+      timer = setTimeout(look, Math.min(left, LOOK_MS)).unref()
     }
   },
 }

@@ -15,7 +15,7 @@ export const realClock: Clock = {
 }
 
 /** The time of day, which the person and the network can set back and forth. */
-export const dayClock: Clock = { ...realClock, now: Date.now }
+export const dayClock: Clock = { ...realClock, now: () => Date.now() }
 
 /**
  * Whether something was less than so many milliseconds ago. What lies ahead of now was noted before somebody set the clock
