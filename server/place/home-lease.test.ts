@@ -96,6 +96,14 @@ test('bots work at one of two places at a time, and each run of a routine happen
   await here.call('POST', '/api/home-lease/here', { v: 1, state: 'running', routines: after })
   await clock.pass(4 * MINUTE)
   assert.deepEqual(ran().slice(count), ['12 Mac', '13 Mac', '14 My Cloud', '15 My Cloud'])
+
+  // Both slept, and the desktop wakes last.
+  const word = { v: 1, state: 'running', routines: { 'routine:r1': clock.now() + 5 } }
+  await here.call('POST', '/api/home-lease/here', word)
+  clock.sleep(4 * MINUTE)
+  await clock.pass(10)
+  assert.doesNotMatch(String(ran().at(-1)), /Mac/)
+  assert.equal(Object((await here.call('GET', '/api/home-lease/here')).body).state, 'waiting')
 })
 
 test('a Cloud whose disk was full as a computer’s lease ran out has nothing run again', async (t) => {

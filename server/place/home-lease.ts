@@ -46,8 +46,11 @@ export function createHomeLease({
   let other: string | undefined
   let callOff = () => {}
   let stopListening = () => {}
+  let heardAt = clock.now()
   const home = () => homes.get('home')
   const isHeld = () => (home()?.until ?? 0) > clock.now()
+  /** Whoever runs them elsewhere by now didn't sleep with this computer, as its timers did. */
+  const sleptOver = () => state === 'running' && clock.now() - heardAt >= GOES_ON_MS
 
   function watch() {
     callOff()
@@ -76,7 +79,7 @@ export function createHomeLease({
     home,
     isHeld,
     state: () => state,
-    rests: () => isHeld() || state === 'waiting',
+    rests: () => isHeld() || state === 'waiting' || sleptOver(),
     /** For whom this computer waits, as the person knows it. */
     waitsFor: () => (state === 'waiting' ? (other ?? 'My Cloud') : undefined),
     /** For whoever is about to take it or give it back: the disk may have been full as it ran out. */
@@ -114,6 +117,8 @@ export function createHomeLease({
     },
     /** The desktop is there, and has this computer wait in time. One that stands still can't. */
     heard() {
+      if (sleptOver()) return lease.turn('waiting')
+      heardAt = clock.now()
       stopListening()
       if (state === 'running') stopListening = clock.after(GOES_ON_MS, () => lease.turn('waiting'))
     },
@@ -123,6 +128,7 @@ export function createHomeLease({
       if (next === 'off') shared.remove('shared')
       else if (!shared.get('shared')) shared.put({ id: 'shared' })
       state = next
+      heardAt = clock.now()
       lease.heard()
       changed()
     },

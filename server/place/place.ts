@@ -136,7 +136,13 @@ function furnish(needs: PlaceNeeds) {
       tell('ended', { automation: run.automation, run: run.id })
     },
   })
-  const automations = createAutomations({ store: workspace.store, clock, newId: random.id, start })
+  const automations = createAutomations({
+    store: workspace.store,
+    clock,
+    newId: random.id,
+    rests: () => homeLease.rests(),
+    start,
+  })
   const askSigned = createSignedRequests(fetch)
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, askSigned, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })

@@ -38,11 +38,14 @@ export function createAutomations({
   store,
   clock,
   newId,
+  rests = () => false,
   start,
 }: {
   store: Store
   clock: Clock
   newId(): string
+  /** Another place may run them by now. */
+  rests?: () => boolean
   /** Has the bot do it. What it writes is kept together with the run, or not at all. */
   start(automation: Automation, run: Run): void
 }) {
@@ -151,6 +154,7 @@ export function createAutomations({
   }
 
   function runDue() {
+    if (rests()) return
     for (const one of automations.all()) {
       if (one.nextRunAt === undefined || one.nextRunAt > clock.now()) continue
       const run: Run = { id: newId(), due: one.nextRunAt, startedAt: clock.now() }
