@@ -135,6 +135,9 @@ test('a backup that this computer is too busy for waits; one that it refuses is 
   const it = await endedCloud(t)
   const { home, here } = it
   await it.end()
+  it.cloud.wish({ wishes: [{ at: 'GET /api/cloud-send/manifest', times: 1, answer: { proxy: 502 } }] })
+  await assert.rejects(home.bring(), { message: 'My Cloud did not list its automations.' })
+
   const restore = { at: 'POST /api/workspace-backup/restore' }
   here.wish({ wishes: [{ ...restore, times: 2, answer: { status: 409, body: {} } }] })
   const tries = [await home.bring(), await home.bring()]

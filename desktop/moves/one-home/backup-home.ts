@@ -130,8 +130,10 @@ export function createBackupHome({
   }
 }
 
-/** A Cloud that doesn't list its automations has none. */
-function readAutomations({ body }: CloudAnswer): Pick<Staged, 'switches' | 'confined'> {
+/** A Cloud that doesn't list its automations has none. One that fails at it may have some, which nobody would switch on again. */
+function readAutomations(answer: CloudAnswer): Pick<Staged, 'switches' | 'confined'> {
+  const { ok, own, status, body } = answer
+  if (!ok && !(own && status === 404)) throw refused(answer, 'My Cloud did not list its automations.')
   const listed = (withAutomations(body)?.automations ?? []).flatMap((one) => automation(one) ?? [])
   return {
     switches: new Map(listed.map(({ key, on = false }) => [key, on])),
