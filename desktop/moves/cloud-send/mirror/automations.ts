@@ -2,7 +2,7 @@ import { isRecord } from '../../../ground/forms.ts'
 import { switchOn } from '../../one-home/automations.ts'
 import type { SendItem } from '../kinds.ts'
 import { isOn } from '../moved-items.ts'
-import { failureOf, refusedError } from '../outcome.ts'
+import { failureOf, mayPass, refusedError } from '../outcome.ts'
 import { copyRoute, parseCopy, readCopy } from '../own-copy.ts'
 import type { Pass } from '../pass.ts'
 
@@ -19,13 +19,23 @@ export async function onHere({ source }: Pick<Sides, 'source'>, { key, kind }: S
 }
 
 /**
- * The same there; nothing when My Cloud has no such automation. One that somebody else wrote runs confined, and is My
- * Cloud's alone. Fails when nothing answered.
+ * The same there; nothing when My Cloud has no such automation, and "unsaid" where it fails at the question. One that
+ * somebody else wrote runs confined, and is My Cloud's alone. Fails when nothing answered.
  */
-export async function onThere({ session }: Pick<Sides, 'session'>, { key, kind }: SendItem) {
+export async function onThere(
+  { session }: Pick<Sides, 'session'>,
+  { key, kind }: SendItem,
+): Promise<There | undefined> {
   const answer = await session.call('GET', copyRoute(key))
+  if (!answer.ok && mayPass(answer)) return { on: false, confined: false, unsaid: true }
   const copy = answer.ok ? parseCopy(answer.body) : undefined
   return isRecord(copy?.record) ? { on: isOn(kind, copy.record), confined: copy.confined === true } : undefined
+}
+
+interface There {
+  readonly on: boolean
+  readonly confined: boolean
+  readonly unsaid?: true
 }
 
 /** Answers which of them My Cloud switched off, or how it refused. */
@@ -50,7 +60,7 @@ export async function alignSwitches(
   for (const item of [...here.values()].filter((one) => isSwitched(one) && there.has(one.key))) {
     const { key, kind, label } = item
     const [mine, theirs] = [await onHere(pass, item), await onThere(pass, item)]
-    if (mine === undefined || !theirs || theirs.confined) continue
+    if (mine === undefined || !theirs || theirs.confined || theirs.unsaid) continue
     if (theirs.on && !mine) {
       if (everything || record.get('on', key) !== undefined) off.push(key)
     } else if (mine && !theirs.on) {
@@ -86,6 +96,7 @@ export async function stopDeleted(pass: Pass, { everything }: { readonly everyth
   const off: string[] = []
   for (const item of deleted) {
     const theirs = await onThere(pass, item)
+    if (theirs?.unsaid) continue
     if (theirs?.on && !theirs.confined) off.push(item.key)
     else record.put('on', item.key, false)
   }

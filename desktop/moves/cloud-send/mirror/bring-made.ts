@@ -39,14 +39,17 @@ export async function bringMade({
   // Two places would each answer an app's event.
   const isAsked = (item: SendItem) => bot === undefined || (item.bot === bot && item.kind !== 'app-event')
   const items = new Map<string, SendItem>()
+  const unsaid: SendFailure[] = []
   for (const item of there.items.values()) {
-    const { key, kind } = item
+    const { key, kind, label } = item
     if (!THINGS.has(kind) || !isAsked(item) || (here.has(key) ? !cameAlong(key) : sent(key))) continue
-    // Somebody else wrote it, and here nothing would keep it from doing more than it may.
-    if (aboutKind(kind).automation && (await onThere({ session: from }, item))?.confined !== false) continue
-    items.set(key, item)
+    const isAutomation = aboutKind(kind).automation === true
+    const theirs = isAutomation ? await onThere({ session: from }, item) : undefined
+    if (theirs?.unsaid) unsaid.push({ key, kind, label, error: 'My Cloud did not answer. Try again.' })
+    // What somebody else wrote stays: here nothing would keep it from doing more than it may.
+    else if (!isAutomation || theirs?.confined === false) items.set(key, item)
   }
-  if (!items.size) return []
+  if (!items.size) return unsaid
   const { failed } = await carryThings({
     things: { ...there, items },
     isNew: (bot) => items.has(itemKey.bot(bot)),
@@ -65,5 +68,5 @@ export async function bringMade({
   // From now on it is this computer's, which keeps that Cloud in step.
   const left = new Set(failed.map(({ key }) => key))
   if (bot !== undefined) for (const key of items.keys()) if (!left.has(key)) record.put('sent', key, undefined)
-  return failed
+  return [...unsaid, ...failed]
 }

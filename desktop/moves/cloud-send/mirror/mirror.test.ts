@@ -8,6 +8,8 @@ import { jsonFile } from '../../../ground/json-file.ts'
 import { createCarriers } from '../carriers.ts'
 
 const ROUTINES = '/api/routines'
+/** My Cloud fails at telling how a single thing stands there. */
+const SAYS_NO_COPY = { wishes: [{ at: 'GET /api/cloud-send/kind', answer: { proxy: 502 } }] }
 
 /** This computer with the bot Scout, whose automations a test says, and My Cloud. */
 async function withScout(t: TestContext) {
@@ -62,7 +64,7 @@ test('conversations go row by row, and a pass with nothing else to do reads no l
 })
 
 test('My Cloud’s switches follow this computer’s, and what is deleted here stops there once', async (t) => {
-  const { here, there, start, routine, on, asked } = await withScout(t)
+  const { here, there, to, start, routine, on, asked } = await withScout(t)
   const turn = (side: typeof here, id: string, enabled: boolean) => side.call('PATCH', `${ROUTINES}/${id}`, { enabled })
   const { mirror } = await start()
   for (const id of ['stays', 'turned-off', 'deleted']) await routine(here, id)
@@ -80,6 +82,9 @@ test('My Cloud’s switches follow this computer’s, and what is deleted here s
   await turn(there, 'guest', true)
   await routine(here, 'guest', false)
   await here.call('DELETE', '/api/routines/deleted')
+  to.wish(SAYS_NO_COPY)
+  assert.equal((await mirror({ records: true })).switched, 0)
+  to.wish({})
   assert.equal((await mirror({ records: true })).switched, 2)
   assert.deepEqual(await on(), ['guest', 'stays', 'theirs'])
 
@@ -168,7 +173,7 @@ test('what My Cloud runs tells whether this computer may run the bots, and what 
 })
 
 test('what was made on My Cloud for a bot that is about to leave comes here once, and is on', async (t) => {
-  const { here, there, start, routine, on } = await withScout(t)
+  const { here, there, to, start, routine, on } = await withScout(t)
   const { mirror, bringMade } = await start()
   await routine(here, 'mine')
   await mirror({ records: true })
@@ -176,6 +181,9 @@ test('what was made on My Cloud for a bot that is about to leave comes here once
   await there.call('POST', '/api/bots', { id: 'kiwi', name: 'Kiwi' })
   await there.call('POST', ROUTINES, { id: 'kiwis', botId: 'kiwi', title: 'kiwis', prompt: 'Look.', every: 86_400_000 })
   for (const id of ['new', 'paused', 'deleted']) await routine(there, id, id !== 'paused')
+  to.wish(SAYS_NO_COPY)
+  assert.deepEqual(await bring(), ['new', 'paused', 'deleted'])
+  to.wish({})
   assert.deepEqual([await bring(), await on(here)], [[], ['deleted', 'mine', 'new']])
 
   await mirror({ records: true })
