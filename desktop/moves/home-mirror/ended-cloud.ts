@@ -55,22 +55,24 @@ export function createEndedCloud({
     return ok
   }
 
-  /** What was made there may be another computer's, and live on there. */
-  async function isAlone(session: OwnerSession) {
-    const mine = everything() ? await me() : null
-    if (!mine) return false
-    const { ok, body } = await session.call('GET', LEASE_ROUTE)
-    return ok && anotherComputer(body, mine) === null
+  /** What was made there may be another computer's, and live on there. Nothing while nobody can tell. */
+  async function isAlone(session: OwnerSession): Promise<boolean | undefined> {
+    if (!everything()) return false
+    const mine = await me()
+    const { ok, own, status, body } = await session.call('GET', LEASE_ROUTE)
+    if (own && status === 404) return false
+    return mine && ok ? anotherComputer(body, mine) === null : undefined
   }
 
   async function bring(session: OwnerSession): Promise<boolean> {
     try {
-      const failed = (await isAlone(session)) ? await send.bringMade(session, sessionHere(local)) : []
+      const alone = await isAlone(session)
+      const failed = alone ? await send.bringMade(session, sessionHere(local)) : []
       const homeless = new Map<string, string>()
       const pulled = state.pulled(session.origin)
       const { messages, waiting } = await pullChats({ session, local, pulled, homeless, failed: failedChats })
       note(`brought ${messages} messages from My Cloud, which has ended`)
-      return waiting <= homeless.size && failed.every(({ final }) => final)
+      return alone !== undefined && waiting <= homeless.size && failed.every(({ final }) => final)
     } finally {
       state.save()
       await session.close().catch(() => {})

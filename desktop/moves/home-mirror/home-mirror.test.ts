@@ -411,20 +411,23 @@ for (const everything of [true, false]) {
     const endedAt = clock.now()
 
     Object.assign(facts, { active: 'no', everything })
-    const answers = ['starting', there] as const
+    // It fails at the question whose it is, and is asked again.
+    const left = { ...there, close: async () => {} }
+    const answers = ['starting', ...(everything ? [left, left] : [left])] as const
+    to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, answer: { proxy: 502 } }] })
     let asked = 0
     await from.start()
     await open({
       cloud: () => ({ account: 'ana', origin: to.origin, ended: true }),
       ended: async () => answers[asked++] ?? 'gone',
     })
-    await pass(3 * MINUTE)
+    await pass((everything ? 18 : 3) * MINUTE)
     const first = async (bot: string) => {
       const { body } = await here.call('GET', `/api/threads/${bot}-trip/messages`)
       return Object(body).messages?.[0]?.text
     }
     assert.deepEqual([await first('scout'), await first('kiwi')], ['To scout', everything ? 'To kiwi' : undefined])
-    assert.equal(asked, 2)
+    assert.equal(asked, answers.length)
     ranOnce(runs().filter(({ due }) => due < endedAt))
   })
 }
