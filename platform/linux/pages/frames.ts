@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Frame } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
-import { isLoopback } from '../profiles/loopback.ts'
+import { isElsewhere } from '../profiles/loopback.ts'
 
 interface Known {
   readonly frame: Frame
@@ -46,7 +46,7 @@ export function createFrames(pageId: number) {
         if (frameId !== mainId) at(frameId).parent = parentFrameId
       })
       session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
-        hasSite ||= frameId !== mainId && isSite(url)
+        hasSite ||= frameId !== mainId && isElsewhere(url)
       })
       session.on('Page.frameNavigated', ({ frame }) => {
         showing(frame)
@@ -85,7 +85,7 @@ export function createFrames(pageId: number) {
       mainId = id
       known.clear()
     }
-    hasSite = parentId !== undefined && (hasSite || isSite(url))
+    hasSite = parentId !== undefined && (hasSite || isElsewhere(url))
     const frame = at(id)
     frame.parent = parentId
     frame.url = unreachableUrl ?? url + urlFragment
@@ -119,5 +119,3 @@ export function createFrames(pageId: number) {
     for (const [child, { parent }] of known) if (parent === id) forget(child)
   }
 }
-
-const isSite = (url: string) => /^https?:/.test(url) && !isLoopback(URL.parse(url)?.hostname ?? '')

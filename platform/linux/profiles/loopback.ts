@@ -19,6 +19,9 @@ export function isLoopback(host: string): boolean {
   return name === 'localhost' || name.endsWith('.localhost')
 }
 
+/** Whether an address is a site's that isn't on this computer. */
+export const isElsewhere = (url: string) => /^https?:/.test(url) && !isLoopback(URL.parse(url)?.hostname ?? '')
+
 /** Whether a host is this computer by its own name, in whatever network, or by an address that it has in one. */
 export function isOwnHost(host: string): boolean {
   const name = host.toLowerCase().replace(/^\[|\]$/g, '')
@@ -29,7 +32,7 @@ export function isOwnHost(host: string): boolean {
 
 export interface ShownPage {
   readonly url: string
-  /** Whether a frame in it shows a site from elsewhere. */
+  /** Whether a frame in it shows a site from elsewhere, or one was left in its session a moment ago. */
   readonly hasSite: boolean
 }
 

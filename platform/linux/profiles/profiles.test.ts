@@ -81,6 +81,24 @@ test('every request to this computer passes the rules of its own session', async
   assert.equal(lastTo('/closed'), undefined)
 })
 
+test('a site that a page of this computer’s shows in a frame reaches no other program here by keeping silent', async () => {
+  await own.load(site)
+  const ask = (path: string) => `new Promise((done) => {
+    onmessage = () => done(0)
+    const silently = "{ mode: 'no-cors', referrerPolicy: 'no-referrer' }"
+    const script = "fetch('http://127.0.0.1:${port}${path}', " + silently + ").finally(() => top.postMessage(0, '*'))"
+    const srcdoc = '<script>' + script + '</' + 'script>'
+    document.body.append(Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc }))
+  })`
+  await own.run(ask('/app'))
+  await own.run(`new Promise((done) => {
+    const src = 'http://beside.leads-here.example:${port}/'
+    document.body.append(Object.assign(document.createElement('iframe'), { src, onload: () => done(0) }))
+  })`)
+  await own.run(ask('/beside'))
+  assert.deepEqual([lastTo('/app') !== undefined, lastTo('/beside')], [true, undefined])
+})
+
 test('a page from elsewhere that was left reaches no program here while it still shows, nor does what it leaves behind', async () => {
   const next = `http://127.0.0.1:${port}`
   profiles.keepApart((origin) => origin === next)
@@ -98,22 +116,14 @@ test('a page from elsewhere that was left reaches no program here while it still
   assert.ok(!heard.some(({ url }) => url === '/asked'))
 })
 
-test('a site that a page of this computer’s shows in a frame reaches no other program here by keeping silent', async () => {
-  await own.load(site)
-  const ask = (path: string) => `new Promise((done) => {
-    onmessage = () => done(0)
-    const silently = "{ mode: 'no-cors', referrerPolicy: 'no-referrer' }"
-    const script = "fetch('http://127.0.0.1:${port}${path}', " + silently + ").finally(() => top.postMessage(0, '*'))"
-    const srcdoc = '<script>' + script + '</' + 'script>'
-    document.body.append(Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc }))
-  })`
-  await own.run(ask('/app'))
-  await own.run(`new Promise((done) => {
-    const src = 'http://beside.leads-here.example:${port}/'
-    document.body.append(Object.assign(document.createElement('iframe'), { src, onload: () => done(0) }))
-  })`)
-  await own.run(ask('/beside'))
-  assert.deepEqual([lastTo('/app') !== undefined, lastTo('/beside')], [true, undefined])
+test('nor does what a page from elsewhere asks only as it is left', async () => {
+  await own.load(`http://away.leads-here.example:${port}/`)
+  const last = "{ mode: 'no-cors', method: 'POST', keepalive: true, referrerPolicy: 'no-referrer' }"
+  const script = `addEventListener('pagehide', () => fetch('http://127.0.0.1:${port}/last', ${last}))`
+  await own.run(`document.body.innerHTML = \`<iframe sandbox="allow-scripts" srcdoc="<script>${script}</script>">\`;
+    new Promise((done) => { document.querySelector('iframe').onload = () => done(0) })`)
+  for (const _ of [1, 2]) await own.load(`${site}/slow`)
+  assert.equal(lastTo('/last'), undefined)
 })
 
 test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {

@@ -22,7 +22,7 @@ import { createEngineFolder } from './engine-folder.ts'
 import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { openLocalProxy } from './local-proxy.ts'
-import { allButLoopback, isLoopback, isOwnHost, plainAlone, type ShownPage } from './loopback.ts'
+import { allButLoopback, isElsewhere, isLoopback, isOwnHost, plainAlone, type ShownPage } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
 import { createNetworkFetch } from './network-fetch.ts'
 import { createOwnPorts, ownPortsFile } from './own-ports.ts'
@@ -43,6 +43,8 @@ const unlocking = 10_000
 const patience = 2000
 /** Milliseconds that a page's frames and workers may go on after it has ended. */
 const dying = 1000
+/** Milliseconds for which the engine goes on with what a page has it ask as the page is left. */
+const lingering = 40_000
 
 type Made = ReturnType<typeof createProfile> & {
   /** What the engine signs in as on the road to this computer, which tells whose rules count. */
@@ -82,6 +84,8 @@ export function createProfiles({
   const contexts = new Map<string, string>()
   /** What the engine still has of pages, by page session. What one showed that gave way to another is kept. */
   const bodies = new Map<string, { readonly home: Made; readonly page: EnginePage; left?: ShownPage }>()
+  /** When a site from elsewhere was last left, by what its session signs in as. */
+  const siteLeftAt = new Map<string, number>()
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
@@ -109,7 +113,11 @@ export function createProfiles({
     rule: (user, request) => byUser.get(user)?.localRule(request),
     pages(user) {
       const ofUser = [...bodies.values()].filter(({ home }) => home.user === user)
-      return ofUser.map(({ page, left }) => left ?? shownIn(page))
+      const lingers = performance.now() - (siteLeftAt.get(user) ?? Number.NEGATIVE_INFINITY) < lingering
+      return ofUser.map(({ page, left }) => {
+        const { url, hasSite } = left ?? shownIn(page)
+        return { url, hasSite: hasSite || lingers }
+      })
     },
     ownPorts,
     through,
@@ -320,6 +328,7 @@ export function createProfiles({
           const context = kind === 'page' ? contexts.get(session.id) : undefined
           const home = byContext.get(context ?? '') ?? (kind === 'page' ? get(page.partition()) : homeOf(page))
           homes.set(page, home)
+          noteLeaving(session, home.user)
           if (kind === 'page') {
             for (const before of bodies.values()) if (before.page === page) before.left ??= shownIn(page)
             bodies.set(session.id, { home, page })
@@ -376,6 +385,18 @@ export function createProfiles({
       proxy.then(({ close }) => close())
       await Promise.race([writeThrough(false), sleep(patience, undefined, { ref: false })])
     },
+  }
+
+  function noteLeaving(session: Session, user: string) {
+    let hasSite = false
+    const left = () => {
+      if (hasSite) siteLeftAt.set(user, performance.now())
+    }
+    session.on('Page.frameNavigated', ({ frame: { parentId, url } }) => {
+      left()
+      hasSite = isElsewhere(url) || (hasSite && parentId !== undefined)
+    })
+    session.onEnd(left)
   }
 
   function writeThrough(on: boolean) {
