@@ -56,7 +56,7 @@ export function wireMoves(
     ...needs,
     ownServers: () => together().ownServers,
     shared: async () => (await toCloud.open()).shared,
-    backFromCloud: async (bot) => (await toCloud.open()).chosen.forget(bot),
+    backFromCloud: async (move) => (await toCloud.open()).backFromCloud(move),
   })
   const links = wireBotLinks(needs)
   const twoPlaces = wireTwoPlaces({ ...needs, ownHome })

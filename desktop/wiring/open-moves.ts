@@ -5,7 +5,7 @@ import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
-import { isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
+import { cloudOf, isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
 import { createCarriers } from '../moves/cloud-send/carriers.ts'
 import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { createMyCloudTarget } from '../moves/cloud-send/my-cloud.ts'
@@ -297,6 +297,12 @@ export function openMoves(given: MovesNeeds) {
     ...chosenPages,
     pages,
     session: kept,
+    /** A bot that lived there lives here again. */
+    backFromCloud(move: { readonly bot: { readonly id: string } }) {
+      const cloud = cloudOf(move)
+      if (cloud) send.cameBack(move.bot.id, cloud)
+      chosen.forget(move.bot.id)
+    },
     /** For a bot that leaves both sides at once. */
     shared: {
       local,

@@ -31,7 +31,7 @@ export interface PlaceMovesNeeds extends Ground {
   /** Whether this computer shares its bots with My Cloud, and whether it ever did with any account's. */
   readonly shared: () => Promise<SharedBots & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>
   /** A bot that lived on My Cloud lives here again. */
-  readonly backFromCloud: (botId: string) => unknown
+  readonly backFromCloud: (move: Pick<PlaceMove, 'bot'>) => unknown
 }
 
 /** Makes all that takes single bots from place to place, once it is first needed. */
@@ -128,11 +128,12 @@ export function openPlaceMoves({
     journal: moveFile({ path: path('place-moves.json'), log }),
     // Named by both identities and never by an address, which other servers may have later.
     records: (from, to) => createSendRecords({ path: path(`place-move-${from}-${to}.json`.toLowerCase()), log }),
-    async arrived({ bot, from, to, startedAt }) {
+    async arrived(move) {
+      const { from, to } = move
       // The list of its bots would be a minute old.
       for (const { key } of [from, to]) if (isServerKey(key)) void own.again(key).catch(() => {})
-      if (from.key === 'cloud') await backFromCloud(bot.id)
-      else if (to.key === 'computer') await freeCopies({ bot, from, startedAt })
+      if (from.key === 'cloud') await backFromCloud(move)
+      else if (to.key === 'computer') await freeCopies(move)
     },
     onChange() {
       if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()

@@ -12,6 +12,9 @@ const whose = v.object({
 export type WhoseCloud = v.InferOutput<typeof whose>
 const readWhose = cleaner(whose)
 
+/** Where that Cloud answered when the move began. */
+export const cloudOf = (move: object) => readWhose(move)?.cloud.origin
+
 /** Whether the account in use and its My Cloud, whatever its address is now, are those that the move began with. */
 export function isForCloud(
   move: object,

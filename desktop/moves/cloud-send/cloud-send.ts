@@ -229,6 +229,15 @@ export function createCloudSend({
     known: (): readonly string[] =>
       [...(known()?.all('sent').keys() ?? [])].filter((key) => key.startsWith(BOT)).map((key) => key.slice(BOT.length)),
 
+    /** A bot that went to a Cloud has left it again, and lives here alone. */
+    cameBack(bot: string, from: string) {
+      const record = records.cloud(from)
+      record.atOnce(() => {
+        record.put('off', itemKey.bot(bot), 'removed')
+        record.put('sent', itemKey.bot(bot), undefined)
+      })
+    },
+
     /** For each automation that a move carried: whether it was on here. */
     switches: (): ReadonlyMap<string, boolean> => new Map(known()?.all('on')),
 

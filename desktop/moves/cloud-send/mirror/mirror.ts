@@ -106,8 +106,11 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
     /** The automations that are on here and went to that Cloud, as far as this computer knows by itself. */
     async sharedWith(to: string): Promise<readonly string[]> {
       const items = [...(await itemsHere()).items.values()]
-      const both = items.filter((item) => isSwitched(item) && record(to).get('sent', item.key) !== undefined)
-      return whatIsOn(both)
+      const went = record(to)
+      // One whose bot is there no more never runs there.
+      const isThere = ({ key, bot = '' }: SendItem) =>
+        went.get('sent', key) !== undefined && went.get('off', itemKey.bot(bot)) !== 'removed'
+      return whatIsOn(items.filter((item) => isSwitched(item) && isThere(item)))
     },
 
     /**
