@@ -17,9 +17,9 @@ const openItsPage = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-co
 
 /** The person's own bots that the page on screen lists: those that live there, or those that only have a line there. */
 async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<string[]> {
-  const { origin, protocol } = new URL(laptop.shown())
-  // The startup screen lists none.
-  if (protocol === 'data:') return []
+  const { origin, protocol } = URL.parse(laptop.shown()) ?? {}
+  // The startup screen lists none, nor does a page that is still on its way.
+  if (!protocol?.startsWith('http')) return []
   const answer = await perhaps(passUntil(laptop.fetch(`${origin}/api/bots`)))
   const { bots: listed = [] } = answer instanceof Response && answer.ok ? Object(await answer.json()) : {}
   return listed.flatMap(({ id, movedTo }: { id: string; movedTo?: object }) =>
