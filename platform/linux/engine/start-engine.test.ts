@@ -20,19 +20,18 @@ test('an engine that can’t run here says what it misses, and its socket is out
   const script = ['#!/bin/sh', `echo "$TMPDIR" >>'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
   writeFileSync(program, script.join('\n'), { mode: 0o755 })
   t.mock.timers.enable({ apis: ['setTimeout'] })
-  const engine = createEngine({ folder, program, switches: new Map(), log() {} })
-  engine.onDown(() => {
-    process.env.XDG_RUNTIME_DIR = tooLong
-    setImmediate(() => t.mock.timers.tick(5000))
-  })
-  const off = new Promise((told) => engine.onOff(told))
-  const reason = 'The browser engine keeps ending (code 1). No sandbox! Install "sandbox".'
-  await assert.rejects(
-    engine.start(async () => []),
-    { message: reason },
-  )
-  assert.equal(await off, reason)
-  await new Promise(setImmediate) // The last start’s tick needs the clock.
+  for (const own of [folder, tooLong]) {
+    const engine = createEngine({ folder: own, program, switches: new Map(), log() {} })
+    engine.onDown(() => setImmediate(() => t.mock.timers.tick(5000)))
+    const off = new Promise((told) => engine.onOff(told))
+    const reason = 'The browser engine keeps ending (code 1). No sandbox! Install "sandbox".'
+    await assert.rejects(
+      engine.start(async () => []),
+      { message: reason },
+    )
+    assert.equal(await off, reason)
+    await new Promise(setImmediate) // The last start’s tick needs the clock.
+  }
   const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
-  assert.deepEqual([...new Set(told)], [folder, join(folder, 'Socket')])
+  assert.deepEqual([...new Set(told)], [join(folder, 'Socket'), folder])
 })

@@ -249,12 +249,11 @@ function runs(path: string) {
 
 /**
  * Where the engine has its socket, without which it doesn't start. Whoever reaches that can have it load an app that reads all
- * of the person's files. The common temporary folder is open to programs that the person keeps in a sandbox, and everybody
- * can use up its room for names: it's for those whose own folders have long names or a disk that takes no sockets.
+ * of the person's files. Some programs that the person keeps in a sandbox see the folder of the desktop's session, and most the
+ * common temporary one, in which everybody can use up the room for names: those are for whoever has a long name, or a home on
+ * a disk that takes no sockets.
  */
 function socketFolder(folder: string): string {
-  const ofSession = process.env.XDG_RUNTIME_DIR
-  if (ofSession && takesSockets(ofSession)) return ofSession
   const own = join(folder, 'Socket')
   try {
     // An engine that is killed leaves its socket behind.
@@ -263,7 +262,7 @@ function socketFolder(folder: string): string {
   } catch {
     // The engine will say what its folder lacks.
   }
-  return [own, tmpdir()].find(takesSockets) ?? folder
+  return [own, process.env.XDG_RUNTIME_DIR, tmpdir()].find((path) => path && takesSockets(path)) ?? folder
 }
 
 /** In bytes. The engine ends at once where its socket's whole path has more than 107, and it adds 46. */
