@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
 import { readBytes } from '../../ground/requests.ts'
 import { ATTACHMENT_NAME, ATTACHMENT_ROUTE, NAMES_AT_ONCE } from '../cloud-send/chat-attachments.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import { type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import { failedBy, type ServerHere } from './answers.ts'
 
 export interface BothSides {
@@ -35,9 +35,10 @@ export async function bringAttachment({ session, local }: BothSides, name: strin
   const route = `${ATTACHMENT_ROUTE}/${name}`
   const found = await session.fetch(route)
   if (!found.ok) {
-    await found.body?.cancel()
-    if (found.status === 404) return
-    throw Object.assign(new Error('My Cloud did not hand over an attachment.'), { status: found.status })
+    const { own, status } = await readAnswer(found)
+    // A proxy's 404 says nothing of it, and the rows never ask again once they are here.
+    if (own && status === 404) return
+    throw Object.assign(new Error('My Cloud did not hand over an attachment.'), { status })
   }
   const bytes = await readBytes(found, MOST_BYTES)
   if (!bytes) return

@@ -116,7 +116,7 @@ test('a conversation waits while a bot answers in it, and one that was deleted h
 })
 
 test('attachments come before the rows that name them, and one that is lost keeps no row away', async (t) => {
-  const { here, there, from, add, asked, pull, rows } = await bothWithScout(t)
+  const { here, there, from, to, add, asked, pull, rows } = await bothWithScout(t)
   const attach = (side: typeof here, name: string) =>
     side.upload(`${CHATS}/attachment/${name}`, new TextEncoder().encode(name), 'application/octet-stream')
   await attach(here, 'here.txt')
@@ -124,9 +124,15 @@ test('attachments come before the rows that name them, and one that is lost keep
   await attach(there, 'big.txt')
   await add(there, 'walk', ['a1'], { attachments: ['here.txt', 'there.txt', 'lost.txt', 'big.txt'] })
   from.wish({ wishes: [{ at: `POST ${CHATS}/attachment/big.txt`, answer: { status: 413, body: {} } }] })
+  // What stands before My Cloud knows of none.
+  to.wish({ wishes: [{ at: `GET ${CHATS}/attachment/there.txt`, times: 1, answer: { proxy: 404 } }] })
+  await assert.rejects(pull(), { status: 404 })
+  const before = asked(from).length
   assert.equal((await pull()).messages, 1)
   assert.deepEqual(
-    asked(from).filter((one) => one.startsWith('POST') && !one.endsWith('/here.txt')),
+    asked(from)
+      .slice(before)
+      .filter((one) => one.startsWith('POST') && !one.endsWith('/here.txt')),
     [
       `${CHATS}/verify`,
       `${CHATS}/attachments`,
