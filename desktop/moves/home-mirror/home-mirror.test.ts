@@ -331,7 +331,7 @@ test('an app that starts while nobody says where My Cloud is knows that the bots
 })
 
 test('a sign-out is heard after a hitch, and however late My Cloud can be reached again: it runs the routines until then', async (t) => {
-  const { open, pass, runs, clock, facts, to } = await twoSides(t)
+  const { open, pass, runs, clock, facts, to, there } = await twoSides(t)
   const { leave, kick } = await open({
     cloud: () => (facts.active === 'no' ? undefined : { account: 'ana', origin: to.origin }),
   })
@@ -359,8 +359,10 @@ test('a sign-out is heard after a hitch, and however late My Cloud can be reache
   await pass(MINUTE)
   ranOnce(runs(onAt), 40 * SECOND)
   assert.equal(runs(onAt).at(-1)?.at, 'My Cloud')
+  to.wish({ wishes: [{ at: 'POST /api/home-lease', times: 1, answer: { proxy: 502 } }] })
   facts.online = true
   await pass(MINUTE)
+  assert.ok(!Object((await there.call('GET', '/api/home-lease')).body).home, 'it knows who left')
   const reachedAt = clock.now()
   await pass(MINUTE)
   assert.deepEqual([...new Set(runs(reachedAt).map(({ at }) => at))], ['Here'])

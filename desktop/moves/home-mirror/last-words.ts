@@ -31,7 +31,9 @@ export async function sayLastWords({
   for (await wait(clock, AGAIN_MS); !isOver(); await wait(clock, AGAIN_MS)) {
     try {
       await send.mirrorLeave(soonOn(), session)
-      await session.call('POST', LEASE_ROUTE, words)
+      const { ok, own, status } = await session.call('POST', LEASE_ROUTE, words)
+      // One of before keeps no lease.
+      if (!ok && !(own && status === 404)) continue
       said()
       log('home mirror: My Cloud has heard that its account left this computer')
       break
