@@ -34,7 +34,10 @@ export async function followCopy(
   const answer = await ends.write('hold')
   if (answer.busy !== undefined) throw new Error(`${bot.name} is still answering on ${name}.`)
   if (!answer.ok || !answer.movedTo) throw refused(answer)
-  await createBotSend(copy, { session, ...needs }).pass({ final: true })
+  const { result } = await createBotSend(copy, { session, ...needs }).pass({ final: true })
+  // Nobody asks the copy again once it is a line.
+  const left = result.failed.find(({ final }) => !final)
+  if (left) throw new Error(left.error)
   for (const { method, route, body: on } of (answer.movedTo.held ?? []).flatMap((key) => switchOn(key) ?? [])) {
     const { ok, own, status, body } = await there.call(method, route, on)
     if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)

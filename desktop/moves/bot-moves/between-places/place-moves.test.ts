@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { ControlState } from '../../../../server/control.ts'
 import { fillWithRover, type Household, openHousehold, rover } from '../../../../test/support/between-places.ts'
@@ -76,7 +76,7 @@ test('a bot that My Cloud shares with this computer becomes a line there, too, i
 
 test('a copy on a My Cloud whose account was away follows the bot once that is in use, with all that it has since', async (t) => {
   const house = await household(t)
-  const { key, unnamed, here, there, atCloud, cloud, clock } = house
+  const { key, unnamed, here, there, atCloud, cloud, mac, clock } = house
   await fillWithRover(atCloud)
   await here.call('PATCH', '/api/routines/r1', { enabled: false })
   let isBack = false
@@ -95,12 +95,19 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   )
 
   isBack = true
+  const sinceAt = ({ dataDir }: typeof mac) => join(dataDir, 'workspaces/rover/since.txt')
+  mkdirSync(dirname(sinceAt(cloud)), { recursive: true })
+  writeFileSync(sinceAt(cloud), 'Since')
+  cloud.wish({ wishes: [{ at: 'GET /api/cloud-send/files', times: 1, answer: { proxy: 502 } }] })
+  await app.kick()
+  await clock.pass(MINUTE)
   // That account has no list of its places.
   unnamed.add(key)
   await app.kick()
   await until(house, () => house.moves()[0]?.reported)
   app.close()
   assert.deepEqual([await lineAt(there), await lineAt(atCloud)], ['lives', `moved place-${key}`])
+  assert.equal(readFileSync(sinceAt(mac), 'utf8'), 'Since')
   const { messages } = Object((await there.call('GET', '/api/threads/trip/messages')).body)
   assert.deepEqual(
     messages.map(({ id }: { id: string }) => id),
