@@ -6,6 +6,7 @@ import { englishText } from '../../desktop/ground/words/native-text.ts'
 import { emptyResult } from '../../desktop/moves/cloud-send/outcome.ts'
 import type { Pass, SourceBot } from '../../desktop/moves/cloud-send/pass.ts'
 import { createSendRecords } from '../../desktop/moves/cloud-send/send-records.ts'
+import { createSource } from '../../desktop/moves/cloud-send/source.ts'
 import { openOwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import type { RunningPlace } from '../../server/machine.ts'
 import { openWorld, type World } from '../../server/world.ts'
@@ -48,19 +49,10 @@ export async function passBetween(t: TestContext) {
       const botsThere = new Set(theirs.bots.map(({ id }) => id))
       const steps: (number | undefined)[][] = []
       return {
-        source: {
-          async json(route) {
-            const { ok, body } = await here.call('GET', route)
-            if (!ok) throw new Error(`${route} was not answered`)
-            return body
-          },
-          async bytes(route) {
-            const answer = await here.fetch(route)
-            return answer.ok ? new Uint8Array(await answer.arrayBuffer()) : undefined
-          },
-          remove: (route) => here.call('DELETE', route),
+        source: createSource({
+          ask: (route, { method }) => here.fetch(route, { method }),
           secret: async (what) => from.answerPrivately(what),
-        },
+        }),
         session: there,
         record,
         result: emptyResult(),

@@ -163,7 +163,7 @@ async function sendPicture({ here, source, session }: Pass, bot: SourceBot, left
   const route = typeof bot.avatarUrl === 'string' ? bot.avatarUrl : ''
   const type = PICTURE_TYPES[PICTURE.exec(route)?.[1] ?? '']
   if (!type) return
-  const bytes = await source.bytes(route)
+  const bytes = await source.bytes(route).catch(() => undefined)
   if (!bytes) {
     left.refused.add(PICTURE_PART)
     // Its server hashed the bytes a moment ago, so it will find them again.

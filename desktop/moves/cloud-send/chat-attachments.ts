@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { cleaner } from '../../ground/forms.ts'
-import { refusedError, type SendFailure } from './outcome.ts'
+import { failureOf, refusedError, type SendFailure } from './outcome.ts'
 import type { Pass } from './pass.ts'
 
 export const ATTACHMENT_NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
@@ -15,7 +15,6 @@ const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new
     { error: 'An attachment is bigger than My Cloud takes, so it did not go. Its chat went without it.', final: true },
   ],
 ])
-
 /** Brings the Cloud the attachments that it lacks. One that it has no room for keeps no conversation from going. */
 export async function sendAttachments({ source, session, record, result }: Pass, given: readonly string[]) {
   const names = given.filter((name) => ATTACHMENT_NAME.test(name))
@@ -31,13 +30,18 @@ export async function sendAttachments({ source, session, record, result }: Pass,
 
   /** Answers whether it is there now. */
   async function sendOne(name: string): Promise<boolean> {
-    const bytes = await source.bytes(`${ATTACHMENT_ROUTE}/${name}`)
+    const failed = { key: `attachment:${name}`, kind: 'chats', label: 'Attachment' } as const
+    const bytes = await source.bytes(`${ATTACHMENT_ROUTE}/${name}`).catch((error: unknown) => {
+      // Its chat goes without it, and asks for it no more: the next pass that moves things does.
+      record.put('missingAttachments', name, true)
+      result.failed.push(failureOf(failed, error, 'It could not be read.'))
+    })
     if (!bytes) return false
     const answer = await session.upload(`${ATTACHMENT_ROUTE}/${name}`, bytes, 'application/octet-stream')
     if (answer.ok) return true
     const why = NOT_TAKEN.get(answer.status)
     if (!why) throw refusedError('refused', answer, 'My Cloud could not take an attachment of the chats.')
-    result.failed.push({ key: `attachment:${name}`, kind: 'chats', label: 'Attachment', ...why })
+    result.failed.push({ ...failed, ...why })
     return false
   }
 }

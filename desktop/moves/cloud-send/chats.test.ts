@@ -183,6 +183,19 @@ test('an attachment that finds no room keeps no chat from going, and follows onc
   assert.equal(record.all('missingAttachments').size, 0)
 })
 
+test('an attachment that its own side didn’t hand over goes with the next pass', async (t) => {
+  const { here, from, to, say, go, clock } = await withChats(t)
+  const { body } = await here.upload('/api/attachments', Buffer.from('a picture'), 'image/png')
+  const { path } = body as { path: string }
+  await say('one', 'Look', { attachments: [path.replace('attachments/', '')] })
+  await clock.pass(5_000)
+  from.wish({ wishes: [{ at: 'GET /api/cloud-send/chats/attachment', times: 1, answer: { proxy: 404 } }] })
+  const { failed, chats } = await go()
+  assert.deepEqual([failed.length, failed[0]?.final, chats?.messages], [1, undefined, 2])
+  assert.deepEqual((await go()).failed, [])
+  assert.ok(path in contentOf(to.dataDir).files)
+})
+
 test('the Cloud hears once which rows it held before are the person’s', async (t) => {
   const { here, there, to, say, go, clock, record } = await withChats(t)
   const line = { text: 'From before', threadId: 'old', sendId: 'm1' }

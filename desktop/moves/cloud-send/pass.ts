@@ -9,6 +9,7 @@ export interface SendSource {
   /** Fails unless it is answered well. */
   json(route: string, options?: CallOptions): Promise<unknown>
   /** Nothing when it isn't answered well. */
+  /** Nothing where there is no such file. Fails while nobody can tell. */
   bytes(route: string): Promise<Uint8Array | undefined>
   remove(route: string): Promise<{ readonly ok: boolean; readonly status: number }>
   /** Asks for one secret over the server's private port. Nothing of the answer may be kept or logged. */

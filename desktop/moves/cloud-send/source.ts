@@ -1,6 +1,6 @@
 import { readBytes, readJson } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import type { CallOptions } from '../cloud-sessions/owner-session.ts'
+import { type CallOptions, readAnswer } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
 import type { Passes } from './passes.ts'
@@ -88,7 +88,10 @@ export function createSource({
     async bytes(route) {
       check(route, route.replace(ONE_BOT, ''))
       const answer = await ask(route, { method: 'GET' })
-      return answer.ok ? readBytes(answer, MOST_BYTES) : undefined
+      if (answer.ok) return readBytes(answer, MOST_BYTES)
+      const { own, status } = await readAnswer(answer)
+      if (own && status === 404) return undefined
+      throw noAnswerHere()
     },
     async remove(route) {
       check(route)
