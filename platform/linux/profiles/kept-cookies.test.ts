@@ -126,6 +126,54 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
 })
 
+test('a clock that was a year ahead costs nobody a sign-in, neither one of a start nor one in between', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'cookies-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const { secrets } = createSecrets({ folder: () => folder })
+  const day = 24 * 3_600_000
+  let today = 0
+
+  type Given = { name: string; expires: number; session?: boolean }
+  /** A run of the app, with an engine that forgets a cookie once its time is over. */
+  async function run() {
+    let cookies: Given[] = []
+    const lasting = () => (cookies = cookies.filter(({ expires }) => expires * 1000 > today))
+    const send = async (method: string, { cookies: more = [] }: { cookies?: Given[] } = {}) =>
+      method === 'Network.getAllCookies' ? { cookies: [...lasting()] } : void cookies.push(...more)
+    const kept = createKeptCookies({
+      folder,
+      pages: { send: send as Session['send'] },
+      secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt }),
+      now: () => today,
+      log: () => {},
+    })
+    await kept.begin()
+    kept.engineStarted()
+    kept.give()
+    await kept.awaited()
+    const at = async (days: number) => {
+      today = days * day
+      kept.changed()
+      await kept.settled()
+      return lasting().map(({ name }) => name)
+    }
+    return { at, set: (name: string, days: number) => cookies.push({ name, expires: (days * day) / 1000 }) }
+  }
+
+  const first = await run()
+  first.set('office', 300)
+  first.set('brief', 1)
+  assert.deepEqual(await first.at(0), ['office', 'brief'])
+  assert.deepEqual(await first.at(400), [])
+  assert.deepEqual(await (await run()).at(401), [])
+  const right = await run()
+  assert.deepEqual(await right.at(2), ['office'], 'in the same run')
+  assert.deepEqual(await (await run()).at(3), ['office'], 'at the next start')
+  assert.deepEqual(await right.at(301), [])
+  assert.deepEqual(await right.at(340), [], 'over for good')
+  assert.deepEqual(await (await run()).at(3), [])
+})
+
 /** The engine's folder has links into the person's home, which don't count. */
 const filesWith = (text: RegExp, folder: string) =>
   spawnSync('grep', ['-rlaE', text.source, folder], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean)

@@ -9,6 +9,10 @@ import { closeEngineCookies } from './engine-cookies.ts'
 import type { LivePages } from './live-pages.ts'
 
 type Stored = Protocol.Network.Cookie
+interface KeptCookie extends Stored {
+  /** When its time was first seen to be over, which the engine forgets a cookie for. In milliseconds, as all of the app's. */
+  readonly overSince?: number
+}
 
 interface Kept {
   /** Readable, so that no other host's page waits for the keyring. */
@@ -18,6 +22,11 @@ interface Kept {
 
 /** Milliseconds from a change to its place on the disk. */
 const delay = 300
+/**
+ * A cookie whose time is over stays for as long: the clock may be wrong, and a sign-in that was dropped for that never comes
+ * back. Pages can make many of them, so only the latest stay.
+ */
+const stays = { ms: 30 * 24 * 3_600_000, most: 200 }
 
 /**
  * One partition's cookies from launch to launch, under the person's own key. The engine would write them down under a
@@ -27,12 +36,14 @@ export function createKeptCookies({
   folder,
   pages,
   secrets,
+  now = Date.now,
   log,
 }: {
   /** The partition's. */
   folder: string
   pages: Pick<LivePages, 'send'>
   secrets: () => OwnSecrets
+  now?: () => number
   log: (line: string) => void
 }) {
   const file = join(folder, 'Kept Cookies')
@@ -58,12 +69,26 @@ export function createKeptCookies({
   async function give() {
     const own = run
     text ??= await open()
-    const old: Stored[] = JSON.parse(text)
-    if (old.length) {
-      const there = new Set((await engine.read()).map(keyOf))
-      await write(old.filter((cookie) => !there.has(keyOf(cookie))))
-    }
+    const old: KeptCookie[] = JSON.parse(text)
+    const lasting = old.filter((cookie) => !isOver(cookie))
+    if (lasting.length) await write(missing(lasting, await engine.read()).map(plain))
     given = run === own
+  }
+
+  const isOver = ({ expires }: Stored) => expires * 1000 <= now()
+
+  /** What the engine dropped since the last save for its time alone: to be kept still, or given back. */
+  function over(there: Stored[]) {
+    const [today, old] = [now(), JSON.parse(text ?? '[]') as KeptCookie[]]
+    const gone = missing(old, there)
+    return {
+      back: gone.filter((cookie) => cookie.overSince !== undefined && !isOver(cookie)).map(plain),
+      staying: gone
+        .filter(isOver)
+        .map((cookie) => ({ ...cookie, overSince: Math.min(cookie.overSince ?? today, today) }))
+        .filter(({ overSince }) => today - overSince < stays.ms)
+        .slice(-stays.most),
+    }
   }
 
   async function open() {
@@ -86,8 +111,11 @@ export function createKeptCookies({
     if (!given) await give()
     const own = run
     stale = false
-    const lasting = (await engine.read()).filter(({ session }) => !session)
-    const next = JSON.stringify(lasting.map(({ size: _, session: __, ...cookie }) => cookie))
+    const there = await engine.read()
+    const { back, staying } = over(there)
+    if (back.length) await write(back)
+    const lasting = [...there.filter(({ session }) => !session).map(plain), ...back, ...staying]
+    const next = JSON.stringify(lasting)
     if (run !== own || !given || next === text) return
     const hosts = [...new Set(lasting.map(({ domain }) => domain))]
     const sealed = Buffer.from(await secrets().encryptInPassing(next)).toString('base64')
@@ -161,6 +189,16 @@ function read(file: string): Kept | undefined {
   } catch {
     return undefined
   }
+}
+
+/** As it is kept, and as the engine takes it. */
+function plain({ size: _, session: __, overSince: ___, ...cookie }: KeptCookie) {
+  return cookie as Stored
+}
+
+function missing(cookies: KeptCookie[], there: Stored[]) {
+  const keys = new Set(there.map(keyOf))
+  return cookies.filter((cookie) => !keys.has(keyOf(cookie)))
 }
 
 const keyOf = ({ name, domain, sourcePort, path, partitionKey }: Stored) =>
