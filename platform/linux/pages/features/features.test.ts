@@ -68,11 +68,15 @@ test('the app hears of the right clicks that a page leaves alone, with all there
   await click(page, 120, 20)
   page.edit('selectAll')
   await click(page, 120, 20, 'right')
-  await click(page, 180, 180, 'right')
+  // Until the frame has painted, the page around it gets its clicks.
   await until(
-    () => menus,
-    ({ length }) => length === 4,
+    async () => {
+      await click(page, 180, 180, 'right')
+      return menus.at(-1)?.frame.main
+    },
+    (isMain) => isMain === false,
   )
+  menus.splice(3, menus.length - 4)
 
   const facts = menus.map(({ x, y, link, media, source, hasPicture, selection, editable, frame, can }) => [
     [x, y, frame.url()],
@@ -199,7 +203,8 @@ test('a link within a sandboxed document leads there, however early it is follow
   await page.load(`${site}/things`)
   const srcdoc = `<base href="about:srcdoc"><a href="#end"></a><div style="height: 3000px"></div><p id="end"></p><script>
     document.links[0].click()
-    setTimeout(() => parent.postMessage(scrollY > 0, '*'), 200)</script>`
+    const look = () => scrollY || performance.now() > 5000 ? parent.postMessage(scrollY > 0, '*') : setTimeout(look, 20)
+    look()</script>`
   const reached = await page.run(`(async () => {
     const reached = []
     while (reached.length < 8) {
