@@ -11,6 +11,7 @@ import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
 import { installing } from './installing.ts'
+import { leftFrames } from './left-frames.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
@@ -51,6 +52,7 @@ export const pageFeatures = ({
   look,
   innerLinks,
   earlyPresses,
+  leftFrames,
   contextMenu,
   input,
   edit({ copyPicture }),

@@ -409,20 +409,45 @@ test('a document that asks something without end is ended alone, and not the pag
   assert.equal(await page.run('location.pathname'), '/things')
 })
 
-test('a frame of somebody else’s doesn’t get what the person types beside it', async () => {
+test('a frame of somebody else’s doesn’t get what the person types beside it, also once they have pressed something there', async () => {
   const page = open()
   await page.load(`${site}/field`)
-  const greedy =
-    '<input id="own"><script>setInterval(() => own.focus(), 10); setTimeout(() => parent.postMessage(0, "*"), 200)</script>'
+  const greedy = `<input id="own"><script>
+    let may = false
+    setInterval(() => {
+      own.focus()
+      if (may !== navigator.userActivation.isActive) parent.postMessage((may = !may), '*')
+    }, 10)
+    setTimeout(() => parent.postMessage('runs', '*'), 200)
+  </script>`
   await page.run(`new Promise((done) => {
-    addEventListener('message', () => done())
+    addEventListener('message', ({ data }) => done(said = data))
     document.querySelector('textarea').select()
     const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.style = '${at}; left: 200px; top: 50px'
     frame.sandbox = 'allow-scripts'
     frame.srcdoc = ${JSON.stringify(greedy)}
   })`)
-  await (await page.session()).send('Input.insertText', { text: 'a key' })
+  const session = await page.session()
+  const type = (text: string) => session.send('Input.insertText', { text })
+  await type('a key')
   assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
+
+  await until(
+    async () => {
+      await click(page, 250, 75)
+      return page.run('said')
+    },
+    (may) => may === true,
+  )
+  await click(page, 100, 75)
+  await until(
+    () => page.run('[said, document.activeElement.localName, navigator.userActivation.isActive].join()'),
+    (now) => now === 'false,textarea,true',
+  )
+  await type(' more')
+  assert.equal(await page.run(`document.querySelector('textarea').value.length`), 'a key more'.length)
+  page.close()
 })
 
 test('what the person presses in a run goes to no other site that the page leads to, until they can have seen it', async () => {

@@ -1,0 +1,55 @@
+import type { Feature } from '../feature.ts'
+import { runInOwnWorld } from './own-world.ts'
+
+/**
+ * The engine lets a frame take the keyboard for five seconds after a press in it. Once the person is in the page beside
+ * it, it would get what they write there, so their first press in the page ends that.
+ */
+export const leftFrames = (): Feature => ({
+  operations: {},
+  prepare(session, kind) {
+    if (kind === 'page')
+      runInOwnWorld(session, 'leftFrames', leaving, (_, { context: contextId }) => {
+        // That press still counts for the page itself.
+        session.send('Runtime.evaluate', { contextId, expression: '0', userGesture: true })
+      })
+  },
+})
+
+// A frame can keep us from hearing of presses in it, so the page tells whether there may have been any.
+const leaving = /* js */ `
+if (self === top) {
+  let wasInFrame = false
+  /** Until when a frame may not have learned yet that it has been left. */
+  let unsure = 0
+  const isText = (element) => element.isContentEditable || typeof element.selectionStart === 'number'
+
+  addEventListener('pointerover', ({ target }) => {
+    if (target.contentWindow) wasInFrame = true
+  }, true)
+  addEventListener('blur', ({ target }) => {
+    setTimeout(() => {
+      const taker = document.activeElement
+      if (!taker?.contentWindow) return
+      wasInFrame = true
+      // Who is over it may have pressed it.
+      if (performance.now() < unsure && !taker.matches(':hover') && isText(target)) target.focus({ preventScroll: true })
+    })
+  }, true)
+
+  for (const kind of ['pointerdown', 'keydown'])
+    addEventListener(kind, ({ isTrusted, key }) => {
+      if (!isTrusted) return
+      // That key may lead them into a frame.
+      if (key === 'Tab') unsure = 0
+      else if (wasInFrame) unsure = performance.now() + 1000
+      if (!wasInFrame) return
+      wasInFrame = false
+      // The page may still use the press at once.
+      setTimeout(() => {
+        // There is nothing to pick, but asking uses up the person's presses in all frames.
+        document.createElement('input').showPicker()
+        tell('')
+      })
+    }, true)
+}`
