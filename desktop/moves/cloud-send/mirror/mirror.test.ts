@@ -145,8 +145,8 @@ test('a bot that was deleted here is archived there once, and none by a computer
 })
 
 test('what My Cloud runs tells whether this computer may run the bots, and what must stop there when it leaves', async (t) => {
-  const { here, there, start, routine, on, asked } = await withScout(t)
-  const { mirror, mirrorable, mirrorLeave } = await start()
+  const { here, there, from, to, start, routine, on, asked } = await withScout(t)
+  const { mirror, mirrorable, mirrorLeave, sharedWith } = await start()
   await routine(here, 'r1')
   await mirror({ records: true })
   for (const sole of [true, false]) assert.deepEqual(await mirrorable({ sole }), { ok: true })
@@ -165,6 +165,11 @@ test('what My Cloud runs tells whether this computer may run the bots, and what 
   assert.equal(await mirrorLeave(), 0)
   assert.ok(asked().every((one) => one.startsWith('GET ')))
   await here.call('PATCH', `${ROUTINES}/r1`, { enabled: true })
+  // For a moment, this computer doesn't say whether it is on.
+  from.wish({ wishes: [{ at: 'GET /api/cloud-send/kind', times: 2, answer: { status: 500 } }] })
+  await assert.rejects(mirrorLeave(), { code: 'local' })
+  await assert.rejects(sharedWith(to.origin), { code: 'local' })
+  assert.deepEqual(await sharedWith(to.origin), ['routine:r1'])
   assert.equal(await mirrorLeave(), 1)
   assert.deepEqual(await on(), ['new'])
   // A pass that was under way as this computer left.

@@ -164,7 +164,12 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
 
   async function whatIsOn(items: readonly SendItem[]): Promise<readonly string[]> {
     const keys: string[] = []
-    for (const item of items) if (await onHere({ source }, item)) keys.push(item.key)
+    for (const item of items) {
+      const isOn = await onHere({ source }, item)
+      // Taken for off, it would run on both sides for good.
+      if (isOn === undefined) throw noAnswerHere()
+      if (isOn) keys.push(item.key)
+    }
     return keys
   }
 
