@@ -1,4 +1,4 @@
-import { readJson } from './requests.ts'
+import { readBytes, readJson } from './requests.ts'
 
 /** What a Cloud or server said to one request. */
 export interface CloudAnswer {
@@ -20,4 +20,15 @@ export async function readAnswer(response: Response): Promise<CloudAnswer> {
   const { status } = response
   if (typeof read !== 'string') return { status, ok: response.ok, body: read.json, own: true }
   return { status, ok: response.ok && read === 'empty', body: null, own: read === 'too large' }
+}
+
+/**
+ * A file that was asked for. Nothing where the server itself says that there is none, or where it is larger than this. A
+ * failure is no answer: whoever took it for one would do without the file for good.
+ */
+export async function readFile(response: Response, maxBytes: number): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  if (response.ok) return readBytes(response, maxBytes)
+  const { own, status } = await readAnswer(response)
+  if (own && status === 404) return undefined
+  throw Object.assign(new Error('A file was not handed over.'), { status })
 }

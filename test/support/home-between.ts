@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { readFile } from '../../desktop/ground/cloud-answer.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers.ts'
 import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
@@ -87,8 +88,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
         call: local,
         json,
         async bytes(route) {
-          const answer = await counted.request(`GET ${route} here`, () => here.fetch(route))
-          return answer.ok ? answer.bytes() : undefined
+          return readFile(await counted.request(`GET ${route} here`, () => here.fetch(route)), 2 ** 30)
         },
         upload: (route, bytes, type = '') =>
           counted.request(`POST ${route} here`, () => here.upload(route, bytes, type)),

@@ -1,6 +1,6 @@
-import { readBytes, readJson } from '../../ground/requests.ts'
+import { readJson } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import { type CallOptions, readAnswer } from '../cloud-sessions/owner-session.ts'
+import { type CallOptions, readFile } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
 import type { Passes } from './passes.ts'
@@ -87,11 +87,7 @@ export function createSource({
     },
     async bytes(route) {
       check(route, route.replace(ONE_BOT, ''))
-      const answer = await ask(route, { method: 'GET' })
-      if (answer.ok) return readBytes(answer, MOST_BYTES)
-      const { own, status } = await readAnswer(answer)
-      if (own && status === 404) return undefined
-      throw noAnswerHere()
+      return readFile(await ask(route, { method: 'GET' }), MOST_BYTES)
     },
     async remove(route) {
       check(route)

@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import type { Clock } from '../../ground/clock.ts'
-import { type CloudAnswer, readAnswer } from '../../ground/cloud-answer.ts'
+import { type CloudAnswer, readAnswer, readFile } from '../../ground/cloud-answer.ts'
 import { type Fetch, type Sending, send } from '../../ground/requests.ts'
 import { SESSION_TOKEN } from '../../ground/token-forms.ts'
 
-export { type CloudAnswer, readAnswer }
+export { type CloudAnswer, readAnswer, readFile }
 
 export interface CallOptions {
   /** The longest that it may take, for a request that asks for much work. */

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
-import { readBytes } from '../../ground/requests.ts'
 import { ATTACHMENT_NAME, ATTACHMENT_ROUTE, NAMES_AT_ONCE } from '../cloud-send/chat-attachments.ts'
-import { type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
+import { type OwnerSession, readFile } from '../cloud-sessions/owner-session.ts'
 import { failedBy, type ServerHere } from './answers.ts'
 
 export interface BothSides {
@@ -33,14 +32,7 @@ export async function missingHere({ local }: Pick<BothSides, 'local'>, given: re
 /** Brings one here. One that My Cloud has lost, or that this computer can't keep, fails nothing. */
 export async function bringAttachment({ session, local }: BothSides, name: string) {
   const route = `${ATTACHMENT_ROUTE}/${name}`
-  const found = await session.fetch(route)
-  if (!found.ok) {
-    const { own, status } = await readAnswer(found)
-    // A proxy's 404 says nothing of it, and the rows never ask again once they are here.
-    if (own && status === 404) return
-    throw Object.assign(new Error('My Cloud did not hand over an attachment.'), { status })
-  }
-  const bytes = await readBytes(found, MOST_BYTES)
+  const bytes = await readFile(await session.fetch(route), MOST_BYTES)
   if (!bytes) return
   const kept = await local.upload(route, bytes)
   if (!kept.ok && !STAYS_AWAY.includes(kept.status)) {

@@ -2,10 +2,11 @@ import * as v from 'valibot'
 import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { noAnswerHere } from '../cloud-send/source.ts'
-import { type CloudAnswer, readAnswer } from '../cloud-sessions/owner-session.ts'
+import { type CloudAnswer, readAnswer, readFile } from '../cloud-sessions/owner-session.ts'
 import type { BusyHere, FreezeMarker, HomeHere } from './needs.ts'
 
 const REQUEST_MS = 120_000
+const MOST_BYTES = 2 ** 30
 const FREEZE = '/api/move/freeze'
 
 const text = lenient(v.string())
@@ -42,8 +43,7 @@ export function createHomeHere({
     call,
     json,
     async bytes(route, { timeoutMs = REQUEST_MS } = {}) {
-      const answer = await request(route, { silenceMs: timeoutMs, wholeMs: timeoutMs })
-      return answer.ok ? answer.bytes() : undefined
+      return readFile(await request(route, { silenceMs: timeoutMs, wholeMs: timeoutMs }), MOST_BYTES)
     },
     async upload(route, body, type = 'application/octet-stream') {
       const headers = { 'content-type': type }

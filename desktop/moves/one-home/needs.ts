@@ -50,7 +50,7 @@ export interface HomeHere {
   call(method: string, route: string, body?: unknown, options?: CallOptions): Promise<CloudAnswer>
   /** Fails unless it is answered well. */
   json(route: string): Promise<unknown>
-  /** Nothing for what isn't there. */
+  /** Nothing for what isn't there. Fails while nobody can tell. */
   bytes(route: string, options?: CallOptions): Promise<Uint8Array | undefined>
   upload(route: string, bytes: Uint8Array<ArrayBuffer>, type?: string): Promise<CloudAnswer>
   /** A server of the person's own is named as well. */

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import * as v from 'valibot'
 import { jsonFile } from '../../../ground/json-file.ts'
+import { reasonOf } from '../../../ground/steps.ts'
 import { FILES_ROUTE, fileBot } from '../../cloud-send/bot-file.ts'
 import { carryThings, THINGS } from '../../cloud-send/carry-things.ts'
 import { readManifest } from '../../cloud-send/check/manifest.ts'
@@ -33,12 +34,12 @@ const TRIES_MS = 3_600_000
 /** Everything that is here by its key, with each part's hash. */
 export type Things = Readonly<Record<string, Readonly<Record<string, string>>>>
 
-/** Nothing when this computer's server doesn't say. */
-export async function thingsHere(move: Move): Promise<Things | undefined> {
+/** Nothing when this computer's server doesn't say. `again`: fails while it may say soon which files and notes there are. */
+export async function thingsHere(move: Move, { again = false } = {}): Promise<Things | undefined> {
   const listed = readSummary(await move.needs.local.json(summaryRoute(true)))
   if (!listed) return undefined
   const things = [...listed.items].map(([key, { parts }]) => [key, Object.fromEntries(parts)])
-  return { ...Object.fromEntries(things), ...(await textsHere(move)) }
+  return { ...Object.fromEntries(things), ...(await textsHere(move, again)) }
 }
 
 /** All but what is gone, by the bot that has it. */
@@ -56,12 +57,15 @@ export async function thingsWithout(move: Move, things: Things, isGone: (bot: st
 const fileKey = (path: string) => `file:${path}`
 const noteKey = (bot: string, path: string) => `note:${bot} ${path}`
 
+const UNSAID = 'this computer does not say which files its bots have'
+
 /** The bots' files and notes. A server that takes too long to read them all through keeps nobody from coming home. */
-async function textsHere({ needs, log }: Move): Promise<Things> {
+async function textsHere(move: Move, again: boolean): Promise<Things> {
   const route = '/api/cloud-send/manifest?attachments=0'
-  const answer = await needs.local.call('GET', route, undefined, { timeoutMs: LISTING_MS }).catch(() => undefined)
+  const answer = await move.needs.local.call('GET', route, undefined, { timeoutMs: LISTING_MS }).catch(() => undefined)
   const listed = answer?.ok && (await readManifest(answer.body))
-  if (!listed) log('one home: this computer does not say which files its bots have')
+  if (!listed && again) goWithout(move, UNSAID)
+  else if (!listed) move.log(`one home: ${UNSAID}`)
   const { files = [], memory = [] } = listed || {}
   return Object.fromEntries([
     ...files.map(({ path, sha256 }) => [fileKey(path), { hash: sha256 }]),
@@ -88,6 +92,7 @@ export async function keepMade(
   // What was kept before counts until the new list is there, but none of it has been brought back.
   for (const name of readdirSync(folder)) if (name.startsWith(SENT)) rmSync(join(folder, name))
   const record = createSendRecords({ path: join(folder, SENT), log: move.log, files: NOWHERE }).cloud(HERE)
+  let unread = ''
   const { failed } = await carryThings({
     things: here,
     isNew: writesHere(before, made),
@@ -95,23 +100,29 @@ export async function keepMade(
     record,
     t: move.t,
     async ask(route, options) {
-      const answer = await local.bytes(route, options)
-      if (!answer) return new Response(null, { status: 404 })
+      const answer = await local.bytes(route, options).catch((error: unknown) => {
+        unread = `something could not be read: ${reasonOf(error)}`
+        throw error
+      })
+      if (!answer) return nothingThere()
       const bytes = newTexts(route, answer, isNew)
       writeFileSync(answerIn(folder, route), bytes, { mode: 0o600, flush: true })
       return new Response(new Uint8Array(bytes))
     },
   })
-  for (const { label, error } of failed) {
-    const { endedAt, keptAt = endedAt } = move.journal.read() ?? {}
-    const words = `${label} could not be kept: ${error}`
-    if (move.clock.now() - (endedAt ?? keptAt ?? 0) < TRIES_MS) throw new Error(words)
-    move.log(`one home: ${words}`)
-  }
+  for (const { label, error } of failed) goWithout(move, `${label} could not be kept: ${error}`)
+  if (unread) goWithout(move, unread)
   jsonFile(join(folder, TEXTS)).write(made)
   // Last: with it, everything is there.
   jsonFile(join(folder, LISTING)).write(listing)
   return [...record.all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
+}
+
+/** Fails, so that it is tried again, until that has taken too long. */
+export function goWithout({ journal, clock, log }: Move, words: string) {
+  const { endedAt, keptAt = endedAt } = journal.read() ?? {}
+  if (clock.now() - (endedAt ?? keptAt ?? 0) < TRIES_MS) throw new Error(words)
+  log(`one home: ${words}`)
 }
 
 /** Whether some of what is kept isn't here any more, or is still on its way back. */
@@ -163,7 +174,7 @@ export async function addMade(
     record,
     async ask(route) {
       const file = answerIn(folder, route)
-      return existsSync(file) ? new Response(readFileSync(file)) : new Response(null, { status: 404 })
+      return existsSync(file) ? new Response(readFileSync(file)) : nothingThere()
     },
   })
   for (const { label, error } of failed) move.log(`one home: ${label} did not come back yet (${error})`)
@@ -213,6 +224,7 @@ function writesHere(before: Things, texts: readonly string[]) {
 }
 const answerIn = (folder: string, route: string) => join(folder, hash('sha256', route).slice(0, 32))
 
+const nothingThere = () => Response.json({}, { status: 404 })
 const HERE = 'here'
 const NOWHERE = { write() {}, replace() {}, remove() {} }
 const taken = (status: number, body: object = {}): CloudAnswer => ({ ok: true, own: true, status, body })

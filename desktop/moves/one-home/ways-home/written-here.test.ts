@@ -17,7 +17,8 @@ async function junoMoved(t: TestContext) {
     rmSync(home, { recursive: true, force: true })
   })
   const { here, there, from, to, clock } = two
-  const say = (text: string) => here.call('POST', '/api/bots/juno/messages', { text, threadId: 'trip', sendId: text })
+  const say = (text: string, more = {}) =>
+    here.call('POST', '/api/bots/juno/messages', { text, threadId: 'trip', sendId: text, ...more })
   await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
   await say('before')
   await clock.pass(5_000)
@@ -27,6 +28,7 @@ async function junoMoved(t: TestContext) {
   return {
     here,
     there,
+    from,
     clock,
     /** While the computer that runs her was away, My Cloud made a bot, which is to come here. */
     async followMyCloud() {
@@ -53,6 +55,7 @@ async function junoMoved(t: TestContext) {
   }
 }
 
+const PICTURES = '/api/cloud-send/chats/attachment'
 const LATE_FILE = `/api/cloud-send/files?${new URLSearchParams({
   path: 'workspaces/juno/late.txt',
   size: '4',
@@ -70,7 +73,8 @@ const KILLS: readonly [when: string, effect: number, how: Cut['how']][] = [
 
 for (const [when, effect, how] of KILLS)
   test(`what the person writes and makes while a backup is about to take its place is there afterwards; killed ${when}`, async (t) => {
-    const { here, clock, say, comeHome, said } = await junoMoved(t)
+    const { here, from, clock, say, comeHome, said } = await junoMoved(t)
+    let picture = ''
     const cut = { at: Number.NaN, how }
     const blade = createBlade(cut)
     let isWritten = false
@@ -80,7 +84,12 @@ for (const [when, effect, how] of KILLS)
         if (name.startsWith('POST /api/workspace-backup/restore')) {
           if (isWritten) cut.at = blade.effects.length + effect
           else {
-            await say('late')
+            const { body } = await here.upload('/api/attachments', Buffer.from('a picture'), 'image/png')
+            picture = Object(body).path.replace('attachments/', '')
+            await say('late', { attachments: [picture] })
+            // At first, this computer can't say what it has.
+            const silent = (at: string, times: number) => ({ at: `GET ${at}`, times, answer: { status: 500 } })
+            from.wish({ wishes: [silent(`${PICTURES}/${picture}`, 1), silent('/api/cloud-send/manifest', 2)] })
             await here.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
             await here.call('PUT', '/api/bots/juno/memory/file', { path: 'late.md', text: 'late' })
             await here.upload(LATE_FILE, Buffer.from('late'), 'text/plain')
@@ -93,6 +102,8 @@ for (const [when, effect, how] of KILLS)
       },
     })
     assert.match(await said(), /"before".*"late"/)
+    from.wish({})
+    assert.ok((await here.fetch(`${PICTURES}/${picture}`)).ok)
     assert.ok((await here.call('GET', '/api/bot-moves/nova')).ok)
     assert.match(JSON.stringify((await here.call('GET', '/api/bots/juno/memory')).body), /late.md/)
     assert.match(JSON.stringify((await here.call('GET', '/api/cloud-send/files')).body), /juno\/late.txt/)

@@ -3,12 +3,13 @@ import { join } from 'node:path'
 import * as v from 'valibot'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { jsonFile } from '../../../ground/json-file.ts'
+import { reasonOf } from '../../../ground/steps.ts'
 import { readTaken } from '../../cloud-send/chat-batch.ts'
 import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
-import { addMade, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
+import { addMade, goWithout, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
@@ -68,10 +69,10 @@ export async function keepWritten(move: Move, there: ReadonlySet<string>) {
   const pages = known.pages.filter(({ bot, room }) => !isLost(bot ?? room))
   const folder = madeIn(move)
   // The backup took its place already, and the app ended before it knew.
-  let now = things && (await thingsHere(move))
+  let now = things && (await thingsHere(move, { again: true }))
   if (things && now && lacksMade(folder, things, now)) {
     await bringBackKept(move, known)
-    now = await thingsHere(move)
+    now = await thingsHere(move, { again: true })
   }
   for (const { threadId, bot, room, last, lastId } of await chatsHere(move)) {
     let from = (!isLost(bot ?? room) && ends[threadId]) || { last: 0, lastId: '' }
@@ -154,8 +155,12 @@ function write({ needs: { written = '' } }: Move, value: Written) {
   jsonFile(join(written, ROWS)).write(value)
 }
 
-async function keepPicture({ needs: { local, written = '' } }: Move, name: string) {
-  const bytes = PICTURE_NAME.test(name) && (await local.bytes(PICTURE + name))
+async function keepPicture(move: Move, name: string) {
+  if (!PICTURE_NAME.test(name)) return
+  const { local, written = '' } = move.needs
+  const bytes = await local.bytes(PICTURE + name).catch((error: unknown) => {
+    goWithout(move, `a picture could not be kept: ${reasonOf(error)}`)
+  })
   if (bytes) writeFileSync(join(written, name), bytes, { mode: 0o600, flush: true })
 }
 
