@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import * as v from 'valibot'
 import { realClock } from './clock.ts'
 import { CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
-import { createHandler, NOBODY, refused, row } from './http.ts'
+import { createHandler, NOBODY, onceSettled, refused, row } from './http.ts'
 import { listen } from './listen.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'frame-'))
@@ -38,7 +38,12 @@ const handle = createHandler({
 })
 
 test('a row answers whom it is for, and every other request with a refusal that says why', async (t) => {
-  const server = await listen(handle, { host: '127.0.0.1', port: 0 })
+  let onDisk = 0
+  const settled = async () => {
+    await new Promise((done) => setImmediate(done))
+    onDisk = notes.length
+  }
+  const server = await listen(onceSettled(handle, settled), { host: '127.0.0.1', port: 0 })
   t.after(() => server.close())
   const ask = async (at: string, body?: string, token = 'kiv_session_mine') => {
     const [method = '', path] = at.split(' ')
@@ -61,7 +66,7 @@ test('a row answers whom it is for, and every other request with a refusal that 
     ['GET /nothing', undefined, 404, { error: 'there is no such thing here' }],
   ]
   for (const [at, body, status, answer, token] of cases)
-    assert.deepEqual(await ask(at, body, token), [status, answer], `${at} ${body}`)
+    assert.deepEqual([...(await ask(at, body, token)), onDisk], [status, answer, notes.length], `${at} ${body}`)
   const record = readFileSync(join(folder, RECORD_FILE), 'utf8')
   assert.deepEqual([record.split('\n').length - 1, record.includes('kiv_session_')], [cases.length, false])
 })

@@ -162,6 +162,18 @@ export function createHandler({ rows, identify, control, clock, power, restart }
   }
 }
 
+/**
+ * Answers what may change something only once it is on the disk: whoever hears the answer lets go of what they sent, such
+ * as a message, a code that works once, or a bot that has moved.
+ */
+export const onceSettled =
+  (handle: Handler, settled: () => Promise<void>): Handler =>
+  async (request) => {
+    const answer = await handle(request)
+    if (request.method !== 'GET') await settled()
+    return answer
+  }
+
 /** What a test wishes in place of the server's own answer, before anything takes effect. */
 async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Answer | undefined> {
   if (fate === 'never') {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { acquireDataDirLeaseForProcess } from '../desktop/this-computer/lease/process-lease.ts'
 import { realClock } from './clock.ts'
 import { createControl, readControl } from './control.ts'
+import { onceSettled } from './http.ts'
 import { listen } from './listen.ts'
 import { createAppFetch } from './place/app-fetch.ts'
 import { createOwner } from './place/owner.ts'
@@ -42,6 +43,7 @@ else hear()
 
 // The desktop is gone, however it ended: nobody could stop this server any more.
 process.on('disconnect', () => process.exit(0))
+process.on('exit', () => place?.workspace.store.settleNow())
 process.on('SIGTERM', () => {
   if (control.state().ignoreTermination) return
   process.exit(0)
@@ -66,7 +68,8 @@ place = await openPlace({
 if (!neverListen)
   setTimeout(async () => {
     try {
-      await listen(place.handle, { host: '127.0.0.1', port }, acceptSocket({ origin, control }))
+      const handle = onceSettled(place.handle, place.workspace.store.settled)
+      await listen(handle, { host: '127.0.0.1', port }, acceptSocket({ origin, control }))
       console.log(`marlzelk server on ${origin()}`)
       place.begin()
     } catch (error) {

@@ -139,32 +139,52 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'a film'.repeat(100)]))
 })
 
-test('a power cut takes no more than the last second, and no server’s name for itself', async (t) => {
+test('a power cut takes nothing that was told as kept, a second of the rest, and no server’s name for itself', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'power-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const dataDir = join(folder, 'next')
   mkdirSync(dataDir)
   await using file = await open(folder)
-  const settled = new Promise<void>((done) => {
-    t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
-      copyFileSync(`/proc/self/fd/${this.fd}`, join(dataDir, 'workspace.db-wal'))
-      done()
-    })
+  const flush = (fd: number) => copyFileSync(`/proc/self/fd/${fd}`, join(dataDir, 'workspace.db-wal'))
+  let flushing = Promise.withResolvers<void>()
+  t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
+    flush(this.fd)
+    flushing.resolve()
+    await new Promise((done) => setImmediate(done))
+  })
+  const atOnce = t.mock.method(fs, 'fdatasyncSync', flush)
+  syncBuiltinESMExports()
+  t.after(() => {
+    atOnce.mock.restore()
+    syncBuiltinESMExports()
   })
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const before = openWorkspace({ ...needs, dataDir: folder })
   t.after(before.close)
+  const isKept = (...names: string[]) => {
+    copyFileSync(join(folder, 'workspace.db'), join(dataDir, 'workspace.db'))
+    const after = openWorkspace({ ...needs, dataDir })
+    const found = after.bots.all().map(({ name }) => name)
+    after.close()
+    assert.deepEqual(found, names)
+  }
   before.bots.add({ name: 'Ada' })
   t.mock.timers.tick(1000)
-  await settled
+  await flushing.promise
+  isKept('Ada')
 
-  copyFileSync(join(folder, 'workspace.db'), join(dataDir, 'workspace.db'))
-  const after = openWorkspace({ ...needs, dataDir })
-  t.after(after.close)
-  assert.deepEqual(
-    after.bots.all().map(({ name }) => name),
-    ['Ada'],
-  )
+  flushing = Promise.withResolvers()
+  before.bots.add({ name: 'Ben' })
+  const toldOfBen = before.store.settled()
+  await flushing.promise
+  before.bots.add({ name: 'Cleo' })
+  await before.store.settled()
+  isKept('Ada', 'Ben', 'Cleo')
+  await toldOfBen
+
+  before.bots.add({ name: 'Dora' })
+  before.store.settleNow()
+  isKept('Ada', 'Ben', 'Cleo', 'Dora')
 
   // A new file can be there without its text.
   writeFileSync(join(dataDir, 'environment-id'), '')

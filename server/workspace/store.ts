@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { closeSync, fdatasyncSync, openSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
@@ -44,7 +44,7 @@ export interface Line<Kept extends Named> {
 const LINE = `from lines where ${isWhole('value')} and line = ?`
 /** How long a full disk is left alone before the next try. */
 export const FULL_DISK_MS = 5_000
-/** After this, a write outlasts a power cut, too. Left to itself, the system takes half a minute. */
+/** After this, a write that nobody waits for outlasts a power cut, too. Left to itself, the system takes half a minute. */
 const SETTLES_MS = 1_000
 
 /**
@@ -62,7 +62,11 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   let damagedFile: string | undefined
   if (isGone || sql('pragma user_version').get()?.user_version === LISTS_LOST) ifRoom(mend)
   let position = Number(sql('select max(position) as position from records').get()?.position ?? 0)
-  let settling: NodeJS.Timeout | undefined
+  const log = `${file}-wal`
+  /** Has the newest writes on the disk a moment later. */
+  let soon: NodeJS.Timeout | undefined
+  let settling: Promise<void> | undefined
+  /** No write came after the last settling began. */
   let isSettled = true
 
   const store = {
@@ -179,8 +183,25 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
       })
       kinds.clear()
     },
+    /** Once this settles, a power cut takes nothing of what was written before. Whoever waits meanwhile waits together. */
+    async settled(): Promise<void> {
+      // The one under way began before the newest write.
+      if (!isSettled) await settling
+      await (settling ?? (isSettled ? undefined : settle()))
+    },
+    /** The same for a process that ends, and can wait for nothing else. */
+    settleNow() {
+      if (isSettled && !settling) return
+      try {
+        const newest = openSync(log, 'r')
+        fdatasyncSync(newest)
+        closeSync(newest)
+      } catch {
+        // It ends all the same.
+      }
+    },
     close() {
-      clearTimeout(settling)
+      clearTimeout(soon)
       db.close()
     },
   }
@@ -228,19 +249,29 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     // Each start tells again what is known here. Settling that would begin all the threads for files, in the midst of it.
     if (!sql(text).run(...values).changes) return
     isSettled = false
-    settling ??= setTimeout(settle, SETTLES_MS).unref()
+    soon ??= setTimeout(() => {
+      soon = undefined
+      void store.settled()
+    }, SETTLES_MS).unref()
   }
 
   /** In the background: a slow disk takes a good part of each second for it, in which nobody would be answered. */
-  async function settle() {
+  function settle(): Promise<void> {
     isSettled = true
-    try {
-      await using newest = await open(`${file}-wal`)
-      await newest.datasync()
-    } catch {
-      // On a full disk, the next write tries again.
-    }
-    settling = isSettled ? undefined : setTimeout(settle, SETTLES_MS).unref()
+    settling = flushLog()
+      .catch(() => {
+        // On a full disk, the next write tries again.
+        isSettled = false
+      })
+      .finally(() => {
+        settling = undefined
+      })
+    return settling
+  }
+
+  async function flushLog() {
+    await using newest = await open(log)
+    await newest.datasync()
   }
 
   function hold(kind: string): Map<string, Named> {
