@@ -1,4 +1,15 @@
-import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 export interface JsonFile {
@@ -21,7 +32,10 @@ const realFiles: Files = {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
     writeFileSync(path, text, { mode, flush: true })
   },
-  rename: renameSync,
+  rename(from, to) {
+    renameSync(from, to)
+    keepNames(dirname(to))
+  },
   remove: (path) => rmSync(path, { force: true }),
 }
 
@@ -42,6 +56,20 @@ export function replaceFile(path: string, text: string | Uint8Array, files: File
   } catch (error) {
     removeQuietly(files, temporary)
     throw error
+  }
+}
+
+/** Without this, a power cut can bring back what a folder held before: an old file, or one that was removed. */
+export function keepNames(folder: string) {
+  try {
+    const opened = openSync(folder, 'r')
+    try {
+      fsyncSync(opened)
+    } finally {
+      closeSync(opened)
+    }
+  } catch {
+    // Not every system can.
   }
 }
 

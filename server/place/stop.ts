@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { jsonFile, keepNames } from '../../desktop/ground/json-file.ts'
 import type { Clock } from '../clock.ts'
 
 /** A try to move that fails is over sooner. */
@@ -37,6 +37,7 @@ export function createStop(dataDir: string, { now }: Pick<Clock, 'now'>) {
     },
     end() {
       rmSync(path, { force: true })
+      keepNames(dataDir)
       to = undefined
     },
   }

@@ -153,9 +153,13 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
     await new Promise((done) => setImmediate(done))
   })
   const atOnce = t.mock.method(fs, 'fdatasyncSync', flush)
+  const names = t.mock.method(fs, 'fsyncSync', (fd: number) => {
+    if (fs.fstatSync(fd).isDirectory()) copyFileSync(join(folder, 'config.json'), join(dataDir, 'config.json'))
+  })
   syncBuiltinESMExports()
   t.after(() => {
     atOnce.mock.restore()
+    names.mock.restore()
     syncBuiltinESMExports()
   })
   t.mock.timers.enable({ apis: ['setTimeout'] })
@@ -185,6 +189,9 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   before.bots.add({ name: 'Dora' })
   before.store.settleNow()
   isKept('Ada', 'Ben', 'Cleo', 'Dora')
+
+  before.settings.change({ language: 'de' })
+  assert.equal(readFileSync(join(dataDir, 'config.json'), 'utf8').includes('de'), true)
 
   // A new file can be there without its text.
   writeFileSync(join(dataDir, 'environment-id'), '')

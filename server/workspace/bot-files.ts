@@ -20,6 +20,7 @@ import {
 import { dirname, join, relative, sep } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { folderThere } from '../../desktop/ground/folder-there.ts'
+import { keepNames } from '../../desktop/ground/json-file.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import { noRoom } from '../no-room.ts'
 import type { FileNeeds } from './attachments.ts'
@@ -97,6 +98,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       const there = found && ((found.isFile() && ifReadable(() => sha256Of(to))) || 'not to be read')
       if (there !== undefined && there !== sha256 && there !== expect) return 'conflict'
       moveFile(draft, to)
+      keepNames(dirname(to))
       return 'stored'
     },
   }

@@ -1,5 +1,3 @@
-import { closeSync, fsyncSync, openSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { type JsonFile, jsonFile, keepOldFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 
@@ -34,21 +32,6 @@ export function moveFile({
       if (strange) log(`one home: a file of a move could not be understood; it is kept as ${keepOldFile(path, now())}`)
       strange = false
       file.write(value ?? null)
-      flushFolder(dirname(path))
     },
-  }
-}
-
-/** Without this a power cut can bring the old file back: one that knows nothing yet of bots running elsewhere. */
-function flushFolder(folder: string) {
-  try {
-    const opened = openSync(folder, 'r')
-    try {
-      fsyncSync(opened)
-    } finally {
-      closeSync(opened)
-    }
-  } catch {
-    // Not every system can.
   }
 }
