@@ -71,6 +71,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     home: () => switching.home,
     openThisComputer: () => void switching.comeBack(),
     openHome: () => void succeeds(switching.openHome()),
+    showAsLeft: () => switching.home.showAsLeft(),
     openFirst: () => switching.openFirst(),
     pageStopped() {
       app.menu.pageChanged()

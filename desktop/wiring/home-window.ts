@@ -22,6 +22,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
+import { isHandSaved } from '../places/environments/hand-saved.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
 import { createWayBack } from '../places/start/reopen-server.ts'
 import type { CloudPlace, createCloudSessions } from '../places/switching/cloud-places.ts'
@@ -86,6 +87,12 @@ export function wireHomeWindow({
   /** The window shows the screen that stands in for a place. */
   const standInShown = () => URL.parse(address())?.pathname === HOME_SCREEN_PATH
 
+  /** My Cloud, when it was on screen last and no other place is to open. */
+  function lastCloud() {
+    const last = activeRemote(places.current())
+    return last?.home && !homePlaces.remembered() ? last.origin : undefined
+  }
+
   function toThisComputer() {
     places.stayHere()
     return load(mainWindow.ownPage())
@@ -130,10 +137,12 @@ export function wireHomeWindow({
         if (mainWindow.current() && !standInShown()) await toThisComputer()
       },
       async toComputer(leaving) {
-        const window = mainWindow.current()
-        if (!window) mainWindow.create()
-        else if (leaving || standInShown()) await toThisComputer()
-        else if (!window.page.url() && !window.page.loading()) mainWindow.loadFirst()
+        const { page } = mainWindow.ensure()
+        const last = activeRemote(places.current())
+        const isEmpty = !page.url() && !page.loading()
+        // A Cloud that can't open now has no page to show.
+        if (leaving || standInShown() || (isEmpty && last && !isHandSaved(last))) await toThisComputer()
+        else if (isEmpty) mainWindow.loadFirst()
       },
       toPlace,
       toServer: createWayBack({
@@ -244,11 +253,16 @@ export function wireHomeWindow({
     /** The saved sign-in is read first where the place to open depends on it. */
     async first() {
       const last = homePlaces.remembered()
-      if (isInCloud(readMoved()) || (last && ('team' in last || 'cloud' in last))) {
+      if (isInCloud(readMoved()) || lastCloud() || (last && ('team' in last || 'cloud' in last))) {
         void account.start()
         await account.restoring()
       }
       return home.refresh()
+    },
+    /** For a new window: the bots' home, or My Cloud if the person was there last. */
+    showAsLeft() {
+      const last = home.current().kind === 'computer' && !isAway() && lastCloud()
+      return last ? home.showLast(last) : home.show()
     },
     /** Off a Cloud that an account takes along, to the screen on which the next place opens. */
     async leave() {

@@ -24,7 +24,7 @@ function start(given: Parameters<typeof createMemoryShell>[0] = {}) {
       logPath: '',
     },
     mainWindow: { current: () => main, hadOne: () => true, ensure: () => assert.fail(), sendToPage: () => false },
-    home: () => ({ show: () => assert.fail() }),
+    showAsLeft: () => assert.fail(),
     openFirst: () => assert.fail(),
     appWindows: createAppWindows(shell.windows),
     openCloudLink: () => assert.fail(),

@@ -9,7 +9,6 @@ import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { takeTeamLink } from '../app/links/team-link.ts'
 import { isHiddenStart } from '../app/native/hidden-start.ts'
-import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
 
 /** What a start brings along, the first as well as those that find the app running. */
@@ -18,7 +17,7 @@ export function wireLinks({
   launch,
   launching,
   mainWindow,
-  home,
+  showAsLeft,
   openFirst,
   appWindows,
   openCloudLink,
@@ -28,7 +27,8 @@ export function wireLinks({
   launch: LaunchState
   launching: Launching
   mainWindow: Pick<ReturnType<typeof wireMainWindow>, 'current' | 'hadOne' | 'ensure' | 'sendToPage'>
-  home: () => Pick<HomeWindow, 'show'>
+  /** Takes a new window to where the person was last. */
+  showAsLeft: () => unknown
   /** Takes the launch's first window to the place that was on screen last. */
   openFirst: () => Promise<unknown>
   appWindows: AppWindows
@@ -45,7 +45,7 @@ export function wireLinks({
     if (!mayOpen) return undefined
     const isFirst = launching.hidden && !mainWindow.hadOne()
     const window = mainWindow.ensure()
-    void (isFirst ? openFirst() : home().show())
+    void (isFirst ? openFirst() : showAsLeft())
     return window
   }
   /** Brings the app forward. */

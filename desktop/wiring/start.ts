@@ -77,7 +77,7 @@ export function wireStart({
             // Nothing else of the launch waits for a Cloud.
             async show() {
               mainWindow.ensure()
-              void (isMyCloud ? home.holdBack() : home.show())
+              void (isMyCloud ? home.holdBack() : home.showAsLeft())
             },
             opensNow: home.opensNow,
           },

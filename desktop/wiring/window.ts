@@ -13,6 +13,7 @@ export function wireWindow({
   home,
   openThisComputer,
   openHome,
+  showAsLeft,
   openFirst,
   pageStopped,
   unreachableCause,
@@ -28,6 +29,8 @@ export function wireWindow({
   openThisComputer: () => void
   /** Takes it to the bots' home, as a click does. */
   openHome: () => void
+  /** Takes a new window to where the person was last. */
+  showAsLeft: () => unknown
   /** Takes the launch's first window to the place that was on screen last. */
   openFirst: () => Promise<unknown>
   /** A page came to rest in the window. */
@@ -58,6 +61,6 @@ export function wireWindow({
     watch,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow, home, openFirst, openCloudLink, joinTeam })
+  const links = wireLinks({ ...ground, launching, mainWindow, showAsLeft, openFirst, openCloudLink, joinTeam })
   return { startupScreen, mainWindow, links }
 }

@@ -197,6 +197,33 @@ test('while My Cloud is away the screen says so, and it opens by itself; a look 
   assert.equal(went.length, 2)
 })
 
+test('where the bots live here, My Cloud that was on screen last opens if it can, and else gives way to them', async () => {
+  const power = { state: 'asleep', since: 1, sleeps: true }
+  const cases: [what: string, change: object, went: string[]][] = [
+    ['it runs', {}, [`${cloud}/pair`]],
+    [
+      'the service is silent',
+      { state: connected({ status: 'unavailable', machine: undefined }), session: {} },
+      [cloud],
+    ],
+    ['it is away', { health: undefined }, ['computer, leaving']],
+    ['its page doesn’t load', { session: {}, loads: false }, [cloud, 'computer, leaving']],
+    ['its plan has ended', { state: connected({ machine: { status: 'stopped', origin: cloud } }) }, ['computer']],
+    [
+      'it takes long to wake',
+      { state: connected({ machine: { status: 'ready', origin: cloud, power } }), service: new Promise(() => {}) },
+      ['/home'],
+    ],
+  ]
+  for (const [what, change, expected] of cases) {
+    const { window, clock, now, went } = made()
+    Object.assign(now, { moved: undefined }, change)
+    void window.showLast(cloud)
+    await clock.pass(40_000)
+    assert.deepEqual(went, expected, what)
+  }
+})
+
 test('My Cloud that refuses what others had the window keep for its domain opens with the next try', async () => {
   const { window, clock, now, went } = made()
   now.cookies.set('.a.example', 'x'.repeat(4_000)).set('.example', 'x'.repeat(4_000))

@@ -105,9 +105,12 @@ export function createHomeWindow(needs: Needs) {
    * The person, a link or the launch wants to see a place; nothing for the one that is remembered, or the workspace that
    * was on screen.
    */
-  function show(place: HomeAsk = workspaceWish(), open?: 'phone'): Promise<void> {
+  const show = (place: HomeAsk = workspaceWish(), open?: 'phone'): Promise<void> =>
+    want(withoutMissing({ place, open }) as Wish)
+
+  function want(next: Wish): Promise<void> {
     startOver()
-    wish = withoutMissing({ place, open }) as Wish
+    wish = next
     elsewhere = false
     return settle(true)
   }
@@ -235,15 +238,23 @@ export function createHomeWindow(needs: Needs) {
       if (signal.aborted) return
       opening = undefined
       if (result === 'gone') return await gone(place)
-      if (result !== 'loaded') return showScreen(working(place.origin) ?? result, place)
+      if (result !== 'loaded') return await cantShow(working(place.origin) ?? result, place)
       loaded(place.origin)
     } catch (error) {
       if (signal.aborted) return
       opening = undefined
       log(`home: ${nameOf(place)} didn't open (${reasonOf(error)})`)
       // Such as a full disk, on which no place can become the one on screen.
-      showScreen({ screen: 'offline', reason: reasonOf(error) }, place)
+      await cantShow({ screen: 'offline', reason: reasonOf(error) }, place)
     }
+  }
+
+  /** The screen says why; but a place that nobody asked for gives way to the bots that are here. */
+  function cantShow(why: HomeView, place: PlaceToOpen) {
+    if (wish.last === undefined) return showScreen(why, place)
+    log(`start: the place open last time can't open now (${why.screen}); this computer instead`)
+    mustLeave = true
+    return show()
   }
 
   /** The service says that a place isn't the person's any more. */
@@ -298,7 +309,7 @@ export function createHomeWindow(needs: Needs) {
     stopOpening()
     const why = naming.missing(place, nameNotFound(code))
     void why.then((missing) => {
-      if (shown === place) showScreen(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
+      if (shown === place) void cantShow(missing ?? working(place.origin) ?? { screen: 'offline' }, place)
     })
   }
 
@@ -354,6 +365,8 @@ export function createHomeWindow(needs: Needs) {
       isHeld = true
       showScreen({ screen: 'offline', reason: t('native.cloud.hung'), held: true }, next.place)
     },
+    /** As `show`, for My Cloud that was on screen as the app ended, although the bots live here. */
+    showLast: (origin: string) => want({ place: 'cloud', last: origin }),
     /** Looks again for a window that nothing else takes off this computer's screen. */
     async resume() {
       if (opening || screen.hasReason()) return

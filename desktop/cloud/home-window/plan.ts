@@ -13,6 +13,8 @@ export interface Wish {
   readonly place: HomeAsk
   /** To open My Cloud's settings where a phone is paired. */
   readonly open?: 'phone' | undefined
+  /** Where My Cloud was on screen as the app ended, although the bots live here: it opens only if it can. */
+  readonly last?: string | undefined
 }
 
 export interface PlaceToOpen {
@@ -79,7 +81,9 @@ export function planOf({
   const place = placeOf(wish.place, remembered, state)
   if (place.kind !== 'cloud') return planOther(place, state, operationAt)
   const plan = planMyCloud(home, wish, state, operationAt)
-  return withoutMissing({ ...(plan.to === 'computer' ? planHere(home) : plan), left: place.left }) as Plan
+  const givesWay = wish.last !== undefined && home.kind === 'computer' && plan.to === 'screen'
+  const isHere = plan.to === 'computer' || givesWay
+  return withoutMissing({ ...(isHere ? planHere(home) : plan), left: place.left }) as Plan
 }
 
 export const workspaceIn = ({ place }: Wish): string | undefined =>
@@ -117,7 +121,7 @@ function planOther(
 
 function planMyCloud(
   home: Home,
-  { place, open }: Wish,
+  { place, open, last }: Wish,
   state: CloudAccountState | undefined,
   operationAt: (origin?: string) => CloudOperation | undefined,
 ): Plan {
@@ -136,7 +140,7 @@ function planMyCloud(
   if (operation) return screen({ screen: 'working', operation })
   const setup = cloudSetupOf(state)
   if (setup) return screen({ screen: 'setup', ...setup })
-  const origin = home.kind === 'cloud' ? home.origin : readyCloudOrigin(state)
+  const origin = home.kind === 'cloud' ? home.origin : connected ? readyCloudOrigin(state) : last
   const troubled = machine && TROUBLED.includes(machine.status) ? machine.status : undefined
   if (home.kind === 'computer' && !origin) {
     if (shut) return screen(shut)
