@@ -605,6 +605,7 @@ test('the app is asked for the files that a page wants, and a page that gets non
       ({ length }) => length === count,
     )
   picks.push([join(folder, 'a.txt')], [], [join(folder, 'a.txt'), join(folder, 'b.txt')], [folder])
+  await clickUntilHeard(page, 50, 200)
   for (const [index, x] of [50, 50, 150, 250].entries()) {
     await click(page, x, 20)
     await told(index + 1)
