@@ -7,6 +7,7 @@ import { debug } from './debug.ts'
 import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
+import { hangingFrames } from './hanging-frames.ts'
 import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
 import { input } from './input.ts'
@@ -60,6 +61,7 @@ export const pageFeatures = ({
   notifications({ ...notes, engine }),
   capture({ picture }),
   health({ patience }),
+  hangingFrames({ patience }),
   restless,
   renaming({ engine, patience: silence }),
   longAddresses({ engine }),

@@ -375,6 +375,25 @@ test('an app in a frame that moves itself without end is ended alone, and not th
   )
 })
 
+test('a frame that hangs as its page is left doesn’t keep it from loading again', { timeout: 20_000 }, async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const hangs = `<script>
+    for (let each = 0; each < 50; each += 1) addEventListener('beforeunload', () => { while (true); })
+    parent.postMessage(0, '*')
+  </script>`
+  await page.run(`new Promise((done) => {
+    onmessage = done
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = 'allow-scripts'
+    frame.srcdoc = ${JSON.stringify(hangs)}
+  })`)
+  const again = new Promise((done) => page.on('finished', done))
+  page.reload()
+  await again
+  page.close()
+})
+
 test('a document that asks something without end is ended alone, and not the page that shows it, nor a form that says much', async () => {
   const page = open()
   await page.load(`${site}/things`)
