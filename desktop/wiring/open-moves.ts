@@ -167,6 +167,7 @@ export function openMoves(given: MovesNeeds) {
       ...needs,
       signInKnown: account.isRestored,
       cloud,
+      today: () => Date.now() - (account.client()?.ahead() ?? 0),
       asleep: account.gate.asleep,
       send: {
         ...send,

@@ -76,6 +76,8 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     ownCopy: true,
     marker: {},
     typedAt: 0,
+    /** How far this computer's clock is ahead of the service's. */
+    ahead: 0,
     /** What each is answered with; a function decides anew each time, and may fail. */
     pass: (_: { final: boolean; files: boolean }): unknown => undefined,
     check: () => WHOLE,
@@ -150,6 +152,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     },
     choosing: async () => ends.choosing(),
     lastInput: () => ends.typedAt,
+    today: () => now() - ends.ahead,
     idle: () => undefined,
     installation: async () => 'laptop',
     me: async () => ({ holder: 'laptop', environmentId: 'env-1', names: ['Laptop'] }),

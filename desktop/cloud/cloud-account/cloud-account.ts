@@ -91,6 +91,8 @@ export function createCloudAccountClient({
 
   return {
     state: core.state,
+    /** How far this computer's clock is ahead of the service's, by its last answer. */
+    ahead: core.ahead,
     /** Reads the saved sign-in, and with one the session. */
     start: restoring.start,
     begin: () => begin(),

@@ -20,7 +20,7 @@ export async function steady(move: Move, { cloud, waits }: Look): Promise<void> 
   if (cloud?.paid && needs.ownCopy()) await forget(move, current(move))
 
   const { retryAt = 0 } = current(move)
-  const looks = [keptUntil(current(move)) - clock.now(), retryAt - clock.now(), move.ways.nextLook?.() ?? 0]
+  const looks = [keptUntil(current(move)) - today(move), retryAt - clock.now(), move.ways.nextLook?.() ?? 0]
   const next = Math.min(...looks.filter((ms) => ms > 0))
   if (Number.isFinite(next)) later(next)
 
@@ -28,6 +28,8 @@ export async function steady(move: Move, { cloud, waits }: Look): Promise<void> 
     return forgot || left ? 0 : doneAt + KEPT_MS
   }
 }
+
+export const today = ({ needs, clock }: Move) => needs.today?.() ?? clock.now()
 
 const current = ({ journal }: Move) => journal.read() as OneHomeJournal
 
@@ -99,8 +101,8 @@ async function topUp(move: Move, { version, forgot }: OneHomeJournal) {
 
 /** Deletes the copy that stayed here, unless something of it is nowhere else. */
 async function forget(move: Move, { forgot, left, doneAt }: OneHomeJournal) {
-  const { needs, journal, clock, log, onceAnHour } = move
-  if (forgot || left || doneAt === undefined || clock.now() < doneAt + KEPT_MS || !onceAnHour.may('forget')) return
+  const { needs, journal, log, onceAnHour } = move
+  if (forgot || left || doneAt === undefined || today(move) < doneAt + KEPT_MS || !onceAnHour.may('forget')) return
   try {
     const onlyHere = await giveBack(move)
     if (onlyHere.length) {
@@ -109,7 +111,7 @@ async function forget(move: Move, { forgot, left, doneAt }: OneHomeJournal) {
     } else if ((await movedBots(move)) !== 'there') {
       // It may have lost them. Asked again at every look, it would never sleep.
       log('one home: My Cloud does not show all of the bots, so the copy here stays for as long again')
-      journal.change({ doneAt: clock.now() })
+      journal.change({ doneAt: today(move) })
     } else {
       await needs.local.forget()
       journal.change({ forgot: true })

@@ -133,6 +133,10 @@ export interface OneHomeNeeds {
   readonly gone?: (origin: string) => Promise<'deleted' | 'ended' | null>
   /** When the person last typed or clicked in the window, by the time of day. */
   lastInput(): number
+  /**
+   * The time of day by the hosted service's clock. This computer's own may be wrong, and nothing is deleted for good by that.
+   */
+  readonly today?: () => number
   /** How long nobody has used this computer at all; nothing where the system can't tell. */
   idle(): number | undefined
   installation(): Promise<string | null>

@@ -343,7 +343,11 @@ test('once done, a newer app tops up, the copy here stands still, and goes when 
   await home.kick()
   assert.deepEqual([did(), journal()?.forgot], [['check'], undefined])
   ends.here = here
+  ends.ahead = 24 * HOUR
   await clock.pass(30 * 24 * HOUR)
+  await home.kick()
+  assert.deepEqual(did(), [], 'by a wrong clock')
+  ends.ahead = 0
   await home.kick()
   assert.deepEqual([did(), journal()?.forgot], [['check', 'forget'], true])
 })

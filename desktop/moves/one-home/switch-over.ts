@@ -1,5 +1,5 @@
 import { reasonOf } from '../../ground/steps.ts'
-import { letGo, settle } from './done.ts'
+import { letGo, settle, today } from './done.ts'
 import { goOnThere } from './go-on-there.ts'
 import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
@@ -33,7 +33,8 @@ export async function switchOver(move: Move, before: OneHomeJournal): Promise<bo
 }
 
 /** What the person reads of it from now on, whatever later sends do. */
-async function doneRecord({ needs, clock }: Move, { stuck = [] }: OneHomeJournal): Promise<Partial<OneHomeJournal>> {
+async function doneRecord(move: Move, { stuck = [] }: OneHomeJournal): Promise<Partial<OneHomeJournal>> {
+  const { needs } = move
   const snapshot = needs.send.snapshot()
   const notes = snapshot.whole?.result.notes ?? []
   const left = [...notCarried(snapshot, { only: 'final' }), ...stuck]
@@ -41,7 +42,7 @@ async function doneRecord({ needs, clock }: Move, { stuck = [] }: OneHomeJournal
   return {
     phase: 'done',
     stays: true,
-    doneAt: clock.now(),
+    doneAt: today(move),
     version: needs.version,
     phone: (await needs.phone?.paired().catch(() => false)) ?? false,
     held: notes.flatMap((note) => (note.kind === 'held' ? note.connection : [])),
