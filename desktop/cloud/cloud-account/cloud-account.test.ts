@@ -121,6 +121,19 @@ test('a paid plan outlasts troubles of the service for a quarter of an hour, and
   assert.equal(account.state().status, 'connected')
 })
 
+test('a clock that was months ahead for a moment ends no sign-in', async () => {
+  const { account, clock, states, asked } = await signedIn()
+  const { now } = clock
+  Object.assign(clock, { now: () => now() + 90 * DAY_MS })
+  assert.deepEqual(told([await account.refresh()]), ['reauth-required expired'])
+  const before = [asked.length, states.length]
+  await clock.pass(DAY_MS / 24)
+  assert.deepEqual([asked.length, states.length], before)
+  Object.assign(clock, { now })
+  await clock.pass(60_000)
+  assert.equal(account.state().status, 'connected')
+})
+
 test('only the service’s own word ends a sign-in, and then nothing asks again by itself', async () => {
   const { account, clock, answers, asked } = await signedIn()
   answers['GET session'] = () => Response.json({ error: 'invalid_origin' }, { status: 403 })

@@ -52,8 +52,11 @@ export function createSessionReads(core: AccountCore, needs: Needs) {
     if (!held || !turn.current()) return core.state()
     const { grant } = held
     if (grant.expiresAt <= clock.now()) {
-      timer.stop()
-      return core.publish(core.view('reauth-required', 'expired'))
+      // By a clock that may be set right again. The service isn't asked.
+      timer.set(REFRESH_MS, refresh)
+      return core.published().message === 'expired'
+        ? core.state()
+        : core.publish(core.view('reauth-required', 'expired'))
     }
     lastAttemptAt = clock.now()
     const stale = () => !turn.current() || core.held()?.grant.token !== grant.token
