@@ -12,6 +12,8 @@ function boot({
   workspace = undefined as string | undefined,
   missing = false,
   broken = [] as string[],
+  /** How the disk refuses whatever is written. */
+  disk = undefined as object | undefined,
   answers = [true],
   /** When the server of an earlier launch ends. */
   free = 0,
@@ -27,7 +29,7 @@ function boot({
     legacyDir: '/home/me/.former',
     acquire(dir, { legacyDataDir }) {
       if (broken.includes(`take ${dir}`)) throw new Error(`${dir} is in use`)
-      if (broken.includes('disk')) throw new Error('no lease', { cause: { errno: -constants.errno.EDQUOT } })
+      if (disk) throw new Error('no lease', { cause: disk })
       if (clock.now() < free) throw new ServerEndingError('a server still ends')
       did.push(`lease ${dir}${legacyDataDir ? ` or ${legacyDataDir}` : ''}`)
       return {
@@ -60,7 +62,7 @@ function boot({
     },
     isQuitting: () => false,
     errorBox(title, body) {
-      boxes.push(broken.includes('disk') ? body : title)
+      boxes.push(disk ? body : title)
       return closeBox.promise
     },
     quit: () => did.push('quit'),
@@ -130,11 +132,16 @@ test('a launch waits for the server of a killed one to end, though not for ever'
   assert.deepEqual([await late, ended.did.length, ended.boxes], [true, 2, []])
 })
 
-test('where the disk is full, the person reads that', async () => {
-  const app = boot({ active: own, broken: ['disk'] })
-  app.closeBox()
-  assert.equal(await app.lease(), false)
-  assert.deepEqual(app.boxes, [t('native.boot.diskFull')])
+test('where the disk is full or read-only, the person reads that', async () => {
+  for (const [disk, text] of [
+    [{ errno: -constants.errno.EDQUOT }, 'native.boot.diskFull'],
+    [{ code: 'EROFS' }, 'native.boot.readOnly'],
+  ] as const) {
+    const app = boot({ active: own, disk })
+    app.closeBox()
+    assert.equal(await app.lease(), false)
+    assert.deepEqual(app.boxes, [t(text)])
+  }
 })
 
 test('when that fails too, or a server won’t stop, the app says so and then quits', async () => {

@@ -99,6 +99,12 @@ export function createBootFolder(needs: Needs) {
     }
   }
 
+  /** What the person can do about it; nothing where the disk isn't the reason. */
+  function aboutDisk(cause: unknown) {
+    if (isNoRoom(cause)) return t('native.boot.diskFull')
+    return Object(cause).code === 'EROFS' && t('native.boot.readOnly')
+  }
+
   async function takeLease(dir: string): Promise<boolean> {
     try {
       await take(dir)
@@ -106,7 +112,7 @@ export function createBootFolder(needs: Needs) {
     } catch (error) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
-      const why = isNoRoom(cause) ? t('native.boot.diskFull') : message || t('native.boot.unsafe.fallback')
+      const why = aboutDisk(cause) || message || t('native.boot.unsafe.fallback')
       const shown = errorBox(t('native.boot.unsafe.title'), why)
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.
