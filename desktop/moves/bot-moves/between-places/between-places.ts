@@ -215,7 +215,7 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
         await step(ready).catch(startAgain)
       }
       if (!decide()) throw Object.assign(calledOff(), { restart: true })
-      const answer = await ends.write(order.first)
+      const answer = await ends.switch(order.first)
       if (answer.ok) return
       if (answer.held !== false) throw refused(answer, `${here ? from.name : team.name} did not answer.`)
       if (await ends.hasTaken(order.first)) return

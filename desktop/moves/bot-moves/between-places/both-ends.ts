@@ -103,6 +103,14 @@ export function createBothEnds(
       const body = { v: 1, state: WRITES.await.word, team: others[end] }
       return answerOf(await (await session(end)).call('POST', route, body)).shared === true
     },
+    /** One of the last two. Where somebody else's "done" counted, the bot would live nowhere, or at both ends. */
+    async switch(write: Switch): Promise<Said> {
+      const answer = await ends.write(write)
+      if (!answer.ok) return answer
+      const { movedTo } = await ends.read(WRITES[write].at)
+      if (movedTo?.state === 'moving') throw new Error('No answer.')
+      return answer
+    },
     /** Whether one of the last two has taken, though its answer never came. */
     async hasTaken(write: Switch): Promise<boolean> {
       const said = await ends.read(WRITES[write].at)
@@ -113,12 +121,12 @@ export function createBothEnds(
     },
     /** The end that is left. The bot lives at the other one by now, or nowhere until this takes. */
     async complete(write: Switch): Promise<Said> {
-      const answer = await ends.write(write)
+      const answer = await ends.switch(write)
       if (answer.ok || (answer.held === false && (await ends.hasTaken(write)))) return answer
       if (answer.held !== false) throw refused(answer)
       // Once more, with what has to stand before it.
       await ends.write(WRITES[write].after)
-      const again = await ends.write(write)
+      const again = await ends.switch(write)
       if (!again.ok) throw refused(again)
       return again
     },

@@ -576,6 +576,33 @@ test('a bot lives on here when its switch loses the server at the other end', as
   assert.equal(await go(back, deleted), 'lives')
 })
 
+test('a switch that an end says it has made, and hasn’t, is made again: the bot lives in exactly one place', async (t) => {
+  const house = await household(t)
+  const { key, here, there, clock, start } = house
+  for (const way of [{ to: key }, { to: 'computer', from: key }] as const) {
+    const blade = createBlade()
+    const lied = new Set<string>()
+    const app = start({
+      blade: {
+        ...blade,
+        async request<Answer>(name: string, ask: () => Promise<Answer>) {
+          if (!FIRST_SWITCH.test(name) || lied.has(name)) return blade.request(name, ask)
+          lied.add(name)
+          return Response.json({}) as Answer
+        },
+      },
+    })
+    void app.start(rover, way)
+    await until(house, () => app.moving().length === 0)
+    // A hold that nobody ended would have lapsed by then.
+    await clock.pass(45 * MINUTE)
+    app.close()
+    const lines = await Promise.all([here, there].map(lineAt))
+    const expected = way.to === key ? [`moved place-${key}`, 'lives'] : ['lives', 'moved computer-pc']
+    assert.deepEqual([lied.size, lines], [2, expected])
+  }
+})
+
 test('a disk that is full for a while only puts off a bot’s way home', async (t) => {
   const house = await household(t)
   const { key, pc, here, start } = house
