@@ -119,7 +119,7 @@ test('two places run the same routine at each due time, and one that breaks off 
   assert.deepEqual(due(attic), [[10, 20, 30, 40, 50, 60], 5])
 })
 
-test('a routine that ran while the clock was years ahead goes on once it is right again', async (t) => {
+test('a routine that ran while the clock was a month ahead goes on once it is right again', async (t) => {
   const clock = createMadeUpClock()
   let ahead = 0
   const world = await openWorld({
@@ -131,7 +131,7 @@ test('a routine that ran while the clock was years ahead goes on once it is righ
   const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
   const [bot] = (await ask('GET /api/bots')).body.bots
   await ask('POST /api/routines', { id: 'r1', botId: bot.id, title: 'News', prompt: 'hello', every: 10_000 })
-  ahead = 10 * 365 * 24 * 3_600_000
+  ahead = 30 * 24 * 3_600_000
   await clock.pass(12_000)
   ahead = 0
   await clock.pass(30_000)

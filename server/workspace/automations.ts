@@ -3,7 +3,8 @@ import { FULL_DISK_MS, type Store } from './store.ts'
 
 /** From one run to the next. */
 export const SHORTEST_MS = 1000
-const YEAR_MS = 365 * 24 * 3_600_000
+/** Clocks of two places may be hours apart. */
+const APART_MS = 24 * 3_600_000
 
 export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
 
@@ -143,8 +144,8 @@ export function createAutomations({
   function plan() {
     callOff()
     if (!running) return
-    // By a clock that was years ahead, it would be years until they run again.
-    const latest = clock.now() + YEAR_MS
+    // By a clock that was a month ahead, it would be a month until they run again.
+    const latest = clock.now() + APART_MS
     const astray = automations.all().filter(({ nextRunAt = 0, every = 0 }) => nextRunAt > latest + every)
     store.fits(() => {
       for (const one of astray) automations.change(one.id, next(one))
