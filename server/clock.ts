@@ -1,9 +1,12 @@
+import { uptime } from 'node:os'
 import { startWatch } from '../desktop/ground/clock.ts'
 
 /** The time of day and its timers. A test gives a whole world a clock of its own making. */
 export interface Clock {
   /** Milliseconds since 1970. */
   now(): number
+  /** Milliseconds that nobody can set, with those that the computer sleeps. Without it, nobody ever sets the time of day. */
+  steady?(): number
   /** Runs something later, unless it is called off. Never keeps the process alive. */
   after(ms: number, run: () => void): () => void
 }
@@ -13,6 +16,7 @@ const LOOK_MS = 30_000
 
 export const realClock: Clock = {
   now: Date.now,
+  steady: () => uptime() * 1000,
   after(ms, run) {
     const passed = startWatch()
     let timer = setTimeout(look, Math.min(ms, LOOK_MS)).unref()
@@ -27,3 +31,30 @@ export const realClock: Clock = {
 }
 
 export const wait = (clock: Clock, ms: number) => new Promise<void>((done) => void clock.after(ms, done))
+
+/** The time of day that leaps ahead counts once it has stood for as long. */
+const DOUBTED_MS = 10 * 60_000
+const DRIFT_MS = 60_000
+
+/**
+ * The time of day for what happens by itself. Somebody may have set it wrong for a moment, and what ran by that can't be
+ * taken back.
+ */
+export function createTrustedTime({ now, steady = now }: Pick<Clock, 'now' | 'steady'>) {
+  let ahead = now() - steady()
+  let doubtedAt: number | undefined
+
+  return {
+    now(): number {
+      const [today, at] = [now(), steady()]
+      if (today - at - ahead > DRIFT_MS) doubtedAt ??= at
+      else doubtedAt = undefined
+      if (doubtedAt !== undefined && at - doubtedAt < DOUBTED_MS) return at + ahead
+      doubtedAt = undefined
+      ahead = today - at
+      return today
+    },
+    /** How soon another time may count. */
+    changesWithin: () => (doubtedAt === undefined ? Number.POSITIVE_INFINITY : DOUBTED_MS),
+  }
+}

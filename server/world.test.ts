@@ -119,6 +119,37 @@ test('two places run the same routine at each due time, and one that breaks off 
   assert.deepEqual(due(attic), [[10, 20, 30, 40, 50, 60], 5])
 })
 
+test('no routine runs early or is left out because the clock is a month ahead for a moment', async (t) => {
+  const clock = createMadeUpClock()
+  let ahead = 0
+  const world = await openWorld({
+    home: folder(t),
+    sockets: false,
+    clock: { ...clock, now: () => clock.now() + ahead, steady: clock.now },
+  })
+  t.after(world.close)
+  const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
+  const [bot] = (await ask('GET /api/bots')).body.bots
+  const minute = 60_000
+  const runs = () => world.runs().flatMap(({ due = 0 }) => due / minute || [])
+  for (const [id, every] of [
+    ['r1', minute],
+    ['r2', 60 * minute],
+  ] as const)
+    await ask('POST /api/routines', { id, botId: bot.id, title: id, prompt: 'hello', every })
+  ahead = 30 * 24 * 60 * minute
+  await clock.pass(2.5 * minute)
+  ahead = 0
+  await clock.pass(minute)
+  assert.deepEqual(runs(), [1, 2, 3])
+  // It stays ahead: the person lives by it.
+  ahead = 50 * minute
+  await clock.pass(9 * minute)
+  assert.equal(runs().length, 12)
+  await clock.pass(2 * minute)
+  assert.ok(runs().includes(60))
+})
+
 test('a routine that ran while the clock was a month ahead goes on once it is right again', async (t) => {
   const clock = createMadeUpClock()
   let ahead = 0

@@ -1,4 +1,4 @@
-import type { Clock } from '../clock.ts'
+import { type Clock, createTrustedTime } from '../clock.ts'
 import { FULL_DISK_MS, type Store } from './store.ts'
 
 /** From one run to the next. */
@@ -52,6 +52,8 @@ export function createAutomations({
 }) {
   const automations = store.records<Automation>('automation')
   const runs = (id: string) => store.line<Run>(`runs:${id}`)
+  /** By which they fall due. */
+  const time = createTrustedTime(clock)
   let callOff = () => {}
   let running = false
 
@@ -118,7 +120,7 @@ export function createAutomations({
           automations.change(one.id, next(one, until))
     },
     /** Nothing that fell due until now runs here any more. */
-    skip: () => automation.leave(Object.keys(automation.progress()), clock.now()),
+    skip: () => automation.leave(Object.keys(automation.progress()), time.now()),
     /** They ran at another place, and go on from where they were there. */
     goOnFrom(progress: Readonly<Record<string, number>>) {
       for (const { id, nextRunAt } of automations.all())
@@ -145,19 +147,20 @@ export function createAutomations({
     callOff()
     if (!running) return
     // By a clock that was a month ahead, it would be a month until they run again.
-    const latest = clock.now() + APART_MS
+    const latest = time.now() + APART_MS
     const astray = automations.all().filter(({ nextRunAt = 0, every = 0 }) => nextRunAt > latest + every)
     store.fits(() => {
       for (const one of astray) automations.change(one.id, next(one))
     })
     const due = automations.all().flatMap(({ nextRunAt }) => nextRunAt ?? [])
-    if (due.length) callOff = clock.after(Math.max(0, Math.min(...due) - clock.now()), runDue)
+    const wait = Math.min(Math.max(0, Math.min(...due) - time.now()), time.changesWithin())
+    if (due.length) callOff = clock.after(wait, runDue)
   }
 
   function runDue() {
     if (rests()) return
     for (const one of automations.all()) {
-      if (one.nextRunAt === undefined || one.nextRunAt > clock.now()) continue
+      if (one.nextRunAt === undefined || one.nextRunAt > time.now()) continue
       const run: Run = { id: newId(), due: one.nextRunAt, startedAt: clock.now() }
       const kept = store.fits(() => {
         runs(one.id).add(run)
@@ -172,7 +175,7 @@ export function createAutomations({
     plan()
   }
 
-  function next({ enabled, every, from = 0 }: Pick<Automation, 'enabled' | 'every' | 'from'>, after = clock.now()) {
+  function next({ enabled, every, from = 0 }: Pick<Automation, 'enabled' | 'every' | 'from'>, after = time.now()) {
     if (!enabled || !every) return {}
     return { nextRunAt: from + (Math.floor((after - from) / every) + 1) * every }
   }

@@ -1,3 +1,5 @@
+import { syncBuiltinESMExports } from 'node:module'
+import os from 'node:os'
 import { type Program, program, runAs } from './programs.ts'
 
 /**
@@ -27,6 +29,8 @@ export function makeUpTime() {
     static override now = () => now + (program()?.clockOff?.() ?? 0)
   } as DateConstructor
   performance.now = () => now - START - (program()?.slept ?? 0)
+  os.uptime = () => (now - START) / 1000
+  syncBuiltinESMExports()
   Object.assign(globalThis, {
     setTimeout: (run: (...values: unknown[]) => void, ms = 0, ...values: unknown[]) => wait(() => run(...values), ms),
     clearTimeout: forget,
