@@ -8,7 +8,6 @@ import type { SendRecord } from './send-record.ts'
 export interface SendSource {
   /** Fails unless it is answered well. */
   json(route: string, options?: CallOptions): Promise<unknown>
-  /** Nothing when it isn't answered well. */
   /** Nothing where there is no such file. Fails while nobody can tell. */
   bytes(route: string): Promise<Uint8Array | undefined>
   remove(route: string): Promise<{ readonly ok: boolean; readonly status: number }>
