@@ -6,7 +6,7 @@ import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { MoveSides } from '../move-engine.ts'
 import { isHeld } from '../move-record.ts'
 import { type BotSendNeeds, createBotSend } from './bot-send.ts'
-import { createBothEnds, type End, isNobody, orderOf, refused, type Said } from './both-ends.ts'
+import { createBothEnds, type End, isDeletedAt, isNobody, orderOf, refused, type Said } from './both-ends.ts'
 import { calledOff, type Gate } from './gate.ts'
 import { createMayMove } from './may-move.ts'
 import { type MovePlace, unreachable } from './move-place.ts'
@@ -139,7 +139,8 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
     })
     if (!session) return
     const { ok, own, status, body } = await session.call('DELETE', `/api/bot-moves/${bot.id}`)
-    if (!ok && !isNobody({ own, status })) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
+    const isLetGo = ok || (isNobody({ own, status }) && (await isDeletedAt(session, bot.id)))
+    if (!isLetGo) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
   }
 
   return {

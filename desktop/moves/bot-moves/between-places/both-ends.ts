@@ -76,11 +76,7 @@ export function createBothEnds(
   const others = { from: { id: team.id, name: team.name }, to: { id: from.id, name: from.name } }
   const keys = { from: from.key, to: to.key }
 
-  /** Whoever stands in front of a place may know nothing of its routes, but can't list its bots. */
-  async function isDeleted(end: End): Promise<boolean> {
-    const { ok, body } = await (await session(end)).call('GET', '/api/bots?messages=0')
-    return ok && Array.isArray(Object(body).bots) && !readCloudBots(body).some(({ id }) => id === bot.id)
-  }
+  const isDeleted = async (end: End) => isDeletedAt(await session(end), bot.id)
 
   const ends = {
     async read(end: End): Promise<Said> {
@@ -136,6 +132,12 @@ export function createBothEnds(
 export type BothEnds = ReturnType<typeof createBothEnds>
 
 const answerOf = ({ ok, status, own, body }: CloudAnswer): Said => ({ ...readSaid(body), ok, status, own }) as Said
+
+/** Whoever stands in front of a place may know nothing of its routes, but can't list its bots. */
+export async function isDeletedAt({ call }: Pick<OwnerSession, 'call'>, bot: string): Promise<boolean> {
+  const { ok, body } = await call('GET', '/api/bots?messages=0')
+  return ok && Array.isArray(Object(body).bots) && !readCloudBots(body).some(({ id }) => id === bot)
+}
 
 /** There is no such bot there. */
 export const isNobody = ({ own, status }: Pick<Said, 'own' | 'status'>) => own && status === 404

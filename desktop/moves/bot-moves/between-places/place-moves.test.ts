@@ -518,7 +518,7 @@ test('a bot that is removed where it goes works on where it was, and then goes w
 
 test('whenever it is called off, a bot lives on where it was; from its switch on that is too late', async (t) => {
   const house = await household(t)
-  const { key, here, there, mac, start } = house
+  const { key, here, there, pc, mac, start } = house
   for (const way of [{ to: key }, { to: 'computer', from: key }] as const) {
     const [from, to] = way.to === key ? [here, there] : [there, here]
     const callOff = async (when: Parameters<typeof before>[0]) => {
@@ -534,6 +534,10 @@ test('whenever it is called off, a bot lives on where it was; from its switch on
     }
     for (const at of [3, 14, 30, 45])
       assert.deepEqual(await callOff((_, nth) => nth === at), [true, 'lives', false], `request ${at}`)
+    // Somebody in between says that there is no such bot to let go of.
+    const nobody = { at: 'DELETE /api/bot-moves/rover', times: 1, answer: { status: 404, body: {} } }
+    for (const place of [pc, mac]) place.wish({ wishes: [nobody] })
+    assert.deepEqual(await callOff((name) => name.includes('manifest')), [true, 'lives', false])
     const [taken, , isThere] = await callOff((name) => FIRST_SWITCH.test(name))
     assert.deepEqual([taken, isThere], [false, true])
   }
