@@ -19,6 +19,8 @@ export interface Bus {
   hear(peer: Peer, member: string, run: (values: unknown[]) => void): Off
   /** Told of the connection, and of each later one after a loss: what it sets up there is gone with the old one. */
   connected(setUp: (connection: MessageBus) => void): Off
+  /** It answered in this run, and is gone. */
+  lost(): boolean
   close(): Promise<void>
 }
 
@@ -64,9 +66,11 @@ export function createBus({
   const logged = new Set<string>()
   let opening: Promise<MessageBus> | undefined
   let live: MessageBus | undefined
+  /** The last connection that worked, once it has ended. */
+  let ended: MessageBus | undefined
   let closed = false
 
-  return { call, property, taken, hear, connected, close }
+  return { call, property, taken, hear, connected, lost, close }
 
   async function call(peer: Peer, member: string, signature = '', values: unknown[] = [], limit = callLimit) {
     const connection = await open()
@@ -159,6 +163,10 @@ export function createBus({
     live.connection.on('error', (error) => logOnce('bus', `no desktop services: ${error.message}`))
     // Any program may call with anything, and what the library can't read would end the app.
     live.connection.on('handlerError', (error) => logOnce('strange', `a message wasn't understood: ${error.message}`))
+    // Calls fail with this already.
+    live.connection.on('end', () => {
+      if (live?.name !== undefined) ended = live
+    })
     live.connection.on('close', () => {
       const worked = live?.name !== undefined
       live = undefined
@@ -168,6 +176,10 @@ export function createBus({
     })
     for (const setUp of setUps) setUp(live)
     return live
+  }
+
+  function lost() {
+    return ended !== undefined && (live === ended || live?.name === undefined)
   }
 
   async function close() {

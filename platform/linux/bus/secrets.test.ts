@@ -8,6 +8,7 @@ import { createSecrets } from './secrets.ts'
 
 async function world(t: TestContext) {
   const own = await startOwnBus(t)
+  const path = '/org/freedesktop/secrets'
   const home = join(own.folder, 'home')
   const folder = join(own.folder, 'data')
   mkdirSync(home)
@@ -15,11 +16,23 @@ async function world(t: TestContext) {
 
   return {
     folder,
+    stopBus: own.stop,
+    /** A keyring that answers nothing: it ends as soon as it is asked, or what this ends. */
+    async startBrief(end?: () => void) {
+      function handler() {
+        if (end) end()
+        else connection.stream.destroy()
+        return new Promise(() => {})
+      }
+      const methods = { ReadAlias: { in: { name: 's' }, out: { path: 'o' }, handler } }
+      const { connection } = (
+        await own.serve('org.freedesktop.secrets', { [path]: { name: 'org.freedesktop.Secret.Service', methods } })
+      ).connection
+    },
     /** A new run of the app on the same data. */
     run: (env: NodeJS.ProcessEnv = {}) =>
       createSecrets({ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) }),
     lockKeyring() {
-      const path = '/org/freedesktop/secrets'
       const service = { service: 'org.freedesktop.secrets', path, face: 'org.freedesktop.Secret.Service' }
       return bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]])
     },
@@ -91,6 +104,17 @@ test('a keyring that is locked at the very first save refuses it in words, and n
   await startKeyring()
   assert.equal(await secrets.decrypt(await secrets.encrypt('x')), 'x')
   assert.equal(await secrets.backend(), 'secret_service')
+})
+
+test('a keyring or a bus that ends during the very first save lets no key lie in a file', async (t) => {
+  const { run, startBrief, stopBus, folder } = await world(t)
+  const secrets = run()
+  for (const ends of [undefined, stopBus]) {
+    await startBrief(ends)
+    await assert.rejects(secrets.encrypt('x'), /^Error: Your keyring has just gone/)
+  }
+  await assert.rejects(secrets.encrypt('x'), /^Error: Your keyring has just gone/)
+  assert.equal(existsSync(join(folder, 'data-key')), false)
 })
 
 test('whoever waits for the keyring hears when it comes, and when it opens or closes', async (t) => {

@@ -133,6 +133,7 @@ export function createSecrets({
     } catch (error) {
       // A keyring that is there is where the key belongs, now or later.
       if (note !== undefined || (await keyring.exists())) throw error
+      if (isCutOff(error) || bus.lost()) throw new Error('Your keyring has just gone. Try again once it is back.')
       log(`no keyring, so the key lies in a file: ${(error as Error).message}`)
       return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())] }
     }
@@ -182,6 +183,9 @@ export function createSecrets({
     return key
   }
 }
+
+/** The keyring ended before it answered. */
+const isCutOff = (error: unknown) => Object(error).dbusName === 'org.freedesktop.DBus.Error.NoReply'
 
 function seal(key: Buffer, text: string): Uint8Array {
   const nonce = randomBytes(nonceLength)
