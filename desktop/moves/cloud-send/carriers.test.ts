@@ -197,6 +197,9 @@ test('1Password opens to nobody before its choices are set, and is taken off aga
   assert.equal(final, true)
   assert.deepEqual(await go([...vaultFails]), [[items, token, vault, 'DELETE '], `${notKept}.`, false])
   assert.equal(kept(to, '1password connection').token, undefined)
+  // What stands in front of My Cloud knows no vault.
+  to.wish({ wishes: [{ at: `PATCH ${route}/vaults`, answer: { proxy: 404 } }] })
+  assert.equal((await send()).failed[0]?.error, `${notKept}.`)
   assert.match(String((await go([...vaultFails], [`DELETE ${route}`, 500]))[1]), /, nor disconnect it again\. Disc/)
   await there.call('DELETE', route)
 

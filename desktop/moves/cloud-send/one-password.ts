@@ -37,7 +37,7 @@ export const sendOnePassword: Carry = async (pass, { key, state, parts }) => {
       const answer = await session.call('PATCH', `${ROUTE}/vaults/${vault}`, { bots })
       const failed = 'My Cloud connected 1Password but could not keep its vaults to the same bots.'
       // A vault that the token doesn't reach there opens to nobody.
-      if (!answer.ok && answer.status !== 404) throw refusedError('refused', answer, failed)
+      if (!answer.ok && !(answer.own && answer.status === 404)) throw refusedError('refused', answer, failed)
     }
     await setItems(pass, items.bots)
   } catch (error) {
