@@ -72,6 +72,8 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
   const log: string[] = []
   const ends = {
     cloud: ANA as OneHomeCloud | null,
+    /** This computer's server doesn't answer. */
+    silent: false,
     frozen: stored?.phase !== undefined && ['final', 'check', 'switch', 'done'].includes(stored.phase),
     ownCopy: true,
     marker: {},
@@ -140,7 +142,10 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
         does('unfreeze', ends.unfreeze)
         ends.frozen = false
       },
-      frozen: async () => ends.frozen,
+      async frozen() {
+        if (ends.silent) throw new Error('No answer.')
+        return ends.frozen
+      },
       marker: async () => ({ frozen: ends.frozen, cloud: cloud.origin, ...ends.marker }),
       forget: async () => does('forget', () => {}),
     },

@@ -167,6 +167,7 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
         ? 'one home: this computer is frozen with no move under way'
         : "one home: this computer's server did not say whether it is frozen",
     )
+    if (frozen === null) move.later(MINUTE)
     return true
   }
   move.heldOff = false

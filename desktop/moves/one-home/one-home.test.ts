@@ -281,6 +281,10 @@ test('no first move begins unless this computer, the person and My Cloud allow i
   await home.kick()
   assert.equal(home.facts().noted, 'frozen_without_move')
   ends.frozen = false
+  ends.silent = true
+  await home.kick()
+  assert.deepEqual([home.facts().noted, clock.waits()], ['local_unavailable', [MINUTE]], 'it is asked again')
+  ends.silent = false
   ends.ownCopy = false
   await home.kick()
   assert.deepEqual([home.facts().noted, clock.waits()], ['local_unavailable', [MINUTE]])
