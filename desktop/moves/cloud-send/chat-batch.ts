@@ -43,7 +43,7 @@ interface Waiting {
 /** Gathers pages of several conversations for one request, and remembers what of them the Cloud took. */
 export function createChatBatch(
   pass: Pass,
-  { about, taken }: { about: object; taken: { conversations: number; messages: number; left: number } },
+  { about, taken }: { about: object; taken: NonNullable<Pass['result']['chats']> },
 ) {
   const { session, record } = pass
   const held = new Set<string>()
@@ -97,6 +97,7 @@ export function createChatBatch(
       }
       if (said.removed.has(threadId) && sent) record.put('chats', threadId, 'removed')
       else if (!held.has(threadId)) taken.left += 1
+      if (said.waiting.has(threadId)) taken.waits = true
       held.add(threadId)
     }
     taken.conversations += said.conversations

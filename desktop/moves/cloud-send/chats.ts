@@ -31,7 +31,7 @@ export const readChatPage = cleaner(
 export async function sendChats(pass: Pass) {
   const { source, record, move, team } = pass
   const { ready, busy, dataDir, owner } = await waitingChats(pass)
-  const taken = { conversations: 0, messages: 0, left: busy }
+  const taken: NonNullable<typeof pass.result.chats> = { conversations: 0, messages: 0, left: busy }
   pass.result.chats = taken
   const batch = createChatBatch(pass, { about: { dataDir, ...(team && owner && { owner }) }, taken })
 

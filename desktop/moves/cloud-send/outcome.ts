@@ -30,7 +30,8 @@ export interface SendResult {
   onePassword: boolean
   settings: string[]
   connections: number
-  chats: { conversations: number; messages: number; left: number } | null
+  /** `waits`: a bot is answering in some of those that are left. */
+  chats: { conversations: number; messages: number; left: number; waits?: true } | null
   failed: SendFailure[]
   notes: SendNote[]
   /** Automations and skills that only a move carries. */

@@ -38,6 +38,7 @@ export async function followCopy(
   // Nobody asks the copy again once it is a line.
   const left = result.failed.find(({ final }) => !final)
   if (left) throw new Error(left.error)
+  if (result.chats?.waits) throw new Error(`${bot.name} is still answering on ${server.name}.`)
   for (const { method, route, body: on } of (answer.movedTo.held ?? []).flatMap((key) => switchOn(key) ?? [])) {
     const { ok, own, status, body } = await there.call(method, route, on)
     if (!ok && !(own && status === 404)) throw new Error(sentence(Object(body).error) ?? `status ${status}`)

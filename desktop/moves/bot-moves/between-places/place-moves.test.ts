@@ -99,8 +99,12 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   mkdirSync(dirname(sinceAt(cloud)), { recursive: true })
   writeFileSync(sinceAt(cloud), 'Since')
   cloud.wish({ wishes: [{ at: 'GET /api/cloud-send/files', times: 1, answer: { proxy: 502 } }] })
-  await app.kick()
-  await clock.pass(MINUTE)
+  // Where it lives, it is answering in the very conversation that has gone on here.
+  await there.call('POST', '/api/bots/rover/messages', { text: 'wait 100', threadId: 'trip', sendId: 'm3' })
+  for (let kicks = 0; kicks < 2; kicks += 1) {
+    await app.kick()
+    await clock.pass(MINUTE)
+  }
   // That account has no list of its places.
   unnamed.add(key)
   await app.kick()
@@ -108,11 +112,8 @@ test('a copy on a My Cloud whose account was away follows the bot once that is i
   app.close()
   assert.deepEqual([await lineAt(there), await lineAt(atCloud)], ['lives', `moved place-${key}`])
   assert.equal(readFileSync(sinceAt(mac), 'utf8'), 'Since')
-  const { messages } = Object((await there.call('GET', '/api/threads/trip/messages')).body)
-  assert.deepEqual(
-    messages.map(({ id }: { id: string }) => id),
-    ['m1', 'm1-answer', 'm2', 'm2-answer'],
-  )
+  const { ids } = Object((await there.call('GET', '/api/cloud-send/chats/ids?thread=trip&from=0')).body)
+  assert.deepEqual([...ids].sort(), ['m1', 'm1-answer', 'm2', 'm2-answer', 'm3', 'm3-answer'])
   const { routines } = Object((await there.call('GET', '/api/routines')).body)
   assert.equal(routines[0].enabled, true)
 })
