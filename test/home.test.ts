@@ -26,7 +26,15 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
     server.asked().filter(({ url }) => url.endsWith(path))
   cloud.power().sleep()
   hosted.clouds().end(studio.identity())
-  const second = await start({ showing: 'Signed in as its owner' })
+  // Its page hung until the app was ended, so it waits for the person.
+  const places = JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
+  const { id } = places.environments.find(({ home }: { home?: boolean }) => home)
+  writeFileSync(file('environments-custom.json'), JSON.stringify({ ...places, activeId: id }))
+  writeFileSync(file('doubted-place.json'), JSON.stringify({ server: id, surely: true }))
+  const second = await start({ showing: 'It stopped responding last time' })
+  const tryAgain = `[...document.querySelectorAll('button')].find((one) => one.innerText === 'Try again').click()`
+  await (await second.pages.at('http://127.0.0.1')).run(tryAgain)
+  second.page = await second.pages.showing('Signed in as its owner')
   assert.deepEqual([asked(hosted, '/wake').length, asked(hosted, '/pairing').length], [1, 1])
 
   // What a proxy says in place of My Cloud's page is no page of it.

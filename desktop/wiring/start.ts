@@ -69,7 +69,8 @@ export function wireStart({
     async openFirst() {
       try {
         const avoided = await doubted.avoid()
-        const isMyCloud = avoided && avoided.place.origin === home.cloudOrigin()
+        // Where home is isn't known before the start place has asked.
+        const isMyCloud = () => avoided !== undefined && avoided.place.origin === home.cloudOrigin()
         if (avoided) homePlaces.remember(undefined)
         await openStartPlace({
           home: {
@@ -77,7 +78,7 @@ export function wireStart({
             // Nothing else of the launch waits for a Cloud.
             async show() {
               mainWindow.ensure()
-              void (isMyCloud ? home.holdBack() : home.showAsLeft())
+              void (isMyCloud() ? home.holdBack() : home.showAsLeft())
             },
             opensNow: home.opensNow,
           },
@@ -95,7 +96,7 @@ export function wireStart({
           log,
         })
         // The screen that stands in for home says it by itself.
-        const isHome = isMyCloud || avoided?.place.origin === home.current().server?.origin
+        const isHome = isMyCloud() || avoided?.place.origin === home.current().server?.origin
         if (avoided && !isHome && !personChose())
           void tellAvoided(avoided, { desk: shell.desk, window: mainWindow.current(), open: openPlace, t })
       } catch (error) {
