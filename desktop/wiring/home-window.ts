@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import type { Page } from '../../platform/pages.ts'
 import type { AppWindow } from '../../platform/windows.ts'
+import { troubleOf } from '../app/main-window/load-failures.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { surelyAwake } from '../cloud/clouds/power-gate.ts'
@@ -106,7 +106,7 @@ export function wireHomeWindow({
     const page = mainWindow.current()?.page
     const off = page?.on('document-ready', async () => {
       const at = page.url()
-      if (new URL(at).origin === place.origin && !isSignInPage(at) && !(await isServerTrouble(page))) resolve()
+      if (new URL(at).origin === place.origin && !isSignInPage(at) && !(await troubleOf(page))) resolve()
     })
     signal.addEventListener('abort', () => off?.())
     // To another fragment alone, the engine stays on its document, which looked for a code as it loaded.
@@ -231,10 +231,6 @@ export function wireHomeWindow({
             if (answer.page === page) events.tell({ what: 'answered', ...answer })
           })
       })
-      page.on('document-ready', async () => {
-        const url = page.url()
-        if (await isServerTrouble(page)) events.tell({ what: 'failed', url })
-      })
       page.on('destroyed', () => unhear())
     },
     /** Whether a page that didn't load is this one's to explain. */
@@ -285,12 +281,5 @@ export function wireHomeWindow({
     },
   }
 }
-
-/** Whether a page is what a server in trouble, or the proxy before it, says in place of its own. */
-const isServerTrouble = (page: Page): Promise<boolean> =>
-  page.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).then(
-    (status) => Number(status) >= 500,
-    () => false,
-  )
 
 const withoutFragment = (address: string) => address.replace(/#.*/s, '')

@@ -1,5 +1,5 @@
 import type { Desk } from '../../../platform/desk.ts'
-import type { LoadFailure } from '../../../platform/pages.ts'
+import type { LoadFailure, Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
@@ -10,12 +10,18 @@ import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
 /** Replaced by a newer load. */
 const SUPERSEDED = -3
 /**
- * A window that is still empty waits no longer for a server that says nothing; the engine would for minutes. A Cloud that
- * wakes takes some 20 s.
+ * A window that is still empty waits no longer for a server that says nothing; the engine would for minutes. The startup
+ * screen stands for it until then.
  */
-const EMPTY_MS = 30_000
+const EMPTY_MS = 8_000
 /** A load that is over shows something by then, if anything. */
 const SHOWING_MS = 1_000
+
+/** The status by which a page is what a server in trouble, or the proxy before it, says in place of its own. */
+export async function troubleOf(page: Page): Promise<number | undefined> {
+  const status = await page.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0)
+  return Number(status) >= 500 ? Number(status) : undefined
+}
 
 /**
  * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
@@ -70,6 +76,7 @@ export function handleLoadFailures(
     )
   }
   window.page.on('failed', failed)
+  tellOfTrouble()
   tellOfNothing()
   const off = window.page.on('started', ({ url, frame }) => {
     if (!frame.main) return
@@ -80,6 +87,23 @@ export function handleLoadFailures(
     })
   })
   return failed
+
+  /**
+   * Only a window that opens with a server in trouble goes elsewhere: whoever is there already may be waiting for it.
+   */
+  function tellOfTrouble() {
+    const { page } = window
+    let isFirst = true
+    page.on('document-ready', async () => {
+      const url = page.url()
+      const opens = isFirst
+      isFirst = false
+      const status = await troubleOf(page)
+      if (!status || webOrigin(url) === localOrigin()) return
+      if (opens) failed({ url, main: true, code: 0, text: `HTTP ${status}` })
+      else place.takesFailure({ url, code: 0 })
+    })
+  }
 
   /** A place can answer without a page: with a file, or with nothing. The engine doesn't call that a failure. */
   function tellOfNothing() {

@@ -126,10 +126,15 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.match((await person.answer('OK')).message, /Studio/)
 })
 
-test('an empty window doesn’t wait for ever for a server that says nothing', async () => {
-  for (const answers of [true, false]) {
-    const { shell, web } = createMemoryShell()
+test('a window opens with no server that says nothing, or is in trouble, and leaves none that comes into trouble', async () => {
+  for (const [status, left] of [
+    [200, 0],
+    [502, 1],
+    [undefined, 1],
+  ] as const) {
+    const { shell, web, inside } = createMemoryShell()
     const window = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
+    inside(window.page).answerScripts(() => status)
     const clock = createMadeUpClock()
     let shownHere = 0
     handleLoadFailures(window, {
@@ -152,12 +157,16 @@ test('an empty window doesn’t wait for ever for a server that says nothing', a
     const answer = web.hold(`${SAVED}/`)
     void window.page.load(`${SAVED}/`)
     await until('the question', () => web.requests.length > 0)
-    await clock.pass(29_000)
+    await clock.pass(7_000)
     assert.equal(shownHere, 0)
-    if (answers) answer()
-    await until('the page', () => !answers || window.page.url() !== '')
+    if (status) answer()
+    await until('the page', () => !status || window.page.url() !== '')
     await clock.pass(2_000)
-    assert.equal(shownHere, answers ? 0 : 1)
+    assert.equal(shownHere, left)
+    inside(window.page).answerScripts(() => 502)
+    if (status) await window.page.load(`${SAVED}/chat`)
+    await clock.pass(2_000)
+    assert.equal(shownHere, left)
   }
 })
 
