@@ -125,7 +125,10 @@ try {
 } catch (error) {
   const why = error instanceof Error ? error.message : String(error)
   tell(why)
-  await begun.sayWhy(why)
+  const { aboutDisk } = await import('./app/launch/about-disk.ts')
+  const { createNativeText } = await import('./ground/words/native-text.ts')
+  const { t } = createNativeText({ system: () => begun.life.switches.read('accept-lang') })
+  await begun.sayWhy(aboutDisk(error, t) ?? why)
   process.exit(1)
 }
 

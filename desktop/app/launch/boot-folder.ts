@@ -1,8 +1,8 @@
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
-import { isNoRoom } from '../../ground/full-disk.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
+import { aboutDisk } from './about-disk.ts'
 import type { BootPlaces, BootWorkspace } from './boot-places.ts'
 import type { HeldLease } from './data-folders.ts'
 
@@ -99,12 +99,6 @@ export function createBootFolder(needs: Needs) {
     }
   }
 
-  /** What the person can do about it; nothing where the disk isn't the reason. */
-  function aboutDisk(cause: unknown) {
-    if (isNoRoom(cause)) return t('native.boot.diskFull')
-    return Object(cause).code === 'EROFS' && t('native.boot.readOnly')
-  }
-
   async function takeLease(dir: string): Promise<boolean> {
     try {
       await take(dir)
@@ -112,7 +106,7 @@ export function createBootFolder(needs: Needs) {
     } catch (error) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
-      const why = aboutDisk(cause) || message || t('native.boot.unsafe.fallback')
+      const why = aboutDisk(cause, t) || message || t('native.boot.unsafe.fallback')
       const shown = errorBox(t('native.boot.unsafe.title'), why)
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.
