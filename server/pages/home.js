@@ -37,8 +37,9 @@ const screens = {
       : 'It comes back by itself. Nothing is lost.',
   }),
   offline: (name, { reason, cause, host, held, retryAt }) => ({
-    title: [name, ' doesn’t answer'],
+    title: [name, retryAt ? ' opens in a few minutes' : ' doesn’t answer'],
     line: [
+      retryAt && 'This computer signed in very often just now.',
       host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
       retryAt ? `The next try is at ${time(retryAt)}.` : !held && 'The app keeps trying.',
     ]

@@ -206,6 +206,7 @@ test('where the bots live here, My Cloud that was on screen last opens if it can
       { state: connected({ status: 'unavailable', machine: undefined }), session: {} },
       [cloud],
     ],
+    ['nobody is signed in', { state: { status: 'signed-out' }, session: {} }, ['computer']],
     ['it is away', { health: undefined }, ['computer, leaving']],
     ['its page doesn’t load', { session: {}, loads: false }, [cloud, 'computer, leaving']],
     ['its plan has ended', { state: connected({ machine: { status: 'stopped', origin: cloud } }) }, ['computer']],

@@ -140,7 +140,7 @@ function planMyCloud(
   if (operation) return screen({ screen: 'working', operation })
   const setup = cloudSetupOf(state)
   if (setup) return screen({ screen: 'setup', ...setup })
-  const origin = home.kind === 'cloud' ? home.origin : connected ? readyCloudOrigin(state) : last
+  const origin = home.kind === 'cloud' ? home.origin : connected ? readyCloudOrigin(state) : state?.account && last
   const troubled = machine && TROUBLED.includes(machine.status) ? machine.status : undefined
   if (home.kind === 'computer' && !origin) {
     if (shut) return screen(shut)
