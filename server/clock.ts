@@ -32,8 +32,11 @@ export const realClock: Clock = {
 
 export const wait = (clock: Clock, ms: number) => new Promise<void>((done) => void clock.after(ms, done))
 
-/** The time of day that leaps ahead counts once it has stood for as long. */
-const DOUBTED_MS = 10 * 60_000
+/**
+ * The time of day that leaps ahead counts once it has stood for as long. Whoever goes by it looks as often, and so notices
+ * the leap before something falls due.
+ */
+export const DOUBTED_MS = 10 * 60_000
 const DRIFT_MS = 60_000
 
 /**
@@ -54,7 +57,5 @@ export function createTrustedTime({ now, steady = now }: Pick<Clock, 'now' | 'st
       ahead = today - at
       return today
     },
-    /** How soon another time may count. */
-    changesWithin: () => (doubtedAt === undefined ? Number.POSITIVE_INFINITY : DOUBTED_MS),
   }
 }

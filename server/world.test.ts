@@ -148,6 +148,21 @@ test('no routine runs early or is left out because the clock is a month ahead fo
   assert.equal(runs().length, 12)
   await clock.pass(2 * minute)
   assert.ok(runs().includes(60))
+  // Once it has stood for a while, they run on time by it.
+  await ask('PATCH /api/routines/r1', { enabled: false })
+  ahead = 75 * minute
+  await clock.pass(31 * minute)
+  assert.ok(runs().includes(120))
+  // Only for that moment it looks as if My Cloud may have begun to run them.
+  await ask('PATCH /api/routines/r1', { enabled: true })
+  await ask('POST /api/home-lease/here', { v: 1, state: 'running', routines: {} })
+  const before = runs().length
+  ahead += 5 * minute
+  await clock.pass(minute)
+  ahead -= 5 * minute
+  await ask('GET /api/home-lease/here')
+  await clock.pass(minute)
+  assert.ok(runs().length > before)
 })
 
 test('a routine that ran while the clock was a month ahead goes on once it is right again', async (t) => {

@@ -1,10 +1,12 @@
-import { type Clock, createTrustedTime } from '../clock.ts'
+import { type Clock, createTrustedTime, DOUBTED_MS } from '../clock.ts'
 import { FULL_DISK_MS, type Store } from './store.ts'
 
 /** From one run to the next. */
 export const SHORTEST_MS = 1000
 /** Clocks of two places may be hours apart. */
 const APART_MS = 24 * 3_600_000
+/** Until the next look whether another place may still run them. */
+const RESTS_MS = 30_000
 
 export type AutomationKind = 'routine' | 'call' | 'webhook' | 'app-event'
 
@@ -153,12 +155,15 @@ export function createAutomations({
       for (const one of astray) automations.change(one.id, next(one))
     })
     const due = automations.all().flatMap(({ nextRunAt }) => nextRunAt ?? [])
-    const wait = Math.min(Math.max(0, Math.min(...due) - time.now()), time.changesWithin())
+    const wait = Math.min(Math.max(0, Math.min(...due) - time.now()), DOUBTED_MS)
     if (due.length) callOff = clock.after(wait, runDue)
   }
 
   function runDue() {
-    if (rests()) return
+    if (rests()) {
+      callOff = clock.after(RESTS_MS, runDue)
+      return
+    }
     for (const one of automations.all()) {
       if (one.nextRunAt === undefined || one.nextRunAt > time.now()) continue
       const run: Run = { id: newId(), due: one.nextRunAt, startedAt: clock.now() }
