@@ -459,7 +459,13 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
     },
     (may) => may === true,
   )
-  await click(page, 100, 75)
+  // The page's own click counts, also while the app is busy.
+  await page.run(`onpointerdown = () => setTimeout(() => (counts = navigator.userActivation.isActive), 50)`)
+  const clicked = click(page, 100, 75)
+  await new Promise(setImmediate)
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150)
+  await clicked
+  await until(() => page.run('globalThis.counts'), Boolean)
   await until(
     () => page.run('[said, document.activeElement.localName, navigator.userActivation.isActive].join()'),
     (now) => now === 'false,textarea,true',

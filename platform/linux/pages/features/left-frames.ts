@@ -10,8 +10,9 @@ export const leftFrames = (): Feature => ({
   prepare(session, kind) {
     if (kind === 'page')
       runInOwnWorld(session, 'leftFrames', leaving, (_, { context: contextId }) => {
-        // That press still counts for the page itself.
-        session.send('Runtime.evaluate', { contextId, expression: '0', userGesture: true })
+        // That press still counts for the page itself, without a gap in which its own click would get nothing.
+        for (const expression of ['endPresses()', '0'])
+          session.send('Runtime.evaluate', { contextId, expression, userGesture: true })
       })
   },
 })
@@ -22,7 +23,15 @@ if (self === top) {
   let wasInFrame = false
   /** Until when a frame may not have learned yet that it has been left. */
   let unsure = 0
+  /** Ends them where the app doesn't. */
+  let late
   const isText = (element) => element.isContentEditable || typeof element.selectionStart === 'number'
+
+  globalThis.endPresses = () => {
+    clearTimeout(late)
+    // There is nothing to pick, but asking uses up the person's presses in all frames.
+    document.createElement('input').showPicker()
+  }
 
   addEventListener('pointerover', ({ target }) => {
     if (target.contentWindow) wasInFrame = true
@@ -45,11 +54,9 @@ if (self === top) {
       else if (wasInFrame) unsure = performance.now() + 1000
       if (!wasInFrame) return
       wasInFrame = false
-      // The page may still use the press at once.
-      setTimeout(() => {
-        // There is nothing to pick, but asking uses up the person's presses in all frames.
-        document.createElement('input').showPicker()
-        tell('')
-      })
+      tell('')
+      // The app may be busy. No frame keeps its own presses until the person writes.
+      clearTimeout(late)
+      late = setTimeout(endPresses, 200)
     }, true)
 }`
