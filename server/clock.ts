@@ -1,5 +1,4 @@
 import { uptime } from 'node:os'
-import { startWatch } from '../desktop/ground/clock.ts'
 
 /** The time of day and its timers. A test gives a whole world a clock of its own making. */
 export interface Clock {
@@ -14,16 +13,18 @@ export interface Clock {
 /** Timers stand still while the computer sleeps. So long after it wakes, at most, what fell due meanwhile begins. */
 const LOOK_MS = 30_000
 
+const steady = () => Math.round(uptime() * 1000)
+
 export const realClock: Clock = {
   now: Date.now,
-  steady: () => uptime() * 1000,
+  steady,
   after(ms, run) {
-    const passed = startWatch()
+    const end = steady() + ms
     let timer = setTimeout(look, Math.min(ms, LOOK_MS)).unref()
     return () => clearTimeout(timer)
 
     function look() {
-      const left = ms - passed()
+      const left = end - steady()
       if (left <= 0) return run()
       timer = setTimeout(look, Math.min(left, LOOK_MS)).unref()
     }

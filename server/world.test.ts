@@ -153,15 +153,22 @@ test('no routine runs early or is left out because the clock is a month ahead fo
   ahead = 75 * minute
   await clock.pass(31 * minute)
   assert.ok(runs().includes(120))
-  // Only for that moment it looks as if My Cloud may have begun to run them.
   await ask('PATCH /api/routines/r1', { enabled: true })
+  // Those that are shared with a Cloud go on, too, where the clock is wrong just as one falls due.
   await ask('POST /api/home-lease/here', { v: 1, state: 'running', routines: {} })
-  const before = runs().length
+  let before = runs().length
   ahead += 5 * minute
   await clock.pass(minute)
+  assert.equal((await ask('GET /api/home-lease/here')).body.state, 'running')
   ahead -= 5 * minute
-  await ask('GET /api/home-lease/here')
   await clock.pass(minute)
+  assert.equal(runs().length, before + 2)
+  await ask('POST /api/home-lease/here', { v: 1, state: 'off', routines: {} })
+  await ask('POST /api/home-lease', { v: 1, holder: 'mac', computer: 'Mac', routines: {} })
+  await clock.pass(2 * minute + 1)
+  before = runs().length
+  ahead -= 1.5 * minute
+  await clock.pass(4 * minute)
   assert.ok(runs().length > before)
 })
 

@@ -46,11 +46,12 @@ export function createHomeLease({
   let other: string | undefined
   let callOff = () => {}
   let stopListening = () => {}
-  let heardAt = clock.now()
+  const { steady = clock.now } = clock
+  let heardAt = steady()
   const home = () => homes.get('home')
   const isHeld = () => (home()?.until ?? 0) > clock.now()
   /** Whoever runs them elsewhere by now didn't sleep with this computer, as its timers did. */
-  const sleptOver = () => state === 'running' && clock.now() - heardAt >= GOES_ON_MS
+  const sleptOver = () => state === 'running' && steady() - heardAt >= GOES_ON_MS
 
   function watch() {
     callOff()
@@ -118,7 +119,7 @@ export function createHomeLease({
     /** The desktop is there, and has this computer wait in time. One that stands still can't. */
     heard() {
       if (sleptOver()) return lease.turn('waiting')
-      heardAt = clock.now()
+      heardAt = steady()
       stopListening()
       if (state === 'running') stopListening = clock.after(GOES_ON_MS, () => lease.turn('waiting'))
     },
@@ -128,7 +129,7 @@ export function createHomeLease({
       if (next === 'off') shared.remove('shared')
       else if (!shared.get('shared')) shared.put({ id: 'shared' })
       state = next
-      heardAt = clock.now()
+      heardAt = steady()
       lease.heard()
       changed()
     },
