@@ -15,6 +15,7 @@ const NOT_TAKEN: ReadonlyMap<number, Pick<SendFailure, 'error' | 'final'>> = new
     { error: 'An attachment is bigger than My Cloud takes, so it did not go. Its chat went without it.', final: true },
   ],
 ])
+
 /** Brings the Cloud the attachments that it lacks. One that it has no room for keeps no conversation from going. */
 export async function sendAttachments({ source, session, record, result }: Pass, given: readonly string[]) {
   const names = given.filter((name) => ATTACHMENT_NAME.test(name))

@@ -12,7 +12,7 @@ export type AskSource = (
 ) => Promise<Response>
 
 /** It is held in memory on its way, and whoever stands in for a server can send without end. */
-const MOST_BYTES = 2 ** 30
+export const MOST_BYTES = 2 ** 30
 
 /** A server whose things go. */
 export interface AskedSource {

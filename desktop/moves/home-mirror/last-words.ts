@@ -32,7 +32,7 @@ export async function sayLastWords({
     try {
       await send.mirrorLeave(soonOn(), session)
       const { ok, own, status } = await session.call('POST', LEASE_ROUTE, words)
-      // One of before keeps no lease.
+      // An older My Cloud keeps no lease.
       if (!ok && !(own && status === 404)) continue
       said()
       log('home mirror: My Cloud has heard that its account left this computer')

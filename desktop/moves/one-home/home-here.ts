@@ -1,12 +1,11 @@
 import * as v from 'valibot'
 import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
-import { noAnswerHere } from '../cloud-send/source.ts'
+import { MOST_BYTES, noAnswerHere } from '../cloud-send/source.ts'
 import { type CloudAnswer, readAnswer, readFile } from '../cloud-sessions/owner-session.ts'
 import type { BusyHere, FreezeMarker, HomeHere } from './needs.ts'
 
 const REQUEST_MS = 120_000
-const MOST_BYTES = 2 ** 30
 const FREEZE = '/api/move/freeze'
 
 const text = lenient(v.string())

@@ -146,7 +146,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
         BREAKPAD_DUMP_LOCATION: '/proc',
         // Where it draws without a graphics card, it would hand its pictures to the display in memory that every user of this
-        // computer can read and write: all that the windows show.
+        // computer can read and write: all that the windows show. It heeds this, whatever the name says.
         QT_X11_NO_MITSHM: '1',
       },
     })

@@ -64,7 +64,7 @@ async function textsHere(move: Move, again: boolean): Promise<Things> {
   const route = '/api/cloud-send/manifest?attachments=0'
   const answer = await move.needs.local.call('GET', route, undefined, { timeoutMs: LISTING_MS }).catch(() => undefined)
   const listed = answer?.ok && (await readManifest(answer.body))
-  if (!listed && again) goWithout(move, UNSAID)
+  if (!listed && again) failAtFirst(move, UNSAID)
   else if (!listed) move.log(`one home: ${UNSAID}`)
   const { files = [], memory = [] } = listed || {}
   return Object.fromEntries([
@@ -110,16 +110,16 @@ export async function keepMade(
       return new Response(new Uint8Array(bytes))
     },
   })
-  for (const { label, error } of failed) goWithout(move, `${label} could not be kept: ${error}`)
-  if (unread) goWithout(move, unread)
+  for (const { label, error } of failed) failAtFirst(move, `${label} could not be kept: ${error}`)
+  if (unread) failAtFirst(move, unread)
   jsonFile(join(folder, TEXTS)).write(made)
   // Last: with it, everything is there.
   jsonFile(join(folder, LISTING)).write(listing)
   return [...record.all('on')].flatMap(([key, on]) => (on && !Object.hasOwn(before, key) ? key : []))
 }
 
-/** Fails, so that it is tried again, until that has taken too long. */
-export function goWithout({ journal, clock, log }: Move, words: string) {
+/** Fails, so that it is tried again. Once that has taken too long, it goes on without. */
+export function failAtFirst({ journal, clock, log }: Move, words: string) {
   const { endedAt, keptAt = endedAt } = journal.read() ?? {}
   if (clock.now() - (endedAt ?? keptAt ?? 0) < TRIES_MS) throw new Error(words)
   log(`one home: ${words}`)

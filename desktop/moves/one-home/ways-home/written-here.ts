@@ -9,7 +9,7 @@ import { readChatPage } from '../../cloud-send/chats.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
-import { addMade, goWithout, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
+import { addMade, failAtFirst, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
@@ -159,7 +159,7 @@ async function keepPicture(move: Move, name: string) {
   if (!PICTURE_NAME.test(name)) return
   const { local, written = '' } = move.needs
   const bytes = await local.bytes(PICTURE + name).catch((error: unknown) => {
-    goWithout(move, `a picture could not be kept: ${reasonOf(error)}`)
+    failAtFirst(move, `a picture could not be kept: ${reasonOf(error)}`)
   })
   if (bytes) writeFileSync(join(written, name), bytes, { mode: 0o600, flush: true })
 }
