@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { Worker } from 'node:worker_threads'
 import { createEngine } from './start-engine.ts'
 
 test('an engine that can’t run here says what it misses, and its socket is out of reach of sandboxed programs', async (t) => {
@@ -34,4 +37,15 @@ test('an engine that can’t run here says what it misses, and its socket is out
   }
   const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
   assert.deepEqual([...new Set(told)], [join(folder, 'Socket'), folder])
+})
+
+test('a screen that lets nobody in ends the search for the engine’s windows, and not the app', async (t) => {
+  const screen = createServer((client) => client.end(Buffer.from([0, 4, 11, 0, 0, 0, 1, 0, ...Buffer.from('Nope')])))
+  t.after(() => screen.close())
+  await once(screen.listen(0, '127.0.0.1'), 'listening')
+  const thread = new Worker(new URL('./window-catcher.js', import.meta.url), {
+    workerData: new Int32Array(1),
+    env: { DISPLAY: `127.0.0.1:${(screen.address() as AddressInfo).port - 6000}` },
+  })
+  assert.deepEqual(await once(thread, 'exit'), [0])
 })

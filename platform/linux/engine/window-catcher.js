@@ -8,12 +8,11 @@ import x11 from 'x11'
 /** The engine's process, written by the main thread. @type {Int32Array} */
 const engine = workerData
 
-x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, setup) => {
+const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, setup) => {
   if (failed) return // The main thread can't open the screen either, and says so.
   const { client: X, screen } = setup
   const [{ root }] = screen
   const { SubstructureNotify, PropertyChange } = x11.eventMask
-  X.on('error', () => {}) // Other programs' windows can go at any moment.
 
   // Never shown itself. A page runs and draws in there all the same, and the engine can't give it the keyboard, which
   // it tries with each new page where there is no window manager.
@@ -84,3 +83,5 @@ x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, se
     })
   }
 })
+// Other programs' windows can go at any moment, and a screen that lets nobody in says so here.
+connection.on('error', () => {})
