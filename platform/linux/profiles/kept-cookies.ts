@@ -114,7 +114,8 @@ export function createKeptCookies({
     const there = await engine.read()
     const { back, staying } = over(there)
     if (back.length) await write(back)
-    const lasting = [...there.filter(({ session }) => !session).map(plain), ...back, ...staying]
+    // Those that are over come first: what ends next then lies behind them, and the latest stay.
+    const lasting = [...staying, ...there.filter(({ session }) => !session).map(plain), ...back]
     const next = JSON.stringify(lasting)
     if (run !== own || !given || next === text) return
     const hosts = [...new Set(lasting.map(({ domain }) => domain))]
