@@ -534,6 +534,29 @@ test('what the person presses in a run goes to no other site that the page leads
   assert.equal(await enter(), '')
 })
 
+test('the app hears of right clicks also in a document that was opened anew', async () => {
+  const page = open()
+  let menus = 0
+  page.on('context-menu', () => {
+    menus += 1
+  })
+  await page.load(`${site}/tall`)
+  await page.run(`new Promise((done) => {
+    const frame = document.createElement('iframe')
+    frame.style = '${at}'
+    frame.src = '/field'
+    frame.onload = done
+    document.body.append(frame)
+  }).then(() => {
+    frames[0].document.open()
+    frames[0].document.close()
+  })`)
+  await until(async () => {
+    await click(page, 50, 25, 'right')
+    return menus
+  }, Boolean)
+})
+
 test('a page hears of no way to have itself installed', async () => {
   const page = open()
   await page.load(`${site}/field`)

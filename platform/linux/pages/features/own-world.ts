@@ -29,9 +29,28 @@ export function runInOwnWorld(
   session.send('Page.addScriptToEvaluateOnNewDocument', {
     worldName: ownWorld,
     runImmediately: true,
-    source: `{ const tell = (message) => ${name}(JSON.stringify(message))\n${script}\n}`,
+    source: `{
+      const tell = (message) => ${name}(JSON.stringify(message))
+      const addEventListener = (document.listen ??= ${lasting})
+      ${script}
+    }`,
   })
 }
+
+/**
+ * A page that calls `document.open()` takes all listeners off its window. The scripts' own are back before anything is
+ * dispatched there, though behind those that the page adds in the same breath.
+ */
+const lasting = /* js */ `(() => {
+  const all = []
+  new MutationObserver(() => {
+    for (const listener of all) window.addEventListener(...listener)
+  }).observe(document, { childList: true })
+  return (...listener) => {
+    if (!listener[2]?.once) all.push(listener)
+    window.addEventListener(...listener)
+  }
+})()`
 
 const known = new WeakMap<Session, Map<number, string>>()
 
