@@ -291,6 +291,8 @@ test('a yes to one server is none to another one on the same host', async () => 
   setPermissions({ ask: () => true, check: () => false })
   const page = pages.open({ partition: 'proxied' })
   await page.load('http://localhost/')
+  // Which ends all listening in it, also for the answer.
+  await page.run('document.open(); document.close()')
   assert.equal(await act(page, record), 'on')
   await page.load('http://localhost:9100/')
   assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')

@@ -90,13 +90,14 @@ const inPage = /* js */ `(way) => {
   let last = 0
   const tell = (message) => void dispatchEvent(new CustomEvent(way, { detail: stringify(message) }))
 
-  addEventListener(way + '-back', (event) => {
+  const listen = addEventListener.bind(globalThis)
+  const hear = (event) => {
     event.stopImmediatePropagation()
     const [id, name] = parse(event.detail)
     const note = there.get(id)
     if (name === 'close' || name === 'error') there.delete(id)
     note?.dispatchEvent(new Event(name, { cancelable: name === 'click' }))
-  })
+  }
 
   const make = (_, given, target) => {
     if (!given.length) return Reflect.construct(Native, given, target) // which says what is wrong
@@ -118,6 +119,8 @@ const inPage = /* js */ `(way) => {
     note.close = () => tell({ what: 'close', id })
     if (facts.tag) for (const other of there.values()) if (other.tag === facts.tag) other.close()
     there.set(id, note)
+    // Each time: "document.open()" ends all listening.
+    listen(way + '-back', hear)
     const { title, body, icon, silent } = facts
     tell({ what: 'show', id, title, body, icon, silent: silent === true })
     return note
