@@ -9,27 +9,38 @@ const counts = 5000
  * A page can have the person click or type quickly, and lead to another site's page as they do. Until they pause,
  * nothing that they press answers that one: it would be sent what they pasted for the page before.
  */
-export const earlyPresses = ({ page, events }: FeatureHost): Feature => {
-  let pressed = { site: '', at: Number.NEGATIVE_INFINITY }
-  return {
-    operations: {},
-    prepare(session) {
-      // Nobody has pressed anything before the first one, and a start waits for that.
-      if (page.url()) return listen(session)
-      const off = events.on('stopped', () => {
-        off()
-        listen(session)
-      })
-    },
-  }
+export const earlyPresses = () => {
+  // Nobody has pressed anything before the first page is there, and a start waits for that.
+  let started = false
+  return ({ page, events }: FeatureHost): Feature => {
+    let pressed = { site: '', at: Number.NEGATIVE_INFINITY, unheard: false }
+    return {
+      operations: {},
+      prepare(session) {
+        if (started || page.url()) return listen(session)
+        const off = events.on('stopped', () => {
+          off()
+          started = true
+          listen(session)
+        })
+      },
+    }
 
-  function listen(session: Session) {
-    runInOwnWorld(session, 'presses', presses, (begun, { context: contextId }) => {
-      const now = performance.now()
-      if (!begun) pressed = { site: URL.parse(page.url())?.origin ?? '', at: now }
-      else if (begun !== pressed.site && now - pressed.at < counts)
-        session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
-    })
+    function listen(session: Session) {
+      runInOwnWorld(session, 'presses', presses, (message, { context: contextId }) => {
+        const { what, site } = message as { what: 'begun' | 'pressed' | 'unheard'; site: string }
+        const now = performance.now()
+        if (what !== 'begun') {
+          const unheard = pressed.unheard || what === 'unheard'
+          pressed = { site: URL.parse(page.url())?.origin ?? '', at: now, unheard }
+          return
+        }
+        const at = pressed.unheard ? now : pressed.at
+        pressed = { ...pressed, at, unheard: false }
+        if (site !== pressed.site && now - at < counts)
+          session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
+      })
+    }
   }
 }
 
@@ -71,7 +82,7 @@ const hold = (event) => {
   pressing = down || (pressing && !['keyup', 'click'].includes(event.type))
   if (down && now - told >= 1000) {
     told = now
-    tell('')
+    tell({ what: 'pressed' })
   }
   if (last === undefined) return
   wrote ||= isTyped(event)
@@ -84,6 +95,14 @@ const hold = (event) => {
 }
 for (const kind of ['keydown', 'keyup', 'pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click'])
   addEventListener(kind, hold, true)
+
+// A page that opens its document anew can hear presses before us then, and keep them from us.
+const opened = new MutationObserver((changes) => {
+  if (changes.every(({ removedNodes }) => !removedNodes.length)) return
+  opened.disconnect()
+  tell({ what: 'unheard' })
+})
+opened.observe(document, { childList: true })
 
 if (self === top) {
   const begin = () => {
@@ -101,5 +120,5 @@ if (self === top) {
     // It shows a moment after it has begun.
     requestAnimationFrame(() => requestAnimationFrame(beginShowing))
   }
-  tell(origin)
+  tell({ what: 'begun', site: origin })
 }`

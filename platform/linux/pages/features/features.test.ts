@@ -13,6 +13,8 @@ import { startSite } from './sample-site.ts'
 const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 0; margin: 0'
 /** Three pixels wide and two high. */
 const red = 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP4z8AAQQxwFgBB0gX7b/EWxwAAAABJRU5ErkJggg=='
+const hide = `for (const kind of ['pointerdown', 'mousedown'])
+  addEventListener(kind, (event) => event.stopImmediatePropagation(), true)`
 const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, open, stop } = await startSite({
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
@@ -23,6 +25,7 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
   '/files': `<form><input type="file" style="${at}"><input type="file" style="${at}; left: 100px" multiple accept="image/*">
     <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
+  '/hides': `<script>${hide}</script>`,
   '/red.png': red,
   '/worker.js': '',
   '/working.js': `postMessage(0); onmessage = () => fetch('/by-worker').catch(() => {}).then(() => postMessage(0))`,
@@ -48,6 +51,15 @@ async function clickUntilHeard(page: EnginePage, x: number, y: number) {
     await click(page, x, y)
     return page.run('heard')
   }, Boolean)
+}
+
+/** Runs scripts where those of the features run, in the document that is there now. */
+async function ownWorldOf(page: EnginePage) {
+  const session = await page.session()
+  const { frameTree } = await session.send('Page.getFrameTree')
+  const world = { frameId: frameTree.frame.id, worldName: ownWorld }
+  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+  return (expression: string) => session.send('Runtime.evaluate', { contextId, expression, awaitPromise: true })
 }
 
 const sizeOf = (png: Uint8Array | undefined) => {
@@ -482,11 +494,7 @@ test('what the person presses in a run goes to no other site that the page leads
   await page.load(`${other}/field`)
   await page.run(`globalThis.heard = []; onkeydown = onclick = ({ type }) => void heard.push(type)`)
   const session = await page.session()
-  const { frameTree } = await session.send('Page.getFrameTree')
-  const world = { frameId: frameTree.frame.id, worldName: ownWorld }
-  const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
-  const inWorld = (expression: string) =>
-    session.send('Runtime.evaluate', { contextId, expression, awaitPromise: true })
+  const inWorld = await ownWorldOf(page)
   const send = (type: 'mousePressed' | 'mouseReleased') =>
     session.send('Input.dispatchMouseEvent', { type, x: 300, y: 300, button: 'left', clickCount: 1 })
   /** Presses Enter and a mouse button, which is held for so long. */
@@ -555,6 +563,26 @@ test('the app hears of right clicks also in a document that was opened anew', as
     await click(page, 50, 25, 'right')
     return menus
   }, Boolean)
+})
+
+test('no page leads the person’s next click to another site by keeping the one before from the app', async () => {
+  for (const anew of ['', `document.open(); ${hide}; document.write('pressed here'); document.close()`]) {
+    const page = open()
+    await page.load(`${site}/hides`)
+    await page.run(anew)
+    await click(page, 100, 75)
+    await page.load(`${other}/field`)
+    const inWorld = await ownWorldOf(page)
+    await inWorld('performance.now = () => 0')
+    await page.run(`globalThis.heard = []; onclick = onmouseover = ({ type }) => void heard.push(type)`)
+    const session = await page.session()
+    await until(async () => {
+      for (const x of [300, 100]) await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: 75 })
+      return page.run('heard.length')
+    }, Boolean)
+    await click(page, 100, 75)
+    assert.doesNotMatch(String(await page.run('heard.join()')), /click/, anew)
+  }
 })
 
 test('a page hears of no way to have itself installed', async () => {
