@@ -597,6 +597,9 @@ test('a page hears of no way to have itself installed', async () => {
     heard
   }`)
   assert.equal(heard, 1)
+  // One that opens its document anew hears of it, and has nothing of that.
+  const asked = `new BeforeInstallPromptEvent('beforeinstallprompt').prompt().then(({ outcome }) => outcome)`
+  assert.equal(await page.run(asked), 'dismissed')
 })
 
 test('while a page is kept from an origin, nobody reaches it: no WebSocket, worker or link that saves', async () => {

@@ -1,5 +1,4 @@
 import type { Feature } from '../feature.ts'
-import { ownWorld } from './own-world.ts'
 
 /**
  * Keeps pages from having themselves installed. The engine would put a launcher on the desktop, with a name and picture
@@ -8,16 +7,19 @@ import { ownWorld } from './own-world.ts'
 export const installing = (): Feature => ({
   operations: {},
   prepare(session) {
-    session.send('Page.addScriptToEvaluateOnNewDocument', {
-      worldName: ownWorld,
-      runImmediately: true,
-      source: keepOffer,
-    })
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: keepOffer, runImmediately: true })
   },
 })
 
-/** Heard before the page's own scripts, which can ask the person by this event alone. */
-const keepOffer = /* js */ `addEventListener('beforeinstallprompt', (event) => {
-  event.preventDefault()
-  event.stopImmediatePropagation()
-}, true)`
+/**
+ * The page can ask the person by this event alone, and hears of it only once it has opened its document anew. Then it
+ * gets the answer of somebody who doesn't want that.
+ */
+const keepOffer = /* js */ `{
+  addEventListener('beforeinstallprompt', (event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }, true)
+  const offer = globalThis.BeforeInstallPromptEvent?.prototype
+  if (offer) offer.prompt = async () => ({ outcome: 'dismissed', platform: '' })
+}`
