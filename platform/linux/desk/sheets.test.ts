@@ -100,18 +100,18 @@ test('no page keeps the person from the app’s menu', { timeout: 30_000 }, asyn
   press('alt')
   await shown(0)
 
-  await app.page.run('document.open(), document.close()') // which takes off every listener, also the app's
-  press('F10')
-  await shown(1)
-  press('F10')
-  await shown(0)
-
   await app.page.run('void setTimeout(() => { while (true); })')
   press('F10')
   await shown(1)
   press('Escape')
   await shown(0)
+
   await app.page.load('data:text/html,Left')
+  await app.page.run('document.open(), document.close()') // which takes off every listener, for a moment also the app's
+  press('F10')
+  await shown(1)
+  press('F10')
+  await shown(0)
 })
 
 test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', {
