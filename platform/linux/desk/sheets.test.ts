@@ -308,7 +308,8 @@ test('whoever is pressing away as a box opens answers it only once they have pau
   const yes = `{ const { x, y } = document.querySelector('.main').getBoundingClientRect(); [x + 9, y + 9] }`
   const [x, y] = (await box.page.run(yes)) as [number, number]
   const mouse = async (type: 'mousePressed' | 'mouseReleased', button: 'left' | 'right' = 'left') =>
-    (await session(box)).send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 })
+    // The box can be gone before it says that it was pressed.
+    (await session(box)).send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 }).catch(() => {})
   await mouse('mousePressed')
   await pause(box)
   await mouse('mouseReleased')
