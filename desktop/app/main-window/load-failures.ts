@@ -78,10 +78,13 @@ export function handleLoadFailures(
   window.page.on('failed', failed)
   tellOfTrouble()
   tellOfNothing()
+  let callOff = () => {}
   const off = window.page.on('started', ({ url, frame }) => {
     if (!frame.main) return
-    off()
-    clock.after(EMPTY_MS, () => {
+    // Another load has taken its place, and has a time of its own.
+    callOff()
+    if (window.page.url()) return off()
+    callOff = clock.after(EMPTY_MS, () => {
       const isEmpty = window.alive() && !window.page.url()
       if (isEmpty && place.remote()) failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
     })

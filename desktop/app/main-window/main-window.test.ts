@@ -154,9 +154,14 @@ test('a window opens with no server that says nothing, or is in trouble, and lea
       t: englishText.t,
       log() {},
     })
+    // Each load has a time of its own.
+    web.hold(`${SAVED}/before`)
+    void window.page.load(`${SAVED}/before`).catch(() => {})
+    await until('the first question', () => web.requests.length > 0)
+    await clock.pass(5_000)
     const answer = web.hold(`${SAVED}/`)
     void window.page.load(`${SAVED}/`)
-    await until('the question', () => web.requests.length > 0)
+    await until('the question', () => web.requests.length > 1)
     await clock.pass(7_000)
     assert.equal(shownHere, 0)
     if (status) answer()
