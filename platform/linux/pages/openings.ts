@@ -6,7 +6,7 @@ import type { KeptPage } from './page.ts'
 
 type TargetInfo = Protocol.Target.TargetInfo
 
-interface Wish {
+interface Asked {
   readonly url: string
   /** The engine puts it into a browser window, beside others and under a toolbar, unless the page asked for a window. */
   readonly asTab: boolean
@@ -16,8 +16,13 @@ interface Wish {
   readonly at: number
 }
 
+interface Wish extends Asked {
+  /** Whose wish it may be. The engine also tells of those of frames that may open no windows. */
+  readonly frames: ReadonlySet<string>
+}
+
 /** A link that the person pressed with Ctrl, Shift or the middle button. */
-interface Pressed extends Wish {
+interface Pressed extends Asked {
   readonly opener: KeptPage
   readonly frame: string
 }
@@ -64,10 +69,14 @@ export function createOpenings({
   return {
     follow(opener: KeptPage, session: Session) {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: ownWindows })
-      session.on('Page.windowOpen', ({ url, windowFeatures }) => {
+      const frames = new Set<string>()
+      session.on('Runtime.executionContextCreated', ({ context }) => void frames.add(context.auxData?.frameId))
+      session.on('Page.frameDetached', ({ frameId }) => void frames.delete(frameId))
+      session.on('Page.windowOpen', ({ url, windowFeatures, userGesture }) => {
+        if (!userGesture) return
         const asTab = windowFeatures.includes('toolbar')
         const linked = !windowFeatures.includes('noopener')
-        wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])
+        wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, frames, at: performance.now() }])
       })
       session.on('Page.frameRequestedNavigation', ({ url, frameId: frame, disposition }) => {
         if (disposition !== 'newTab' && disposition !== 'newWindow') return
@@ -85,9 +94,9 @@ export function createOpenings({
     },
     async meet(opener: KeptPage, info: TargetInfo, session: Session) {
       const linked = info.canAccessOpener
-      const late = () => sleep(patience, undefined, { ref: false }).then(() => takeWish(opener, linked))
-      const wish = takeWish(opener, linked) ?? (await late())
       const frame = info.openerFrameId ?? ''
+      const take = () => takeWish(opener, frame, linked)
+      const wish = take() ?? (await sleep(patience, undefined, { ref: false }).then(take))
       const answer = wish && opener.page.alive() ? answerTo(opener, wish, frame) : 'refuse'
       if (!wish || answer === 'refuse') return refuse(info, session)
       if (wish.asTab || !linked) {
@@ -124,12 +133,14 @@ export function createOpenings({
   }
 
   /** A page stands still until a window that it keeps a hold on is there, so that is its latest wish. */
-  function takeWish(opener: KeptPage, linked: boolean): Wish | undefined {
+  function takeWish(opener: KeptPage, frame: string, linked: boolean): Wish | undefined {
     const all = wishesOf(opener)
-    const wish = linked ? all.findLast((one) => one.linked) : all.find((one) => !one.linked)
+    const fitting = all.filter((one) => one.linked === linked && one.frames.has(frame))
+    const wish = linked ? fitting.at(-1) : fitting[0]
+    const settled = linked ? fitting : [wish]
     wishes.set(
       opener,
-      all.filter((one) => one !== wish && !(linked && one.linked)),
+      all.filter((one) => !settled.includes(one)),
     )
     return wish
   }
@@ -151,7 +162,7 @@ export function createOpenings({
   }
 
   /** Links open tabs. The same frame asks again for a window, so that the new page still comes from there. */
-  async function openAgain(opener: KeptPage, wish: Wish, frameId: string, answer?: OpeningAnswer) {
+  async function openAgain(opener: KeptPage, wish: Asked, frameId: string, answer?: OpeningAnswer) {
     const { url, session, linked } = wish
     try {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })

@@ -257,14 +257,20 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
         document.querySelector('button').dispatchEvent(${pressWithCtrl})`,
       userGesture: true,
     })
-  const finished = new Promise<void>((done) => {
-    told = done
-  })
-  await asPerson(`document.querySelector('a').dispatchEvent(${pressWithCtrl})`)
-  await finished
+  // What it asks for all the same isn't taken for what the page around it opens next.
+  for (const press of [`click()`, `dispatchEvent(${pressWithCtrl})`]) {
+    await root
+      .below(sessionId)
+      .send('Runtime.evaluate', { expression: `open('${site}/out', '_blank', 'noopener')`, userGesture: true })
+    const finished = new Promise<void>((done) => {
+      told = done
+    })
+    await asPerson(`document.querySelector('a').${press}`)
+    await finished
+  }
   assert.deepEqual(
     asked.map((url) => url.slice(site.length)),
-    ['/refused', '/window', '/linked', '/linked', '/linked'],
+    ['/refused', '/window', '/linked', '/linked', '/linked', '/linked'],
   )
   for (const one of [page, ...taken]) one.close()
 })
