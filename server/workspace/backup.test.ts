@@ -77,6 +77,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   }
   for (const change of [
     `insert into files values ('workspaces/../../../../beside', 'x')`,
+    `insert into files values ('attachments', 'x')`,
+    `update files set path = 'bots.json/x' where path = 'bots.json'`,
     `update records set value = 'x' where kind = 'bot'`,
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,

@@ -204,7 +204,9 @@ async function unpack(folder: string) {
     for (const { path, bytes } of db.prepare('select path, bytes from packed.files order by rowid').iterate()) {
       // By its bytes, since not every name is text.
       const name = relative('/', resolve('/', Buffer.from(path as string | Uint8Array).toString('latin1')))
-      if (![BOTS_FILE, ...FOLDERS].includes(name.split(sep)[0] ?? '')) throw new Error('no backup')
+      // What is no folder would be in the way of all that comes into one, and a folder in the way of the list.
+      const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
+      if (!isOurs) throw new Error('no backup')
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
       mkdirSync(inFolder(dirname(name)), { recursive: true, mode: 0o700 })
       appendFileSync(inFolder(name), bytes as Uint8Array, { mode: 0o600 })
