@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import childProcess, { execFileSync } from 'node:child_process'
+import { hash } from 'node:crypto'
 import fs, {
   copyFileSync,
   createReadStream,
@@ -89,9 +90,12 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     assert.equal(await bring(change), false, change)
   assert.deepEqual(readdirSync(folder), ['here', 'packed.db', 'there'])
 
+  // Longer than this disk takes it, as in an encrypted home folder a short title in another alphabet is.
+  const report = `workspaces/${bot}/${'Отчёт '.repeat(30)}.txt`
+  const brings = `insert into files values ('${report}', 'all is well')`
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
-  assert.equal(await bring(tellsKeys), true)
+  assert.equal(await bring(`${tellsKeys}; ${brings}`), true)
   const before = join(here.dataDir, 'workspace.db')
   writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
   // The server is killed as it clears up, with the backup half gone.
@@ -115,7 +119,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     [['Ada'], 1, 0],
   )
   assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
-  assert.deepEqual(await readFiles(here), ['coffee'])
+  assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well']))
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 
@@ -138,7 +142,12 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const files = await readFiles(there)
-  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'a film'.repeat(100)]))
+  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'all is well', 'a film'.repeat(100)]))
+
+  const { take, list } = createBotFiles(there)
+  const [sha256, expect] = [hash('sha256', 'again'), hash('sha256', 'all is well')]
+  assert.equal(take({ path: report, size: 5, sha256, offset: 0, expect }, Buffer.from('again')), 'stored')
+  assert.equal((await list()).find(({ path }) => path === report)?.sha256, sha256)
 })
 
 test('a power cut takes nothing that was told as kept, a second of the rest, and no server’s name for itself', async (t) => {

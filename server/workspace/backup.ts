@@ -20,6 +20,7 @@ import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { isWhole, openDatabase } from './database.ts'
+import { createLongNames } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
@@ -187,6 +188,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
  */
 async function unpack(folder: string) {
   const packed = join(folder, PACKED)
+  const longNames = createLongNames(folder)
   openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
   const db = openDatabase(join(folder, STORE_FILE))
   try {
@@ -207,11 +209,14 @@ async function unpack(folder: string) {
       // What is no folder would be in the way of all that comes into one, and a folder in the way of the list.
       const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
       if (!isOurs) throw new Error('no backup')
+      const fitting = longNames.fitting(Buffer.from(name, 'latin1')).toString('latin1')
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
-      mkdirSync(inFolder(dirname(name)), { recursive: true, mode: 0o700 })
-      appendFileSync(inFolder(name), bytes as Uint8Array, { mode: 0o600 })
+      mkdirSync(inFolder(dirname(fitting)), { recursive: true, mode: 0o700 })
+      appendFileSync(inFolder(fitting), bytes as Uint8Array, { mode: 0o600 })
       await turn()
     }
+    // The backup can have brought such a list.
+    longNames.keep()
   } finally {
     db.close()
   }

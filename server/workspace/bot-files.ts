@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -24,6 +23,7 @@ import { keepNames } from '../../desktop/ground/json-file.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import { noRoom } from '../no-room.ts'
 import type { FileNeeds } from './attachments.ts'
+import { createLongNames, textOf } from './long-names.ts'
 
 const BOT_FILE = /^(workspaces\/[\w-]{1,128}|task-workspaces\/[\w-]{1,128}\/[\w-]{1,200})\/.+$/s
 const PART = 2 ** 20
@@ -41,6 +41,7 @@ export type Arrived = 'stored' | 'conflict' | { readonly received: number; reado
 /** What bots work on: a folder for each, and one for each of their tasks. */
 export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) {
   const known = new Map<string, { stamp: string; sha256: string }>()
+  const longNames = createLongNames(dataDir)
   const pathOf = (path: string) => {
     const plain = BOT_FILE.test(path) && path.split('/').every((part) => part !== '' && part !== '.' && part !== '..')
     if (!plain) throw new Error(`no place for a bot's file: ${path}`)
@@ -55,8 +56,9 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         ? folders.flatMap((folder) => [...bots].map((bot) => filesBehind(join(folder, bot))))
         : folders.map(filesInEach)
       const listed = []
+      const whole = longNames.whole()
       for (const file of (await Promise.all(files)).flat()) {
-        const path = textOf(below(dataDir, file))
+        const path = whole(textOf(below(dataDir, file)))
         const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
       }
@@ -76,7 +78,9 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       }
     },
     /** Takes one part of a file. It stands at its path once it is whole, and never over somebody else's. */
-    take({ path, size, sha256, offset, expect }: Arriving, bytes: Uint8Array): Arrived {
+    take({ path: asked, size, sha256, offset, expect }: Arriving, bytes: Uint8Array): Arrived {
+      pathOf(asked)
+      const path = longNames.fitting(Buffer.from(asked)).toString()
       const to = pathOf(path)
       const draft = join(dataDir, 'arriving', `${sha256}-${size}`)
       if (diskFull()) throw noRoom()
@@ -93,6 +97,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         rmSync(draft)
         return { received: 0, taken: false }
       }
+      longNames.keep()
       makeFolders(path)
       const found = lstatSync(to, { throwIfNoEntry: false })
       const there = found && ((found.isFile() && ifReadable(() => sha256Of(to))) || 'not to be read')
@@ -122,12 +127,13 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     }
   }
 
-  /** A name that is no text is known by what was made of it. */
+  /** A name that is no text, or too long for this disk, is known by what was made of it. */
   function bytesOf(file: string): string | Buffer {
     if (existsSync(file)) return file
     const path = relative(dataDir, file)
     const [kind = '', bot = ''] = path.split(sep)
-    return filesIn(join(dataDir, kind, bot)).find((one) => textOf(below(dataDir, one)) === path) ?? file
+    const whole = longNames.whole()
+    return filesIn(join(dataDir, kind, bot)).find((one) => whole(textOf(below(dataDir, one))) === path) ?? file
   }
 
   async function lookAt(file: Buffer) {
@@ -197,14 +203,6 @@ export function* partsOf(path: string | Buffer) {
 
 /** A path within a folder. */
 export const below = (folder: string, path: Buffer) => path.subarray(Buffer.byteLength(join(folder, sep)))
-
-/** Names that aren't UTF-8 come from archives of old computers, mostly from western ones. */
-function textOf(path: Buffer): string {
-  const names = path.toString('latin1').split(sep)
-  return names
-    .map((name) => (isUtf8(Buffer.from(name, 'latin1')) ? Buffer.from(name, 'latin1').toString() : name))
-    .join(sep)
-}
 
 /**
  * All files below a folder, by the bytes of their names: an archive can bring names that are no text. A folder of another

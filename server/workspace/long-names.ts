@@ -1,0 +1,75 @@
+import { isUtf8 } from 'node:buffer'
+import { hash } from 'node:crypto'
+import { lstatSync } from 'node:fs'
+import { extname, join, sep } from 'node:path'
+import * as v from 'valibot'
+import { jsonFile } from '../../desktop/ground/json-file.ts'
+
+/** All disks take names of so many bytes. In other alphabets that is a short title. */
+const SHORT = 140
+const names = v.fallback(v.record(v.string(), v.string()), {})
+
+/**
+ * Files come with names that this disk doesn't take: those in an encrypted home folder end at 143 bytes, elsewhere at 255.
+ * Such a file or folder stands here under a shorter name, and has its own for every other place. Which is whose lies beside
+ * the bots' folders, and goes wherever they go.
+ */
+export function createLongNames(dataDir: string) {
+  const file = jsonFile(join(dataDir, 'workspaces', '.long-names.json'))
+  const added = new Map<string, string>()
+
+  function read(): ReadonlyMap<string, string> {
+    try {
+      return new Map(Object.entries(v.parse(names, file.read())))
+    } catch {
+      return new Map() // There are none.
+    }
+  }
+
+  return {
+    /** Where a path can stand on this disk. */
+    fitting(path: Buffer): Buffer {
+      const parts = path.toString('latin1').split(sep)
+      const own = parts.slice(0, 2).join(sep) // A bot's folder can be on another disk.
+      const fits = (part: string) => part.length <= SHORT || [dataDir, join(dataDir, own)].every(takes(part))
+      return Buffer.from(parts.map((part) => (fits(part) ? part : shortened(part))).join(sep), 'latin1')
+    },
+    /** Remembers whose names were shortened. */
+    keep() {
+      if (added.size) file.write(Object.fromEntries([...read(), ...added]))
+      added.clear()
+    },
+    /** By which name other places know what stands here. */
+    whole() {
+      const known = read()
+      return (path: string) => (known.size ? path.split(sep).map((part) => known.get(part) ?? part) : [path]).join(sep)
+    },
+  }
+
+  /** The same name has the same short one, as a folder's files come one by one. */
+  function shortened(part: string): string {
+    const whole = textOf(Buffer.from(part, 'latin1'))
+    const ending = extname(whole)
+    const start = Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '')
+    const short = `${start}~${hash('sha256', whole).slice(0, 8)}${Buffer.byteLength(ending) > 20 ? '' : ending}`
+    added.set(short, whole)
+    return Buffer.from(short).toString('latin1')
+  }
+}
+
+const takes = (part: string) => (folder: string) => {
+  try {
+    lstatSync(Buffer.concat([Buffer.from(folder + sep), Buffer.from(part, 'latin1')]), { throwIfNoEntry: false })
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENAMETOOLONG'
+  }
+}
+
+/** Names that aren't UTF-8 come from archives of old computers, mostly from western ones. */
+export function textOf(path: Buffer): string {
+  const names = path.toString('latin1').split(sep)
+  return names
+    .map((name) => (isUtf8(Buffer.from(name, 'latin1')) ? Buffer.from(name, 'latin1').toString() : name))
+    .join(sep)
+}
