@@ -42,6 +42,12 @@ test('downloads replace nothing, not even each other, and one window shows all t
   assert.ok(!existsSync(join(folder, '../planted')))
 })
 
+test('a name that is too long for the disk is cut, and the file is there to be seen', async () => {
+  const { folder, page, offer } = await begin()
+  await page.download(offer(`${'title '.repeat(50)}.pdf`))
+  await until('the file', () => readdirSync(folder).some((name) => /^title .*[.]pdf$/.test(name)))
+})
+
 test('a page that goes on saving by itself doesn’t bring up the file manager again', async () => {
   let minutes = 0
   const { folder, page, offer, seen } = await begin(() => minutes * 60_000)

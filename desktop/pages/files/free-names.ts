@@ -8,6 +8,13 @@ function numbered(name: string, number: number): string {
   return `${stem} (${number})${ext}`
 }
 
+/** As much of a name as any disk takes, with its extension. */
+export function briefName(name: string): string {
+  const { name: stem, ext } = parse(name)
+  const [whole, ending] = ext.length > 10 ? [name, ''] : [stem, ext]
+  return Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '') + ending
+}
+
 /** The name to propose for a copy in this folder. With too many copies there, the plain one: the dialog asks anyway. */
 export async function defaultSaveName(folder: string, name: string): Promise<string> {
   for (let number = 1; number <= 999; number += 1) {
