@@ -126,10 +126,14 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   )
   const page = await pagesAt(port).showing('this computer’s owner')
 
-  const second = startApp(home, ['marlzelk://thread/t1'])
+  const thread = await page.run(
+    `fetch('/api/bots').then((answer) => answer.json()).then(({ bots }) => bots[0].threadId)`,
+  )
+  const second = startApp(home, [`marlzelk://thread/${thread}`])
   assert.equal(await second.ended, 0)
   assert.deepEqual(second.said, ['[desktop] Marlzelk is already running — focusing that window'])
   assert.equal(home.record().filter(({ kind }) => kind === 'environment').length, 1)
+  await until('the conversation', () => page.run(`location.pathname.endsWith('/${thread}')`))
 
   await t.test('only pages of the server itself act as its owner, and no page sees how', async () => {
     await page.run(`Promise.all([

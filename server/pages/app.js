@@ -44,7 +44,7 @@ const asked = new URLSearchParams(location.search).get('desktop-settings')
 if (asked) openSettings(asked)
 fwb?.onOpenAppSettings(openSettings)
 fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
-fwb?.onChatLink?.(chats.openThread)
+fwb?.onChatLink?.(chats.openLink)
 fwb?.placesTogether?.onNewBot(() => chats.newBot({ here: true }))
 // This page stays on screen while a Cloud wakes.
 fwb?.home?.onState(({ screen, name = 'My Cloud' }) => {

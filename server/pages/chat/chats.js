@@ -144,10 +144,11 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       main.replaceChildren(conversation.element)
       conversation.focus()
     },
-    /** A link to a conversation, wherever it comes from. */
-    openThread(thread) {
-      const task = taskOf(thread)
-      if (task) go(`/chats/${task.bot}/${thread}`)
+    /** A link to a bot or a conversation, wherever it comes from. */
+    openLink(link) {
+      const [, kind, id] = /^marlzelk:[/][/](bot|thread)[/]([\w-]+)$/i.exec(link) ?? []
+      const found = allOf().find(({ bot, threadId }) => id === (kind?.toLowerCase() === 'bot' ? bot : threadId))
+      if (found) go(`/chats/${found.bot}${found.threadId === id ? `/${id}` : ''}`)
     },
     heard({ thread, writing }) {
       if (writing !== undefined) {
