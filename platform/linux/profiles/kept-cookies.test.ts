@@ -13,9 +13,10 @@ import type { Session } from '../engine/session.ts'
 import { createKeptCookies } from './kept-cookies.ts'
 import { startProfiles } from './test-pages.ts'
 
-test('sign-ins outlive any end of the app, and neither they nor codes can be read on the disk', async (t) => {
+test('sign-ins outlive any end of the app, also where the keyring opens late, and neither they nor codes can be read on the disk', async (t) => {
   const server = createServer(({ url, headers }, response) => {
     if (url === '/in') response.setHeader('Set-Cookie', ['sid=from-the-server; HttpOnly; Max-Age=999', 'brief=1'])
+    if (url === '/' && !headers.cookie) return response.writeHead(302, { Location: '/sign-in' }).end()
     response.setHeader('Cache-Control', 'no-store')
     response.setHeader('Content-Type', 'text/html').end(headers.cookie ?? 'nobody')
   })
@@ -41,8 +42,14 @@ test('sign-ins outlive any end of the app, and neither they nor codes can be rea
 
   assert.deepEqual(filesWith(/from-the-server|from-a-script|ABCD-EFGH/, folder), [])
 
-  const second = await startProfiles({ folder })
+  const keyring = Promise.withResolvers<void>()
+  const second = await startProfiles({ folder, unlocked: keyring.promise })
   t.after(() => second.stop())
+  const early = second.pages.open({})
+  await early.load(site)
+  assert.equal(early.url(), `${site}/sign-in`)
+  keyring.resolve()
+  await until(early.url, (url) => url === `${site}/`)
   for (const partition of partitions) {
     const page = second.pages.open(partition ? { partition } : {})
     await page.load(site)

@@ -37,8 +37,6 @@ const startIsOver = 10_000
 const proxyUnreachable = -130
 /** Milliseconds between two engines that are ended since they look for the road elsewhere. */
 const lost = 60_000
-/** Milliseconds that a page waits for a locked keyring. */
-const unlocking = 10_000
 /** For how many milliseconds an end waits for the disk, which may be a network's that is away. */
 const patience = 2000
 /** Milliseconds that a page's frames and workers may go on after it has ended. */
@@ -65,6 +63,7 @@ export function createProfiles({
   engine,
   folder,
   locale,
+  unlocking = 10_000,
   log,
 }: {
   engine: Engine
@@ -72,6 +71,8 @@ export function createProfiles({
   folder: string
   /** The person's, such as "de-AT". */
   locale: string
+  /** Milliseconds that a page waits for a locked keyring. */
+  unlocking?: number
   log: (line: string) => void
 }) {
   const rest = late<Rest>()
@@ -86,6 +87,8 @@ export function createProfiles({
   const bodies = new Map<string, { readonly home: Made; readonly page: EnginePage; left?: ShownPage }>()
   /** When a site from elsewhere was last left, by what its session signs in as. */
   const siteLeftAt = new Map<string, number>()
+  /** Pages that go without cookies until the person has unlocked the keyring. */
+  const signedOut = new WeakSet<EnginePage>()
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
@@ -350,11 +353,19 @@ export function createProfiles({
       const home = homeOf(page)
       const storage = stored(page, url)
       const cookies = home.cookies?.awaited(url)
-      if (!cookies) return storage
+      if (!cookies || signedOut.has(page)) return storage
+      // Its server may lead it on to a page for signing in, where nobody gets any further by a mere reload.
+      const isWanted = page.isAsked(url)
       const { promise, resolve } = Promise.withResolvers<void>()
       const limit = setTimeout(() => {
+        signedOut.add(page)
         resolve()
-        cookies.then((came) => came && page.alive() && page.reload())
+        cookies.then((came) => {
+          signedOut.delete(page)
+          if (!came || !page.alive()) return
+          if (isWanted && URL.parse(page.url())?.origin === new URL(url).origin) page.load(url)
+          else page.reload()
+        })
       }, unlocking).unref()
       cookies.then(() => {
         clearTimeout(limit)

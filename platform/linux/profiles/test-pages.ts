@@ -18,11 +18,14 @@ export async function startProfiles({
   switches = {},
   folder = mkdtempSync(join(tmpdir(), 'profiles-')),
   pickSavePath = async () => undefined,
+  unlocked,
 }: {
   switches?: Record<string, string>
   /** Of an earlier run. */
   folder?: string
   pickSavePath?: (proposed: string, page: Page | undefined) => Promise<string | undefined>
+  /** Until then, the person's keyring is locked, and pages wait only for a moment. */
+  unlocked?: Promise<unknown>
 } = {}) {
   const screen = await startScreen()
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
@@ -32,6 +35,7 @@ export async function startProfiles({
     engine,
     folder: join(folder, 'engine'),
     locale: 'C',
+    ...(unlocked && { unlocking: 500 }),
     log,
   })
 
@@ -47,7 +51,11 @@ export async function startProfiles({
 
   const bus = createBus({ address: undefined, log })
   const secrets = createSecrets({ bus, folder, app: 'app', env: {}, log })
-  profiles.complete({ openPage: pages.open, pickSavePath, secrets })
+  const decrypt = async (bytes: Uint8Array) => {
+    await unlocked
+    return secrets.decrypt(bytes)
+  }
+  profiles.complete({ openPage: pages.open, pickSavePath, secrets: { ...secrets, decrypt } })
 
   return {
     folder,
