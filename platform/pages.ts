@@ -110,6 +110,11 @@ export interface LoadFailure {
 export interface PageEvents {
   /** A navigation begins in some frame; `inPlace` ones load no document. */
   started: { readonly url: string; readonly frame: Frame; readonly inPlace: boolean }
+  /**
+   * The main frame's next document is asked for. Until then, its load waits for what is the person's own, such as sign-ins
+   * behind a locked keyring.
+   */
+  asked: { readonly url: string }
   /** The main frame shows a new document. */
   navigated: { readonly url: string }
   /** The main frame's address changed within its document. */

@@ -162,7 +162,7 @@ export const behaviours: Readonly<Record<string, Behaviour>> = {
     equal(page.url(), hands.site('/a'))
     await soon('the stop', () => order.includes('stopped'))
     equal(page.loading(), false)
-    deepEqual(order, ['started', 'navigated', 'document-ready', 'finished', 'stopped'])
+    deepEqual(order, ['started', 'asked', 'navigated', 'document-ready', 'finished', 'stopped'])
   },
 
   async 'a failed load says why, and its error page finishes'(shell, hands) {
@@ -170,7 +170,7 @@ export const behaviours: Readonly<Record<string, Behaviour>> = {
     const order = record(page)
     await rejects(page.load(hands.dead), { name: 'LoadError', code: -312, main: true, url: hands.dead })
     await soon('the stop', () => order.includes('stopped'))
-    deepEqual(order, ['started', 'failed -312', 'navigated', 'document-ready', 'finished', 'stopped'])
+    deepEqual(order, ['started', 'asked', 'failed -312', 'navigated', 'document-ready', 'finished', 'stopped'])
     equal(page.url(), hands.dead)
     await page.load(hands.site('/'))
   },
@@ -564,7 +564,7 @@ async function at(shell: Shell, hands: Hands, path: string, options?: Partial<Wi
 /** The steps of the page's loads, as they come. */
 function record(page: Page): string[] {
   const order: string[] = []
-  for (const step of ['started', 'navigated', 'document-ready', 'finished', 'stopped'] as const) {
+  for (const step of ['started', 'asked', 'navigated', 'document-ready', 'finished', 'stopped'] as const) {
     page.on(step, () => order.push(step))
   }
   page.on('failed', ({ code }) => order.push(`failed ${code}`))

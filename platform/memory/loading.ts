@@ -78,6 +78,7 @@ export function createLoading({ main, events, fetch, mayRedirect, rename, show }
   /** The address at the end of all redirects. */
   async function arrive(url: string, signal: AbortSignal): Promise<string> {
     if (!URL.canParse(url)) throw new LoadError(url, 'ERR_INVALID_URL')
+    events.emit('asked', { url })
     let address = url
     for (let hops = 0; hops < 20; hops += 1) {
       const response = await fetch(address, signal)

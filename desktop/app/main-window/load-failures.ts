@@ -79,8 +79,7 @@ export function handleLoadFailures(
   tellOfTrouble()
   tellOfNothing()
   let callOff = () => {}
-  const off = window.page.on('started', ({ url, frame }) => {
-    if (!frame.main) return
+  const off = window.page.on('asked', ({ url }) => {
     // Another load has taken its place, and has a time of its own.
     callOff()
     if (window.page.url()) return off()

@@ -15,7 +15,7 @@ const at = 'position: absolute; width: 100px; height: 50px; border: 0; padding: 
 const red = 'iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR42mP4z8AAQQxwFgBB0gX7b/EWxwAAAABJRU5ErkJggg=='
 const hide = `for (const kind of ['pointerdown', 'mousedown'])
   addEventListener(kind, (event) => event.stopImmediatePropagation(), true)`
-const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, open, stop } = await startSite({
+const documents = {
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
@@ -35,7 +35,12 @@ const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, o
   }`,
   '/loading': '<img src="/never">',
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
-})
+}
+const signIn = Promise.withResolvers<void>()
+const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, open, stop } = await startSite(
+  documents,
+  (path) => (path === '/signed-in' ? signIn.promise : undefined),
+)
 after(stop)
 
 async function click(page: EnginePage, x: number, y: number, button: 'left' | 'right' = 'left') {
@@ -66,6 +71,21 @@ const sizeOf = (png: Uint8Array | undefined) => {
   const bytes = Buffer.from(png ?? [])
   return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
 }
+
+test('the app hears that a server is asked only once the person’s sign-in there is known', async () => {
+  const page = open()
+  const told: string[] = []
+  for (const step of ['started', 'asked'] as const) page.on(step, () => told.push(step))
+  page.guard(() => true)
+  const loaded = page.load(`${site}/signed-in`)
+  await until(() => told.length, Boolean)
+  await page.session().then((session) => session.send('Target.getTargetInfo'))
+  assert.deepEqual(told, ['started'])
+  signIn.resolve()
+  await loaded
+  assert.deepEqual(told, ['started', 'asked'])
+  page.close()
+})
 
 test('the app hears of the right clicks that a page leaves alone, with all there is to know', async () => {
   const page = open()

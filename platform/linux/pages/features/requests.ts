@@ -114,6 +114,7 @@ export function requests({
       const letThrough = async (interceptResponse: boolean) => {
         const wait = awaited?.(page, request.url)
         if (wait) await wait
+        if (!redirectedRequestId && page.frame(frameId)?.main) events.emit('asked', { url: request.url })
         lastGate.letThrough(paused, session.send('Fetch.continueRequest', { requestId, interceptResponse }))
       }
       if (downloads.owns(paused)) return void letThrough(true)

@@ -19,7 +19,11 @@ import type { FileWish } from './file-choosers.ts'
  * Real pages with all their features, and a site for them to show. "OTHER" in a document stands for the same server as
  * another site, "/to?…" leads to any address, and "/never" doesn't answer.
  */
-export async function startSite(documents: Readonly<Record<string, string>>) {
+export async function startSite(
+  documents: Readonly<Record<string, string>>,
+  /** What a document must wait for before the site is asked. */
+  awaited: (path: string) => Promise<unknown> | undefined = () => undefined,
+) {
   const folder = mkdtempSync(join(tmpdir(), 'features-'))
   const asked: IncomingMessage[] = []
   const server = createServer((request, response) => {
@@ -68,6 +72,7 @@ export async function startSite(documents: Readonly<Record<string, string>>) {
       picture: (address) => ({ dataUrl: () => address }) as Picture,
       bringBack: (page) => void broughtBack.push(page),
     },
+    awaited: (_, url) => awaited(new URL(url).pathname),
     patience: 500,
     silence: 1000,
   })
