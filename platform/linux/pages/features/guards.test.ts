@@ -19,6 +19,8 @@ const { site, other, asked, hits, open, stop } = await startSite({
   '/frames': `
     <a href="/there">there</a> <form action="/there" method="post"></form>
     <iframe name="near" src="/inner"></iframe> <iframe name="far" src="OTHER/inner"></iframe>`,
+  '/encrypted': `<meta http-equiv="Content-Security-Policy" content="upgrade-insecure-requests">
+    <form action="http://there.example/form" method="post"></form>`,
   '/worker.js': `onfetch = (event) => event.respondWith(new Response('from the worker'))`,
 })
 after(stop)
@@ -185,6 +187,26 @@ test('a page gains no click by leading its frame to a page without a server', as
     (hash) => hash === '#there',
   )
   assert.equal(await page.run('navigator.userActivation.hasBeenActive'), false)
+})
+
+test('a guard is also asked where a page has the engine encrypt what it asks for', async () => {
+  const page = open()
+  const told: string[] = []
+  page.guard(({ url }) => told.push(url) < 0)
+  await page.load(`${site}/encrypted`)
+  for (const [kind, script] of [
+    [
+      'frame',
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://there.example/frame' }))`,
+    ],
+    ['form', 'document.forms[0].submit()'],
+  ]) {
+    await page.run(`void (${script})`)
+    await until(
+      () => told.at(-1),
+      (url) => url === `https://there.example/${kind}`,
+    )
+  }
 })
 
 test('nobody is asked about, or keeps, an address too long for the engine', async () => {

@@ -11,6 +11,7 @@ type Hop = Pick<Protocol.Fetch.RequestPausedEvent, 'requestId' | 'frameId' | 're
 }
 
 interface Wish {
+  /** Without what its document may still change: see `bare`. */
   readonly url: string
   readonly initiator?: Frame
   readonly redirect?: boolean
@@ -52,26 +53,27 @@ export function createGuards(page: EnginePage) {
     },
     refuses({ frameId, url, redirectedRequestId }: Hop): boolean {
       const wish = wishes.get(frameId)
+      const isWish = wish?.url === bare(url)
       const redirect = redirectedRequestId !== undefined || wish?.redirect === true
       const frame = page.frame(frameId)
-      if (!redirect && frame?.main && wish?.url !== url) return false
+      if (!redirect && frame?.main && !isWish) return false
       // Once it has begun, the same address is a wish no more, while its redirects still have the same initiator.
       if (wish) wishes.set(frameId, { ...wish, url: '' })
       // A frame can ask before anybody listens to it. An older wish says nothing of who asked.
-      return refuses(frame, url, redirect, redirect || wish?.url === url ? wish?.initiator : undefined)
+      return refuses(frame, url, redirect, redirect || isWish ? wish?.initiator : undefined)
     },
     /** Whether a link asked to save this document. It stays one as long as it is redirected within its site. */
     isDownload({ requestId, frameId, url, redirectedRequestId }: Hop) {
       const is = redirectedRequestId
         ? saved.delete(redirectedRequestId)
-        : begun.get(frameId) !== url && wishes.get(frameId)?.url !== url
+        : begun.get(frameId) !== bare(url) && wishes.get(frameId)?.url !== bare(url)
       if (is) saved.add(requestId)
       return is
     },
     /** Where a server sends a document: to another site, the engine makes a navigation of a download. */
     ledAway(frameId: string, url: string) {
       const initiator = page.frame(frameId)
-      wishes.set(frameId, { url, redirect: true, ...(initiator && { initiator }) })
+      wishes.set(frameId, { url: bare(url), redirect: true, ...(initiator && { initiator }) })
     },
     /** Learns who navigates what. */
     follow(session: Session) {
@@ -141,7 +143,8 @@ export function createGuards(page: EnginePage) {
   }
 }
 
-const bare = (url: string) => url.replace(/#.*/s, '')
+/** A document can have the engine ask by https for what it leads to by http. */
+const bare = (url: string) => url.replace(/#.*/s, '').replace(/^http:/i, 'https:')
 
 const leaving = /* js */ `
 let allowed
