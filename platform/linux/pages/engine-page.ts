@@ -22,6 +22,8 @@ export interface EnginePage extends Page {
   frame(id: string): Frame | undefined
   /** Whether one of its frames shows, or showed, a site from elsewhere. */
   hasSite(): boolean
+  /** Whether one of its frames shows this origin, or is on its way there. */
+  shows(origin: string): boolean
 }
 
 export interface Body {

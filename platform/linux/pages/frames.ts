@@ -25,16 +25,24 @@ export function createFrames(pageId: number) {
   let mainId = ''
   /** Whether a frame has shown a site from elsewhere since the page's own document came. */
   let hasSite = false
+  /** Where frames are on their way to. */
+  const coming = new Map<string, string>()
 
   return {
     main,
     get: (id: string): Frame | undefined => (id === mainId ? main : known.get(id)?.frame),
     isMain: (id: string) => id === mainId,
     hasSite: () => hasSite,
+    /** Whether any frame shows this origin, or is on its way there. */
+    shows: (origin: string) =>
+      [shown.url, ...coming.values(), ...[...known.values()].map(({ url }) => url)].some(
+        (url) => URL.parse(url)?.origin === origin,
+      ),
     /** A new body: its main frame goes by this id, and has none below it yet. */
     begin(id: string) {
       mainId = id
       known.clear()
+      coming.clear()
     },
     /** Its next body shows nothing of what was here, also where it never comes to show anything. */
     leave() {
@@ -47,6 +55,7 @@ export function createFrames(pageId: number) {
       })
       session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
         hasSite ||= frameId !== mainId && isElsewhere(url)
+        coming.set(frameId, url)
       })
       session.on('Page.frameNavigated', ({ frame }) => {
         showing(frame)
@@ -84,7 +93,9 @@ export function createFrames(pageId: number) {
     if (!parentId) {
       mainId = id
       known.clear()
+      coming.clear()
     }
+    coming.delete(id)
     hasSite = parentId !== undefined && (hasSite || isElsewhere(url))
     const frame = at(id)
     frame.parent = parentId
@@ -116,6 +127,7 @@ export function createFrames(pageId: number) {
 
   function forget(id: string) {
     known.delete(id)
+    coming.delete(id)
     for (const [child, { parent }] of known) if (parent === id) forget(child)
   }
 }

@@ -99,6 +99,7 @@ export function createPage({
     surface: async () => (await next.promise).surface,
     frame: frames.get,
     hasSite: frames.hasSite,
+    shows: frames.shows,
     onBody(run: (body: Body) => void): Off {
       if (body) run(body)
       return bodies.on('body', run)

@@ -26,13 +26,15 @@ const blanks = createBlankPages({ engine, flags: async () => [], log })
 const server = createServer((request, response) => {
   if (request.url === '/never') return
   response.setHeader('content-type', request.url === '/worker.js' ? 'text/javascript' : 'text/html')
-  if (request.url === '/worker.js') return response.end('globalThis.postMessage?.(0)')
+  if (request.url === '/worker.js') return response.end(`globalThis.postMessage?.(0); onpush = () => fetch('/woken')`)
+  if (request.url === '/woken') woken += 1
   response.end(
     `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`,
   )
 })
 let pages: EnginePages
 let site = ''
+let woken = 0
 let screen: Awaited<ReturnType<typeof startScreen>>
 
 before(async () => {
@@ -301,8 +303,16 @@ test('a page’s own workers run', { timeout: 20_000 }, async () => {
   page.close()
 })
 
-test('a site’s worker ends with its page, also where that goes on to another site', { timeout: 60_000 }, async () => {
+test('a site’s worker ends with its page, also where that goes on to another site, and nothing wakes it there', {
+  timeout: 60_000,
+}, async () => {
   const page = pages.open({})
+  const session = await page.session()
+  let registrationId = ''
+  session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations: [one] }) => {
+    registrationId = one?.registrationId ?? registrationId
+  })
+  session.send('ServiceWorker.enable')
   const root = await engine.root()
   const workers = async () => {
     const { targetInfos } = await root.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })
@@ -317,6 +327,11 @@ test('a site’s worker ends with its page, also where that goes on to another s
     assert.equal(await workers(), 1)
     await leave()
     await until(workers, (count) => count === 0)
+    if (!page.alive()) return
+    // As a note does that it left on the desktop.
+    session.send('ServiceWorker.deliverPushMessage', { origin: at, registrationId, data: '' })
+    for (const wanted of [1, 0]) await until(workers, (count) => count === wanted)
+    assert.equal(woken, 0)
   }
 })
 

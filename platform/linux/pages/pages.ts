@@ -11,7 +11,7 @@ import type { Body, EnginePages, Prepare } from './engine-page.ts'
 import { createOpenings } from './openings.ts'
 import { createPage, type KeptPage, type MakeFeature } from './page.ts'
 import { retire } from './retire.ts'
-import { endWorkers } from './site-workers.ts'
+import { beginWorker, endWorkers } from './site-workers.ts'
 
 /** How long no further page must have loaded before a spare one is readied. */
 const quiet = 1000
@@ -63,7 +63,9 @@ export function createPages({
     const met = new Set<string>()
     /** Pages that others opened, and that may close themselves. */
     const opened = new Set<string>()
-    root.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    root.on('Target.attachedToTarget', (attached) => {
+      const { sessionId, targetInfo } = attached
+      if (targetInfo.type === 'service_worker') return beginWorker(root, attached, kept)
       // A further session of a page, such as its debugger's, is somebody else's.
       if (targetInfo.type !== 'page' || met.has(targetInfo.targetId)) return
       met.add(targetInfo.targetId)
@@ -110,7 +112,10 @@ export function createPages({
     })
     const filter = [{ type: 'page' }]
     root.send('Target.setDiscoverTargets', { discover: true, filter })
-    root.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
+    root.send('Target.setAutoAttach', {
+      ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+      filter: [...filter, { type: 'service_worker' }],
+    })
   })
   engine.onDown(() => {
     const lost = [...byTarget.values()]
