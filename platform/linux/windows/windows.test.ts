@@ -47,7 +47,7 @@ before(async () => {
     engine,
     surfaces,
     blanks: createBlankPages({ engine, flags: async () => [], log: () => {} }),
-    features: [earlyPresses()],
+    features: [earlyPresses],
     log: () => {},
   })
   windows = createWindows({

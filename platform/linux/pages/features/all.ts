@@ -52,7 +52,7 @@ export const pageFeatures = ({
   requests({ engine, proxy, awaited, allowPlain }),
   look,
   innerLinks,
-  earlyPresses(),
+  earlyPresses,
   leftFrames,
   contextMenu,
   input,

@@ -1,4 +1,3 @@
-import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
@@ -9,24 +8,11 @@ const counts = 5000
  * A page can have the person click or type quickly, and lead to another site's page as they do. Until they pause,
  * nothing that they press answers that one: it would be sent what they pasted for the page before.
  */
-export const earlyPresses = () => {
-  // Nobody has pressed anything before the first page is there, and a start waits for that.
-  let started = false
-  return ({ page, events }: FeatureHost): Feature => {
-    let pressed = { site: '', at: Number.NEGATIVE_INFINITY, unheard: false }
-    return {
-      operations: {},
-      prepare(session) {
-        if (started || page.url()) return listen(session)
-        const off = events.on('stopped', () => {
-          off()
-          started = true
-          listen(session)
-        })
-      },
-    }
-
-    function listen(session: Session) {
+export const earlyPresses = ({ page }: FeatureHost): Feature => {
+  let pressed = { site: '', at: Number.NEGATIVE_INFINITY, unheard: false }
+  return {
+    operations: {},
+    prepare(session) {
       runInOwnWorld(session, 'presses', presses, (message, { context: contextId }) => {
         const { what, site } = message as { what: 'begun' | 'pressed' | 'unheard'; site: string }
         const now = performance.now()
@@ -40,7 +26,7 @@ export const earlyPresses = () => {
         if (site !== pressed.site && now - at < counts)
           session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
       })
-    }
+    },
   }
 }
 

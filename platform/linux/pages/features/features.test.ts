@@ -72,6 +72,35 @@ const sizeOf = (png: Uint8Array | undefined) => {
   return [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]
 }
 
+// First: the page that loads without end is the app's first one, too.
+test('no page leads the person’s next click to another site by keeping the one before from the app', async () => {
+  const anew = `document.open(); ${hide}; document.write('pressed here'); document.close()`
+  for (const [path, script] of [
+    ['/loading', ''],
+    ['/hides', ''],
+    ['/hides', anew],
+  ] as const) {
+    const page = open()
+    const ready = new Promise((done) => page.on('document-ready', done as () => void))
+    page.load(site + path)
+    await ready
+    await page.run(script)
+    if (path === '/loading') await clickUntilHeard(page, 100, 75)
+    else await click(page, 100, 75)
+    await page.load(`${other}/field`)
+    const inWorld = await ownWorldOf(page)
+    await inWorld('performance.now = () => 0')
+    await page.run(`globalThis.heard = []; onclick = onmouseover = ({ type }) => void heard.push(type)`)
+    const session = await page.session()
+    await until(async () => {
+      for (const x of [300, 100]) await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: 75 })
+      return page.run('heard.length')
+    }, Boolean)
+    await click(page, 100, 75)
+    assert.doesNotMatch(String(await page.run('heard.join()')), /click/, path + script)
+  }
+})
+
 test('the app hears that a server is asked only once the person’s sign-in there is known', async () => {
   const page = open()
   const told: string[] = []
@@ -583,26 +612,6 @@ test('the app hears of right clicks also in a document that was opened anew', as
     await click(page, 50, 25, 'right')
     return menus
   }, Boolean)
-})
-
-test('no page leads the person’s next click to another site by keeping the one before from the app', async () => {
-  for (const anew of ['', `document.open(); ${hide}; document.write('pressed here'); document.close()`]) {
-    const page = open()
-    await page.load(`${site}/hides`)
-    await page.run(anew)
-    await click(page, 100, 75)
-    await page.load(`${other}/field`)
-    const inWorld = await ownWorldOf(page)
-    await inWorld('performance.now = () => 0')
-    await page.run(`globalThis.heard = []; onclick = onmouseover = ({ type }) => void heard.push(type)`)
-    const session = await page.session()
-    await until(async () => {
-      for (const x of [300, 100]) await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: 75 })
-      return page.run('heard.length')
-    }, Boolean)
-    await click(page, 100, 75)
-    assert.doesNotMatch(String(await page.run('heard.join()')), /click/, anew)
-  }
 })
 
 test('a page hears of no way to have itself installed', async () => {
