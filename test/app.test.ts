@@ -217,7 +217,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const next = open()
   await answer()
   const again = await pagesAt(port).showing('Is anybody home?')
+  // The page's storage is nearly full, as after a long text was pasted.
   await again.run(`{
+    localStorage.full = 'x'.repeat(5_200_000)
     const input = document.querySelector('.composer textarea')
     input.value = 'x'.repeat(60_000)
     input.form.requestSubmit()

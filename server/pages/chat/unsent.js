@@ -8,17 +8,33 @@ const DRAFT = 'kiv-draft:'
 const PICTURES = 'kiv-draft-pictures:'
 const UNSENT = 'kiv-unsent:'
 
-export const draft = (thread) => localStorage.getItem(DRAFT + thread) ?? ''
+/** The storage has room for some five million letters. What is more stays for as long as the page does. */
+const inMemory = new Map()
+const read = (key) => inMemory.get(key) ?? localStorage.getItem(key)
+function remove(key) {
+  inMemory.delete(key)
+  localStorage.removeItem(key)
+}
+function keep(key, text) {
+  remove(key)
+  try {
+    localStorage.setItem(key, text)
+  } catch {
+    inMemory.set(key, text)
+  }
+}
+
+export const draft = (thread) => read(DRAFT + thread) ?? ''
 export function keepDraft(thread, text) {
-  if (text) localStorage.setItem(DRAFT + thread, text)
-  else localStorage.removeItem(DRAFT + thread)
+  if (text) keep(DRAFT + thread, text)
+  else remove(DRAFT + thread)
 }
 
 /** The pictures that go with the draft, by their names on the server. */
-export const draftPictures = (thread) => JSON.parse(localStorage.getItem(PICTURES + thread) ?? '[]')
+export const draftPictures = (thread) => JSON.parse(read(PICTURES + thread) ?? '[]')
 export function keepPictures(thread, names) {
-  if (names.length) localStorage.setItem(PICTURES + thread, JSON.stringify(names))
-  else localStorage.removeItem(PICTURES + thread)
+  if (names.length) keep(PICTURES + thread, JSON.stringify(names))
+  else remove(PICTURES + thread)
 }
 
 /** Keeps a message for the next `deliver`, with the draft's pictures. */
@@ -26,16 +42,17 @@ export function write({ bot, thread, at, text }) {
   const names = draftPictures(thread)
   const attachments = names.length > 0 ? names : undefined
   const id = Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('')
-  localStorage.setItem(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, attachments, at: Date.now() }))
+  // First: there may be no room for both.
   keepDraft(thread, '')
   keepPictures(thread, [])
+  keep(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, attachments, at: Date.now() }))
 }
 
 /** The messages that the server doesn't have yet, oldest first. */
 export const unsent = () =>
-  Object.keys(localStorage)
+  [...Object.keys(localStorage), ...inMemory.keys()]
     .filter((key) => key.startsWith(UNSENT))
-    .map((key) => JSON.parse(localStorage.getItem(key)))
+    .map((key) => JSON.parse(read(key)))
     .sort((a, b) => a.at - b.at)
 
 /** Those of one place never wait for another's. */
@@ -54,11 +71,11 @@ async function deliverTo(at) {
       // Another place lets this computer in again.
       const isAtTheDoor = at && [401, 409].includes(error.status)
       if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
+      remove(UNSENT + id)
       keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
       keepPictures(thread, [...(attachments ?? []), ...draftPictures(thread)])
-      localStorage.removeItem(UNSENT + id)
       throw error
     }
-    localStorage.removeItem(UNSENT + id)
+    remove(UNSENT + id)
   }
 }
