@@ -42,7 +42,7 @@ export function createAsks({
     const detail = JSON.stringify(JSON.stringify({ id: question.id, answer: given }))
     session.send('Runtime.evaluate', {
       contextId: world,
-      expression: `void dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`,
+      expression: `void navigation.dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`,
     })
   }
 

@@ -12,20 +12,18 @@
   const waiting = new Map()
   let last = 0
 
-  const listen = addEventListener.bind(globalThis)
-  const hear = (event) => {
+  // Unlike the window's, its listeners stay where the page calls `document.open()`.
+  navigation.addEventListener(binding, (event) => {
     event.stopImmediatePropagation()
     const { id, answer } = parse(event.detail)
     waiting.get(id)?.(answer)
     waiting.delete(id)
-  }
+  })
 
   const ask = (what, facts) =>
     new Promise((done) => {
       last += 1
       waiting.set(last, done)
-      // Each time: `document.open()` ends all listening.
-      listen(binding, hear)
       tell(stringify({ id: last, what, ...facts }))
     })
 

@@ -88,16 +88,17 @@ const inPage = /* js */ `(way) => {
   const { parse, stringify } = JSON
   const there = new Map()
   let last = 0
-  const tell = (message) => void dispatchEvent(new CustomEvent(way, { detail: stringify(message) }))
+  // Unlike the window's, its listeners stay where a page calls "document.open()".
+  const { navigation } = globalThis
+  const tell = (message) => void navigation.dispatchEvent(new CustomEvent(way, { detail: stringify(message) }))
 
-  const listen = addEventListener.bind(globalThis)
-  const hear = (event) => {
+  navigation.addEventListener(way + '-back', (event) => {
     event.stopImmediatePropagation()
     const [id, name] = parse(event.detail)
     const note = there.get(id)
     if (name === 'close' || name === 'error') there.delete(id)
     note?.dispatchEvent(new Event(name, { cancelable: name === 'click' }))
-  }
+  })
 
   const make = (_, given, target) => {
     if (!given.length) return Reflect.construct(Native, given, target) // which says what is wrong
@@ -119,8 +120,6 @@ const inPage = /* js */ `(way) => {
     note.close = () => tell({ what: 'close', id })
     if (facts.tag) for (const other of there.values()) if (other.tag === facts.tag) other.close()
     there.set(id, note)
-    // Each time: "document.open()" ends all listening.
-    listen(way + '-back', hear)
     const { title, body, icon, silent } = facts
     tell({ what: 'show', id, title, body, icon, silent: silent === true })
     return note
@@ -141,11 +140,11 @@ const drawn = async (address) => {
   canvas.getContext('2d').drawImage(image, 0, 0, 128, 128)
   return canvas.toDataURL('image/png')
 }
-addEventListener(way, async ({ detail }) => {
+navigation.addEventListener(way, async ({ detail }) => {
   const message = JSON.parse(detail)
   if (message.what === 'close') return tell(message)
   if (Notification.permission !== 'granted') return setTimeout(tellNote, 0, message.id, 'error')
   tell({ ...message, icon: message.icon ? await drawn(message.icon).catch(() => '') : '' })
 })
 globalThis.tellNote = (id, name) =>
-  void dispatchEvent(new CustomEvent(way + '-back', { detail: JSON.stringify([id, name]) }))`
+  void navigation.dispatchEvent(new CustomEvent(way + '-back', { detail: JSON.stringify([id, name]) }))`
