@@ -126,6 +126,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   // A long film comes whole, and so does a file whose name reads like another's.
   const work = join(here.dataDir, 'workspaces', bot)
   writeFileSync(Buffer.from(join(work, 'caf\xe8.txt'), 'latin1'), 'tea')
+  writeFileSync(join(work, 'café.txt'), 'cocoa')
   writeFileSync(join(work, 'film'), 'a film'.repeat(100))
   // A program that went astray left folders within folders, too deep to be read.
   const [deep, outer] = [join(work, 'd'.repeat(250)), join(work, 'outer')]
@@ -142,7 +143,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const files = await readFiles(there)
-  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'all is well', 'a film'.repeat(100)]))
+  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'cocoa', 'all is well', 'a film'.repeat(100)]))
 
   const { take, list } = createBotFiles(there)
   const [sha256, expect] = [hash('sha256', 'again'), hash('sha256', 'all is well')]

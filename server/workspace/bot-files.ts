@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -58,7 +59,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
       const listed = []
       const whole = longNames.whole()
       for (const file of (await Promise.all(files)).flat()) {
-        const path = whole(textOf(below(dataDir, file)))
+        const path = nameOf(file, whole)
         const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
       }
@@ -133,7 +134,13 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     const path = relative(dataDir, file)
     const [kind = '', bot = ''] = path.split(sep)
     const whole = longNames.whole()
-    return filesIn(join(dataDir, kind, bot)).find((one) => whole(textOf(below(dataDir, one))) === path) ?? file
+    return filesIn(join(dataDir, kind, bot)).find((one) => nameOf(one, whole) === path) ?? file
+  }
+
+  /** By which other places know it. One whose name is no text can read like another's that is. */
+  function nameOf(file: Buffer, whole: (path: string) => string): string {
+    const path = whole(textOf(below(dataDir, file)))
+    return isUtf8(file) || !existsSync(join(dataDir, path)) ? path : keptBoth(path, 'older')
   }
 
   async function lookAt(file: Buffer) {
