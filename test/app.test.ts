@@ -193,8 +193,12 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([picture], 'a.png', { type: 'image/png' }))
     document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
+    for (const type of ['text/plain', 'text/html']) dataTransfer.setData(type, 'cells of a table')
+    const paste = new ClipboardEvent('paste', { clipboardData: dataTransfer, bubbles: true, cancelable: true })
+    globalThis.pastesWords = document.activeElement.dispatchEvent(paste)
   })`)
   await until('the picture to be added', () => page.run(`document.querySelector('.pictures img') !== null`))
+  assert.ok(await page.run('pastesWords'))
   const listened = () => home.record().filter(({ url }) => url === '/api/events').length
   const before = listened()
   await page.run(`dispatchEvent(new Event('online'))`)

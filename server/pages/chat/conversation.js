@@ -27,7 +27,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     placeholder: `Write to ${bot.name}`,
     'aria-label': `Write to ${bot.name}`,
     oninput: () => keepDraft(thread, input.value),
-    onpaste: (event) => take(event, event.clipboardData),
+    onpaste: (event) => hasWords(event.clipboardData) || take(event, event.clipboardData),
     onkeydown(event) {
       if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
       event.preventDefault()
@@ -136,6 +136,9 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     close: talk.close,
   }
 }
+
+/** Cells of a table come as a picture, too. A picture of a website has no plain words beside it. */
+const hasWords = ({ types }) => ['text/plain', 'text/html'].every((type) => types.includes(type))
 
 /** Where to write to a bot that has moved away; what was said here stays to be read. */
 function livesElsewhere({ name, movedTo: { team } }, trouble) {
