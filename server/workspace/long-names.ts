@@ -18,9 +18,11 @@ export function createLongNames(dataDir: string) {
   const file = jsonFile(join(dataDir, 'workspaces', '.long-names.json'))
   const added = new Map<string, string>()
 
+  /** It may have come with a backup from elsewhere, and names nothing but what was shortened. */
   function read(): ReadonlyMap<string, string> {
     try {
-      return new Map(Object.entries(v.parse(names, file.read())))
+      const known = Object.entries(v.parse(names, file.read()))
+      return new Map(known.filter(([short, whole]) => !/[/\0]/.test(whole) && short === shortNameOf(whole)))
     } catch {
       return new Map() // There are none.
     }
@@ -46,15 +48,19 @@ export function createLongNames(dataDir: string) {
     },
   }
 
-  /** The same name has the same short one, as a folder's files come one by one. */
   function shortened(part: string): string {
     const whole = textOf(Buffer.from(part, 'latin1'))
-    const ending = extname(whole)
-    const start = Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '')
-    const short = `${start}~${hash('sha256', whole).slice(0, 8)}${Buffer.byteLength(ending) > 20 ? '' : ending}`
+    const short = shortNameOf(whole)
     added.set(short, whole)
     return Buffer.from(short).toString('latin1')
   }
+}
+
+/** Always the same for the same name, as a folder's files come one by one. */
+function shortNameOf(whole: string): string {
+  const ending = extname(whole)
+  const start = Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '')
+  return `${start}~${hash('sha256', whole).slice(0, 8)}${Buffer.byteLength(ending) > 20 ? '' : ending}`
 }
 
 const takes = (part: string) => (folder: string) => {
