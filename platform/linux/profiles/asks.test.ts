@@ -6,20 +6,23 @@ import { createAsks } from './asks.ts'
 
 test('a page that asks without end doesn’t have the app ask back as often', async () => {
   let [binding, sent] = ['', 0]
-  let hear = (_: object) => {}
+  const ears = new Map<string, (event: object) => void>()
   const session = {
-    on(_: string, run: typeof hear) {
-      hear = run
-    },
+    on: (name: string, run: (event: object) => void) => void ears.set(name, run),
     send(method: string, { name = '' }: { name?: string }) {
       if (method === 'Runtime.addBinding') binding = name
       if (method === 'Runtime.evaluate') sent += 1
       return new Promise(() => {})
     },
   }
-  createAsks({ answer: async () => true, log() {} })({} as EnginePage, session as unknown as Session)
+  createAsks({ answer: async () => true, log() {} })(
+    { frame: () => ({}) } as unknown as EnginePage,
+    session as unknown as Session,
+  )
+  ears.get('Runtime.executionContextCreated')?.({ context: { id: 1, auxData: { frameId: 'main' } } })
   const payload = JSON.stringify({ id: 1, what: 'check', name: 'camera' })
-  for (let times = 0; times < 1000; times += 1) hear({ name: binding, payload, executionContextId: 1 })
+  for (let times = 0; times < 1000; times += 1)
+    ears.get('Runtime.bindingCalled')?.({ name: binding, payload, executionContextId: 1 })
   await import('./question.ts')
   await new Promise(setImmediate)
   assert.equal(sent, 100)

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import type { Frame } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { scriptWorlds } from '../pages/script-worlds.ts'
 import type { Question } from './question.ts'
 
 /** Who asks, as the engine tells it. */
@@ -27,27 +28,28 @@ export function createAsks({
   const binding = `ask${randomBytes(8).toString('hex')}`
   let script: string | undefined
 
-  async function hear(page: EnginePage, session: Session, world: number, payload: string) {
+  async function hear(page: EnginePage, session: Session, context: number, payload: string) {
+    const worlds = scriptWorlds(session)
+    const world = worlds.get(context)
     // Loaded with the first question: the engine starts sooner without it.
     const { readQuestion } = await import('./question.ts')
     const question = readQuestion(payload)
-    if (!question) return
-    const id = await frameOf(session, world)
-    const frame = id && page.frame(id)
+    if (!question || !world || worlds.get(context) !== world) return
+    const frame = page.frame(world.frame)
     const given = frame
-      ? await answer(question, { page, frame, gesture: () => activated(session, id) }).catch((error) =>
+      ? await answer(question, { page, frame, gesture: () => activated(session, world.frame) }).catch((error) =>
           log(`${question.what} refused: ${error.message}`),
         )
       : false
     const detail = JSON.stringify(JSON.stringify({ id: question.id, answer: given }))
-    session.send('Runtime.evaluate', {
-      contextId: world,
-      expression: `void navigation.dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`,
-    })
+    const expression = `void navigation.dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`
+    // Until the page has it, the question counts as open.
+    await session.send('Runtime.evaluate', { uniqueContextId: world.id, expression }).catch(() => {})
   }
 
   return (page: EnginePage, session: Session) => {
     script ??= readScript(binding)
+    scriptWorlds(session)
     let open = 0
     session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
       if (name !== binding || open === most) return
@@ -64,18 +66,6 @@ export function createAsks({
 function readScript(binding: string) {
   const text = readFileSync(new URL('./page-asks.js', import.meta.url), 'utf8')
   return `(${text.slice(text.indexOf(';(binding)') + 1)})('${binding}')`
-}
-
-/** The engine's id of the frame that a script world belongs to. A page can't replace `document`. */
-async function frameOf(session: Session, world: number): Promise<string | undefined> {
-  try {
-    const { result } = await session.send('Runtime.evaluate', { contextId: world, expression: 'document' })
-    const { node } = await session.send('DOM.describeNode', { objectId: result.objectId ?? '', depth: 1 })
-    session.send('Runtime.releaseObject', { objectId: result.objectId ?? '' })
-    return node.children?.find(({ frameId }) => frameId)?.frameId
-  } catch {
-    return // the frame went on to another document
-  }
 }
 
 /** Read in a world of its own, where the page can't have replaced what tells it. */

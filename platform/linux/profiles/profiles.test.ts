@@ -262,21 +262,28 @@ test('a page is allowed what the rules allow, also when it gets round the asking
 test('a yes counts for the site that asked, not for the one that the page went on to', async () => {
   const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'on', ({ name }) => name)`
   const went = Promise.withResolvers<void>()
+  const page = pages.open({ partition: 'pane' })
   profiles.get('pane').setPermissions({
     async ask() {
-      await pane.load(site.replace('localhost', '127.0.0.1'))
+      await page.load(site.replace('localhost', '127.0.0.1'))
+      await page.run(`{
+        const pass = navigation.dispatchEvent.bind(navigation)
+        globalThis.heard = []
+        navigation.dispatchEvent = (event) => heard.push(event.detail) && pass(event)
+      }`)
       went.resolve()
       return true
     },
     check: () => false,
   })
-  await pane.load(site)
-  act(pane, record).catch(() => {})
+  await page.load(site)
+  act(page, record).catch(() => {})
   await went.promise
   // Gates are set one after the other, so this one is later than the answer.
-  await pane.run(`navigator.permissions.query({ name: 'microphone' }).then(() => 0)`)
-  assert.equal(await act(pane, record, 'past the asking'), 'NotAllowedError')
-  await pane.load(site)
+  await page.run(`navigator.permissions.query({ name: 'microphone' }).then(() => 0)`)
+  assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
+  assert.equal(await page.run('heard.length'), 1, 'it hears what was answered to the one before')
+  page.close()
 })
 
 test('a yes to one server is none to another one on the same host', async () => {

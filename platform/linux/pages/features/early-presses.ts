@@ -13,7 +13,7 @@ export const earlyPresses = ({ page }: FeatureHost): Feature => {
   return {
     operations: {},
     prepare(session) {
-      runInOwnWorld(session, 'presses', presses, (message, { context: contextId }) => {
+      runInOwnWorld(session, 'presses', presses, (message, { id: uniqueContextId }) => {
         const { what, site } = message as { what: 'begun' | 'pressed' | 'unheard'; site: string }
         const now = performance.now()
         if (what !== 'begun') {
@@ -24,7 +24,7 @@ export const earlyPresses = ({ page }: FeatureHost): Feature => {
         const at = pressed.unheard ? now : pressed.at
         pressed = { ...pressed, at, unheard: false }
         if (site !== pressed.site && now - at < counts)
-          session.send('Runtime.evaluate', { contextId, expression: 'holdPresses()' })
+          session.send('Runtime.evaluate', { uniqueContextId, expression: 'holdPresses()' })
       })
     },
   }

@@ -779,6 +779,11 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
     .then(async (worker) => { while (performance.now() < 6000) await worker.showNotification('more') })`)
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
+
+  // The next page takes no click that was meant for the one before.
+  for (const path of ['/field', '/tall']) await page.load(other + path)
+  notes[1]?.events.emit('click', undefined)
+  assert.equal(await page.run('navigator.userActivation.hasBeenActive'), false)
 })
 
 test('an engine that somebody tells to end takes no page along', async () => {

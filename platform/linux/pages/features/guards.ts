@@ -121,7 +121,7 @@ export function createGuards(page: EnginePage) {
         if (refuses(frame, url, false, frame)) return
         cleared.set(from.frame, url)
         const expression = `leaveFor(${JSON.stringify(url)})`
-        session.send('Runtime.evaluate', { contextId: from.context, expression })
+        session.send('Runtime.evaluate', { uniqueContextId: from.id, expression })
       })
     },
   }

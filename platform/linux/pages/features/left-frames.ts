@@ -9,10 +9,10 @@ export const leftFrames = (): Feature => ({
   operations: {},
   prepare(session, kind) {
     if (kind === 'page')
-      runInOwnWorld(session, 'leftFrames', leaving, (_, { context: contextId }) => {
+      runInOwnWorld(session, 'leftFrames', leaving, (_, { id: uniqueContextId }) => {
         // That press still counts for the page itself, without a gap in which its own click would get nothing.
         for (const expression of ['endPresses()', '0'])
-          session.send('Runtime.evaluate', { contextId, expression, userGesture: true })
+          session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: true })
       })
   },
 })

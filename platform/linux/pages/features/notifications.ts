@@ -5,8 +5,9 @@ import type { Page } from '../../../pages.ts'
 import type { Picture } from '../../../pictures.ts'
 import type { Engine } from '../../engine/engine.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
+import type { ScriptWorld } from '../script-worlds.ts'
 import { createNoteLimit } from './note-limit.ts'
-import { runInOwnWorld, type Teller } from './own-world.ts'
+import { runInOwnWorld } from './own-world.ts'
 
 const told = v.variant('what', [
   v.object({
@@ -49,16 +50,16 @@ export const notifications =
         runInOwnWorld(session, 'notifications', `const way = '${way}'\n${between}`, (message, from) => {
           const read = v.safeParse(told, message)
           if (!read.success) return
-          const key = `${from.context} ${read.output.id}`
+          const key = `${from.id} ${read.output.id}`
           if (read.output.what === 'close') notes.get(key)?.close()
           else if (!limit.take()) tell(from, read.output.id, 'error')
           else show(read.output, from).catch(() => tell(from, read.output.id, 'error'))
         })
 
-        async function show({ id, icon, ...text }: v.InferOutput<(typeof told)['options'][0]>, from: Teller) {
+        async function show({ id, icon, ...text }: v.InferOutput<(typeof told)['options'][0]>, from: ScriptWorld) {
           const shown = await note({ ...text, ...(icon && { picture: picture(icon) }) })
           if (!shown) return tell(from, id, 'error')
-          const key = `${from.context} ${id}`
+          const key = `${from.id} ${id}`
           notes.set(key, shown)
           shown.on('shown', () => tell(from, id, 'show'))
           shown.on('failed', () => tell(from, id, 'error'))
@@ -72,10 +73,10 @@ export const notifications =
           })
         }
 
-        function tell({ context: contextId }: Teller, id: number, event: string) {
+        function tell({ id: uniqueContextId }: ScriptWorld, id: number, event: string) {
           const expression = `tellNote(${id}, '${event}')`
           // The click counts as the person's own act in the page. A document that is gone hears nothing.
-          session.send('Runtime.evaluate', { contextId, expression, userGesture: event === 'click' })
+          session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: event === 'click' })
         }
       },
     }

@@ -1,14 +1,8 @@
 import type { Session } from '../../engine/session.ts'
+import { type ScriptWorld, scriptWorlds } from '../script-worlds.ts'
 
 /** The name of the world that the features' scripts share. */
 export const ownWorld = 'features'
-
-/** Where a message of a script comes from. */
-export interface Teller {
-  /** The engine's id of its frame. */
-  readonly frame: string
-  readonly context: number
-}
 
 /**
  * Runs a script in every document of a session, now and later, in a world that pages can neither see nor reach. What
@@ -18,12 +12,12 @@ export function runInOwnWorld(
   session: Session,
   name: string,
   script: string,
-  heard: (message: unknown, from: Teller) => void,
+  heard: (message: unknown, from: ScriptWorld) => void,
 ) {
-  const frames = framesByContext(session)
-  session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId: context }) => {
-    const frame = frames.get(context)
-    if (called === name && frame) heard(JSON.parse(payload), { frame, context })
+  const worlds = scriptWorlds(session)
+  session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
+    const from = worlds.get(executionContextId)
+    if (called === name && from?.name === ownWorld) heard(JSON.parse(payload), from)
   })
   session.send('Runtime.addBinding', { name, executionContextName: ownWorld })
   session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -51,19 +45,3 @@ const lasting = /* js */ `(() => {
     window.addEventListener(...listener)
   }
 })()`
-
-const known = new WeakMap<Session, Map<number, string>>()
-
-/** The engine tells of each context once only, so this must begin with the session. */
-function framesByContext(session: Session): ReadonlyMap<number, string> {
-  const there = known.get(session)
-  if (there) return there
-  const frames = new Map<number, string>()
-  known.set(session, frames)
-  session.on('Runtime.executionContextCreated', ({ context }) => {
-    if (context.name === ownWorld) frames.set(context.id, context.auxData.frameId)
-  })
-  session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => frames.delete(executionContextId))
-  session.on('Runtime.executionContextsCleared', () => frames.clear())
-  return frames
-}

@@ -17,13 +17,18 @@ export const securityKeys = (): Feature => {
         source: `(${inPage})('${way}')`,
         runImmediately: true,
       })
-      runInOwnWorld(session, 'securityKeys', `const way = '${way}'\n${between}`, (question, { context: contextId }) => {
-        const may = !asked
-        asked = question !== 'press'
-        if (!asked) return
-        const expression = `answerKey(${JSON.stringify(`${may} ${question}`)})`
-        session.send('Runtime.evaluate', { contextId, expression })
-      })
+      runInOwnWorld(
+        session,
+        'securityKeys',
+        `const way = '${way}'\n${between}`,
+        (question, { id: uniqueContextId }) => {
+          const may = !asked
+          asked = question !== 'press'
+          if (!asked) return
+          const expression = `answerKey(${JSON.stringify(`${may} ${question}`)})`
+          session.send('Runtime.evaluate', { uniqueContextId, expression })
+        },
+      )
     },
   }
 }
