@@ -91,7 +91,7 @@ export function createCloudAccountClient({
 
   return {
     state: core.state,
-    /** How far this computer's clock is ahead of the service's, by its last answer. */
+    /** How far this computer's clock is ahead of the service's. */
     ahead: core.ahead,
     /** Reads the saved sign-in, and with one the session. */
     start: restoring.start,

@@ -4,6 +4,7 @@ import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { type CloudHomeGrant, signInCloudSession } from '../clouds/pairing-grant.ts'
 
 const TEN_MINUTES = 600_000
+const DAY = 24 * 3_600_000
 
 async function signedIn(t: Parameters<typeof accountInWorld>[0]) {
   const made = await accountInWorld(t, ['My Cloud', 'Client B'])
@@ -67,6 +68,9 @@ test('only a fresh code for the very Cloud is one', async (t) => {
     const left = (await account.pairHome()).expiresAt - clock.now()
     assert.equal(Math.round(left / 2_000), 300, `this computer's clock is ${later} ms behind`)
   }
+  const before = account.ahead()
+  await clock.pass(DAY)
+  assert.equal(Math.round((account.ahead() - before) / DAY), 1, 'somebody set this computer’s clock since')
 })
 
 test('why a Cloud doesn’t open is said in words, and whoever lost it learns that it is gone', async (t) => {

@@ -1,3 +1,4 @@
+import { realClock } from '../../ground/clock.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 
 const LIMIT_MS = 20_000
@@ -65,7 +66,8 @@ export function createServiceRequests({
 }): { readonly ask: AskService; readonly ahead: () => number } {
   const version = /^[A-Za-z0-9][A-Za-z0-9.+-]{0,39}$/.test(appVersion) ? { 'x-marlzelk-version': appVersion } : {}
 
-  let ahead = 0
+  /** When the service last answered, by its time and by a clock that nobody sets in between. */
+  let told: { readonly date: number; readonly at: number } | undefined
 
   const askService: AskService = async (
     route,
@@ -82,14 +84,14 @@ export function createServiceRequests({
     if (answer.outcome === 'nothing') throw answer.error
     const { ok, status, headers } = answer
     const date = Date.parse(headers.get('date') ?? '')
-    if (answer.outcome === 'answer' && Number.isFinite(date)) ahead = now() - (date + DATE_MS)
+    if (answer.outcome === 'answer' && Number.isFinite(date)) told = { date: date + DATE_MS, at: realClock.now() }
     if (answer.outcome === 'answer' && ok) return answer.json
     if (answer.outcome === 'in-between' && answer.why === 'too large') throw new Error('Cloud response too large.')
     if (ok) throw new Error('Invalid Cloud response.')
     const retryAfter = retryAfterSeconds(headers, now())
     throw new CloudRequestFailure(status, answer.outcome === 'answer' ? answer.json : undefined, { retryAfter })
   }
-  return { ask: askService, ahead: () => ahead }
+  return { ask: askService, ahead: () => (told ? now() - told.date - (realClock.now() - told.at) : 0) }
 }
 
 /** The service's own word that this sign-in has ended. A page from somewhere in between never says so. */
