@@ -317,3 +317,30 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   after = openWorkspace({ ...needs, dataDir: folder })
   assert.deepEqual([after.bots.all().length, shown().at(-1)], [1, 101])
 })
+
+test('bots are there also on a network disk without locks, where each file looks as if somebody had it', (t) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'share-'))
+  t.after(() => rmSync(dataDir, { recursive: true }))
+  const before = openWorkspace({ ...needs, dataDir })
+  before.bots.add({ name: 'Ada' })
+  before.close()
+
+  using taken = new DatabaseSync(join(dataDir, 'workspace.db'))
+  taken.exec('pragma locking_mode = exclusive; begin immediate')
+  const { statfsSync } = fs
+  t.mock.method(fs, 'statfsSync', (path: string) => ({ ...statfsSync(path), type: 0x6969 }))
+  const { exec } = DatabaseSync.prototype
+  t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    if (sql.endsWith('BEGIN EXCLUSIVE')) throw Object.assign(new Error('database is locked'), { errcode: 5 })
+    exec.call(this, sql)
+  })
+  syncBuiltinESMExports()
+  const workspace = openWorkspace({ ...needs, dataDir })
+  assert.deepEqual(
+    workspace.bots.all().map(({ name }) => name),
+    ['Ada'],
+  )
+  workspace.close()
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+})

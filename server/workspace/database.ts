@@ -16,6 +16,7 @@ import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { keepOldFile } from '../../desktop/ground/json-file.ts'
+import { knowsLocks } from '../../platform/linux/life/network-disk.ts'
 import { noRoom } from '../no-room.ts'
 import { LISTS_LOST, PAGE, rowsOnPages } from './damaged-pages.ts'
 
@@ -47,8 +48,13 @@ const ENDING_MS = 5_000
  * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
  * full disk would end the process where the file system writes to new places, as btrfs does.
  */
-export const openDatabase = (file: string) =>
-  new DatabaseSync(`${pathToFileURL(file)}?vfs=unix-excl`, { timeout: ENDING_MS })
+export function openDatabase(file: string) {
+  const locks = knowsLocks(dirname(file))
+  const db = new DatabaseSync(`${pathToFileURL(file)}?vfs=${locks ? 'unix-excl' : 'unix-none'}`, { timeout: ENDING_MS })
+  // Only so does SQLite have that index in memory there. The data folder's lease keeps other servers away.
+  if (!locks) db.exec('pragma locking_mode = exclusive')
+  return db
+}
 
 export function openTables(file: string) {
   const head = Buffer.alloc(100)

@@ -6,6 +6,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createOneStart } from './one-start.ts'
 
@@ -143,6 +144,26 @@ test('the app comes to the computer where it is opened from another one with the
   upstairs.giveBack()
   t.mock.restoreAll()
   syncBuiltinESMExports()
+})
+
+test('on a network disk without locks the app starts, and once', (t) => {
+  const [folder, session] = [mkdtempSync(join(tmpdir(), 'one-start-')), mkdtempSync(join(tmpdir(), 'session-'))]
+  const { XDG_RUNTIME_DIR = '' } = process.env
+  process.env.XDG_RUNTIME_DIR = session
+  const { statfsSync } = fs
+  t.mock.method(fs, 'statfsSync', (path: string) => ({ ...statfsSync(path), type: 0x6969 }))
+  const { exec } = DatabaseSync.prototype
+  t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    if (this.location()?.startsWith(folder)) throw Object.assign(new Error('database is locked'), { errcode: 5 })
+    exec.call(this, sql)
+  })
+  syncBuiltinESMExports()
+  const [holder, other] = [createOneStart({ folder, log: assert.fail }), createOneStart({ folder, log: assert.fail })]
+  assert.deepEqual([holder.take(['app']), other.take(['app'])], [true, false])
+  holder.giveBack()
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  process.env.XDG_RUNTIME_DIR = XDG_RUNTIME_DIR
 })
 
 test('no other user can hold the start', () => {

@@ -8,7 +8,7 @@ import {
   realpathSync,
   renameSync,
   rmSync,
-  statfsSync,
+  statSync,
   truncateSync,
   watch,
   writeFileSync,
@@ -18,11 +18,10 @@ import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { holdersOf } from '../children/listening-socket.ts'
 import { signal } from '../processes.ts'
+import { BUSY, isNetworkDisk, knowsLocks } from './network-disk.ts'
 
 /** Longer than the app takes to end, with its server and a word to a Cloud. */
 const longestEnd = 30_000
-/** File systems that tell nobody what other computers change, by the kernel's numbers: NFS, and SMB by its two. */
-const networkDisks = [0x6969, 0xff534d42, 0xfe534d42]
 
 /**
  * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
@@ -44,7 +43,7 @@ export function createOneStart({
   log: (line: string) => void
 }) {
   const starts = join(folder, 'starts')
-  const running = join(folder, 'running')
+  let running = join(folder, 'running')
   /** Names the app's screen. A start that wants the app on its own screen empties it, which a full disk allows. */
   const runningOn = join(starts, 'running-on')
   let ownScreen = `${boot}${screen.replace(/\.\d+$/, '')}`
@@ -103,6 +102,10 @@ export function createOneStart({
     mkdirSync(starts, { recursive: true, mode: 0o700 })
     const unread = readdirSync(starts)
     held = lockFile(running)
+    if (!held && !knowsLocks(folder)) {
+      running = lockedHere(folder)
+      held = lockFile(running)
+    }
     if (!held && commandLine) {
       unread.push(leave(commandLine))
       held = lockFile(running)
@@ -137,7 +140,7 @@ export function createOneStart({
 
   function watchStarts(collect: () => void) {
     try {
-      if (!networkDisks.includes(statfsSync(starts).type)) {
+      if (!isNetworkDisk(starts)) {
         const found = watch(starts, { persistent: false }, collect)
         return found.on('error', (error) => log(`other starts aren't heard: ${error.message}`))
       }
@@ -200,7 +203,10 @@ function lockFile(path: string): DatabaseSync | undefined {
   }
 }
 
-const [BUSY, NO_DATABASE] = [5, 26]
+const NO_DATABASE = 26
+
+/** For a folder whose disk knows no locks: a file of this user's on this computer alone. */
+const lockedHere = (folder: string) => join(process.env.XDG_RUNTIME_DIR || folder, `running-${statSync(folder).ino}`)
 
 /**
  * It may have been stopped, as by Ctrl+Z in its terminal, and would never hear that somebody wants the app. The system's own

@@ -1,5 +1,6 @@
 import { lstatSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 
 /**
  * Has the engine keep a partition's cookies in memory alone: its file is an empty one of a later version, which it can
@@ -16,7 +17,8 @@ export async function closeEngineCookies(folder: string, { known }: { known: boo
   const { DatabaseSync } = await import('node:sqlite')
   const draft = `${file}.new`
   for (const old of [file, journal, draft]) rmSync(old, { force: true })
-  const database = new DatabaseSync(draft)
+  // Nobody else knows it, and a network disk may know no locks.
+  const database = new DatabaseSync(`${pathToFileURL(draft)}?vfs=unix-none`)
   database.exec(`
     CREATE TABLE meta (key LONGVARCHAR NOT NULL UNIQUE PRIMARY KEY, value LONGVARCHAR);
     INSERT INTO meta VALUES ('version', '1000000'), ('last_compatible_version', '1000000');
