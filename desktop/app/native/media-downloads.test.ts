@@ -41,12 +41,12 @@ async function start() {
 
 test('what the menu saves is proposed to the person, once, by the address it was asked for', async () => {
   const { shell, person, time, claimed, page, downloads, download, serve, redirect } = await start()
-  serve('/kept', 'video/mp4; codecs=x', 'file')
+  serve('/kept', 'video/mp4; codecs=x', 'file'.repeat(70))
   redirect('/file', '/kept')
   await download(`${SITE}/file`)
   assert.equal(downloads.start(page, `${SITE}/file#t=5`, 'save'), true)
   const { startIn, ...pick } = await person.pick()
-  assert.deepEqual([startIn, 'name' in pick && pick.name], [shell.life.folder('downloads'), 'file.mp4'])
+  assert.deepEqual([startIn, 'name' in pick && pick.name], [shell.life.folder('downloads'), `${'file'.repeat(25)}.mp4`])
   await download(`${SITE}/file`)
   downloads.start(page, `${SITE}/file`, 'save')
   time.now += 61_000

@@ -5,6 +5,7 @@ import type { Page } from '../../../platform/pages.ts'
 import type { Download } from '../../../platform/profiles.ts'
 import { isOurs } from '../../ground/temporary-folder.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import { fittingName } from '../../pages/files/free-names.ts'
 import { downloadableUrl, mediaCopyName, openableEnding, savedName } from './media-files.ts'
 
 /** How long a download may take to begin and still be the menu's. */
@@ -59,7 +60,7 @@ export function createMediaDownloads({
       if (!request || now() - request.at > PENDING_MS) return false
       try {
         if (request.mode === 'open') open(download)
-        else download.proposeTo(join(saveFolder(), savedName(download)))
+        else download.proposeTo(join(saveFolder(), fittingName(saveFolder(), savedName(download))))
       } catch (error) {
         download.cancel()
         warn('native.context.openFailed', logged(error))

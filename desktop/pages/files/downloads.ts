@@ -3,7 +3,7 @@ import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Download, Profile } from '../../../platform/profiles.ts'
-import { briefName, collisionFreeDownloadPath } from './free-names.ts'
+import { collisionFreeDownloadPath, fittingName } from './free-names.ts'
 
 /** Milliseconds within which one window of the file manager shows all that has come. */
 const TOGETHER_MS = 5_000
@@ -36,7 +36,8 @@ export function installDownloads({
     download.saveTo(part)
     void download.ended.then(({ state }) => {
       if (state !== 'completed') return
-      const file = renamed(part, folder(), download.name)
+      const name = fittingName(folder(), download.name)
+      const file = renamed(part, collisionFreeDownloadPath(folder(), name))
       if (now() - shownAt < TOGETHER_MS || download.lastPress === shownFor) return
       shownAt = now()
       shownFor = download.lastPress
@@ -45,16 +46,12 @@ export function installDownloads({
   })
 }
 
-/** Where the file is now. A disk that refuses its name, as an encrypted folder does with a long one, takes a shorter one. */
-function renamed(from: string, folder: string, name: string): string {
-  for (const one of [name, briefName(name)]) {
-    try {
-      const to = collisionFreeDownloadPath(folder, one)
-      renameSync(from, to)
-      return to
-    } catch {
-      // It keeps its first name where none will do.
-    }
+/** Where the file is now: some disks refuse a name that others take, and then it keeps its first one. */
+function renamed(from: string, to: string): string {
+  try {
+    renameSync(from, to)
+    return to
+  } catch {
+    return from
   }
-  return from
 }

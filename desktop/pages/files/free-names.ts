@@ -8,11 +8,17 @@ function numbered(name: string, number: number): string {
   return `${stem} (${number})${ext}`
 }
 
-/** As much of a name as any disk takes, with its extension. */
-export function briefName(name: string): string {
-  const { name: stem, ext } = parse(name)
-  const [whole, ending] = ext.length > 10 ? [name, ''] : [stem, ext]
-  return Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '') + ending
+/** As much of a name as the folder's disk takes, with a number beside it: in an encrypted one, it ends at 143 bytes. */
+export function fittingName(folder: string, name: string): string {
+  try {
+    lstatSync(join(folder, numbered(name, 999)), { throwIfNoEntry: false })
+    return name
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENAMETOOLONG') return name
+    const { name: stem, ext } = parse(name)
+    const [whole, ending] = ext.length > 10 ? [name, ''] : [stem, ext]
+    return Buffer.from(whole).subarray(0, 100).toString().replaceAll('\ufffd', '') + ending
+  }
 }
 
 /** The name to propose for a copy in this folder. With too many copies there, the plain one: the dialog asks anyway. */

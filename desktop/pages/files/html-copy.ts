@@ -2,6 +2,7 @@ import { lstat, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Desk } from '../../../platform/desk.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import { fittingName } from './free-names.ts'
 
 export const OPEN_HTML_MAX_BYTES = 2 * 1024 * 1024
 const KEPT_MS = 24 * 60 * 60 * 1000
@@ -25,7 +26,7 @@ export async function openHtmlCopy(
   if (Buffer.byteLength(source) > OPEN_HTML_MAX_BYTES) throw new Error(t('native.html.tooLarge'))
   await mkdir(dir, { recursive: true, mode: 0o700 })
   await removeOldCopies(dir, now() - KEPT_MS)
-  const file = join(await mkdtemp(join(dir, COPY)), htmlCopyName(name))
+  const file = join(await mkdtemp(join(dir, COPY)), fittingName(dir, htmlCopyName(name)))
   // With the mark, every browser reads it as UTF-8.
   await writeFile(file, `\uFEFF${source}`, { flag: 'wx', mode: 0o600 })
   const problem = await open(file)
