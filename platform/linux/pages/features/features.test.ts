@@ -455,6 +455,33 @@ test('a frame that hangs as its page is left doesn’t keep it from loading agai
   page.close()
 })
 
+test('an app in a frame that was at work as its page was to be left goes on where the page stays', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const works = `<script>
+    onmessage = () => { for (const end = Date.now() + 3000; Date.now() < end; ); }
+    setInterval(() => parent.postMessage(0, '*'), 50)
+  </script>`
+  await page.run(`new Promise((done) => {
+    onmessage = ({ source }) => { heard += 1; working = source; done() }
+    globalThis.heard = 0
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = 'allow-scripts'
+    frame.srcdoc = ${JSON.stringify(works)}
+  })`)
+  const left = page.load(`${site}/never`).catch(() => {})
+  await page.run(`working.postMessage(0, '*')`)
+  await new Promise((later) => setTimeout(later, 1500))
+  await page.session().then((session) => session.send('Page.stopLoading'))
+  await left
+  const before = await page.run('heard')
+  await until(
+    () => page.run('heard'),
+    (now) => now !== before,
+  )
+  page.close()
+})
+
 test('a document that asks something without end is ended alone, and not the page that shows it, nor a form that says much', async () => {
   const page = open()
   await page.load(`${site}/things`)

@@ -34,5 +34,10 @@ export const hangingFrames =
       // The order to end its process would wait for it as well.
       session.send('Emulation.setScriptExecutionDisabled', { value: true })
       session.send('Runtime.terminateExecution')
+      // The page may stay after all, as for a slow download.
+      const off = events.on('stopped', () => {
+        off()
+        if (frames.has(session)) session.send('Emulation.setScriptExecutionDisabled', { value: false })
+      })
     }
   }
