@@ -92,7 +92,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
 
   // Longer than this disk takes it, as in an encrypted home folder a short title in another alphabet is.
   const report = `workspaces/${bot}/${'Отчёт '.repeat(30)}.txt`
-  const brings = `insert into files values ('${report}', 'all is well')`
+  const dot = `.~${hash('sha256', '.').slice(0, 8)}` // As if it had been shortened: a file that nobody could read.
+  const brings = `insert into files values ('${report}', 'all is well'), ('workspaces/${bot}/${dot}', 'odd'),
+    ('workspaces/.long-names.json', '${JSON.stringify({ [dot]: '.' })}')`
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
   assert.equal(await bring(`${tellsKeys}; ${brings}`), true)
@@ -119,7 +121,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     [['Ada'], 1, 0],
   )
   assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
-  assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well']))
+  assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well', 'odd']))
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 
@@ -143,7 +145,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const files = await readFiles(there)
-  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'cocoa', 'all is well', 'a film'.repeat(100)]))
+  assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'cocoa', 'all is well', 'odd', 'a film'.repeat(100)]))
 
   const { take, list } = createBotFiles(there)
   const [sha256, expect] = [hash('sha256', 'again'), hash('sha256', 'all is well')]

@@ -21,8 +21,9 @@ export function createLongNames(dataDir: string) {
   /** It may have come with a backup from elsewhere, and names nothing but what was shortened. */
   function read(): ReadonlyMap<string, string> {
     try {
+      const isLong = (name: string) => Buffer.byteLength(name) > SHORT && !/[/\0]/.test(name)
       const known = Object.entries(v.parse(names, file.read()))
-      return new Map(known.filter(([short, whole]) => !/[/\0]/.test(whole) && short === shortNameOf(whole)))
+      return new Map(known.filter(([short, whole]) => isLong(whole) && short === shortNameOf(whole)))
     } catch {
       return new Map() // There are none.
     }
