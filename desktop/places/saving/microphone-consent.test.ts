@@ -9,7 +9,7 @@ import { createMicrophoneConsent } from './microphone-consent.ts'
 const office: RemoteEntry = { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' }
 
 function onScreen() {
-  const { shell, person, seen } = createMemoryShell()
+  const { shell, person, seen, openPage } = createMemoryShell()
   let state: EnvironmentsState = { environments: [office], activeId: 'office' }
   const places = {
     current: () => state,
@@ -22,7 +22,7 @@ function onScreen() {
   const consent = createMicrophoneConsent({
     places,
     desk: shell.desk,
-    mainWindow: () => undefined,
+    mainWindow: () => shell.windows.all()[0],
     servers: {
       hears: () => servers.there === servers.allowed,
       mayHear: async () => servers.there === servers.allowed,
@@ -32,7 +32,15 @@ function onScreen() {
     },
     t: englishText.t,
   })
-  return { consent, servers, places, person, seen, entry: () => state.environments[0] as RemoteEntry | undefined }
+  return {
+    consent,
+    servers,
+    places,
+    person,
+    seen,
+    openPage,
+    entry: () => state.environments[0] as RemoteEntry | undefined,
+  }
 }
 
 test('the server on screen is asked for once at a time, and a yes is saved with it', async () => {
@@ -75,4 +83,16 @@ test('an answer that comes after the place was forgotten counts for nothing', as
   await person.answer('Allow')
   await first
   assert.equal(entry(), undefined)
+})
+
+test('the question goes with the page that asked: over the next place it would seem to be about that one', async () => {
+  const { consent, seen, openPage } = onScreen()
+  const page = await openPage(office.origin)
+  const first = consent.ask(office.origin)
+  await page.load(`${office.origin}/chats`)
+  assert.equal(seen.boxes.length, 1)
+  await page.load('http://127.0.0.1:8799/')
+  assert.equal(seen.boxes.length, 0)
+  await first
+  assert.ok(consent.ask(office.origin), 'which was no answer')
 })

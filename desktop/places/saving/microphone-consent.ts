@@ -28,7 +28,16 @@ export function createMicrophoneConsent({
   const underWay = new Map<string, Promise<void>>()
   const refused = new Set<string>()
 
-  async function askFor({ id, name, origin, microphone }: RemoteEntry) {
+  /** Over the next place's page, the question would seem to be about that one: it closes once its own page is left. */
+  async function askWhileShown(entry: RemoteEntry) {
+    const left = new AbortController()
+    const off = mainWindow()?.page.on('navigated', ({ url }) => {
+      if (URL.parse(url)?.origin !== entry.origin) left.abort()
+    })
+    await askFor(entry, left.signal).finally(off)
+  }
+
+  async function askFor({ id, name, origin, microphone }: RemoteEntry, left: AbortSignal) {
     if (microphone && (await servers.mayHear(origin))) return
     const pressed = await desk.ask(
       {
@@ -40,7 +49,9 @@ export function createMicrophoneConsent({
         cancel: 1,
       },
       mainWindow(),
+      left,
     )
+    if (left.aborted) return
     const now = places.current()
     const isSaved = now.environments.some((entry) => isRemote(entry) && entry.id === id && entry.origin === origin)
     if (!isSaved) return
@@ -55,7 +66,7 @@ export function createMicrophoneConsent({
       const entry = activeRemote(places.current())
       if (entry?.origin !== origin || refused.has(origin)) return undefined
       if (entry.microphone && servers.hears(origin)) return undefined
-      const ask = underWay.get(origin) ?? askFor(entry).finally(() => underWay.delete(origin))
+      const ask = underWay.get(origin) ?? askWhileShown(entry).finally(() => underWay.delete(origin))
       underWay.set(origin, ask)
       return ask
     },
