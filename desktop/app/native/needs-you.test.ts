@@ -36,9 +36,16 @@ test('the main window’s page alone fills the pill, and gets its answers', asyn
   await until('the answers', () => main.received.length === 3)
   assert.deepEqual(main.received[0], ['needs-you:action', { id: 'ours', action: 'allow' }])
   assert.equal(brought, 2)
-  window.focus()
+  // Whoever shows there next knows nothing of it, and an answer would be lost.
+  await window.page.load('https://server.example/')
   await clock.pass(180)
   await until('the pill to hide', () => !pill.state().visible)
+
+  main.tell('desktop:needs-you', { id: 'ours', count: 1 })
+  await until('the pill to show again', () => pill.state().visible)
+  window.focus()
+  await clock.pass(180)
+  await until('the pill to hide again', () => !pill.state().visible)
   needsYou.close()
   assert.equal(pill.alive(), false)
 })

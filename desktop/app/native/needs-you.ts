@@ -35,6 +35,8 @@ export function installNeedsYou({
     watch(window: AppWindow) {
       window.on('focus', () => pill.setAppFocused(true))
       window.on('blur', () => pill.setAppFocused(false))
+      // The next page has a list of its own: answers to this one's would be lost there.
+      window.page.on('navigated', () => pill.show(undefined))
     },
     close: pill.close,
   }
