@@ -87,6 +87,8 @@ test('where an update’s packages can’t be had, as without a network, those o
     )
   }
 
+  // On a network disk without locks.
+  write('bin/flock', '#!/bin/sh\nexit 71\n')
   // Its icon starts it without the set-up.
   write(
     'bin/npm',
