@@ -6,7 +6,7 @@ import type { Clock } from './clock.ts'
 import { wait } from './clock.ts'
 import type { Control, Wish } from './control.ts'
 import { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
-import { isNoRoom } from './no-room.ts'
+import { isNoRoom, whyNoRoom } from './no-room.ts'
 
 export { type Caller, type Incoming, NOBODY, type Role } from './incoming.ts'
 
@@ -228,7 +228,7 @@ function failed(error: NodeJS.ErrnoException): Answer {
   }
   if (error instanceof SyntaxError) return refused(400, 'the request is not valid JSON')
   if (error.code === 'EFBIG') return refused(413, 'the request is too big')
-  if (isNoRoom(error)) return refused(507, 'the disk is full')
+  if (isNoRoom(error)) return refused(507, whyNoRoom(error))
   console.error(error)
   return refused(500, 'the server failed at this')
 }

@@ -316,7 +316,9 @@ test('a killed server comes back with everything that was written, and gives the
   // As where the person's share of a disk is used up.
   execFileSync('prlimit', [`--pid=${first.pid}`, '--fsize=1'])
   const more = { method: 'POST', body: JSON.stringify({ text: 'more', sendId: 'm2' }) }
-  assert.deepEqual(await ask(`/api/bots/${bots[0].id}/messages`, more), { error: 'the disk is full' })
+  assert.deepEqual(await ask(`/api/bots/${bots[0].id}/messages`, more), {
+    error: 'the disk is full, or can’t be written any more',
+  })
   assert.ok(!existsSync(join(dataDir, 'workspace.db-shm')), 'a full btrfs disk would end the server by this file')
   first.kill('SIGKILL')
   await once(first, 'exit')
