@@ -8,10 +8,11 @@ import { test } from 'node:test'
 import { Worker } from 'node:worker_threads'
 import { createEngine } from './start-engine.ts'
 
-test('an engine that can’t run here says what it misses, and its socket is out of reach of sandboxed programs', async (t) => {
+test('an engine that can’t run here says what it misses, its socket is out of reach of sandboxed programs, and it reads names in any script', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   process.env.XDG_RUNTIME_DIR = folder
+  process.env.LANG = 'xx_XX.UTF-8' // Not installed: the engine would find no file whose name has an umlaut.
   const tooLong = join(folder, 'n'.repeat(60))
   mkdirSync(tooLong)
   const program = join(folder, 'chromium')
@@ -20,7 +21,12 @@ test('an engine that can’t run here says what it misses, and its socket is out
     '[1:ERROR:third_party/crashpad/util.cc:63] no folder',
     '[1:1:ERROR:dbus/bus.cc:406] Failed to connect to the bus: none',
   ]
-  const script = ['#!/bin/sh', `echo "$TMPDIR" >>'${folder}/told'`, `echo '${says.join('\n')}' >&2`, 'exit 1']
+  const script = [
+    '#!/bin/sh',
+    `echo "$TMPDIR $(locale charmap)" >>'${folder}/told'`,
+    `echo '${says.join('\n')}' >&2`,
+    'exit 1',
+  ]
   writeFileSync(program, script.join('\n'), { mode: 0o755 })
   t.mock.timers.enable({ apis: ['setTimeout'] })
   for (const own of [folder, tooLong]) {
@@ -36,7 +42,7 @@ test('an engine that can’t run here says what it misses, and its socket is out
     await new Promise(setImmediate) // The last start’s tick needs the clock.
   }
   const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
-  assert.deepEqual([...new Set(told)], [join(folder, 'Socket'), folder])
+  assert.deepEqual([...new Set(told)], [`${join(folder, 'Socket')} UTF-8`, `${folder} UTF-8`])
 })
 
 test('a screen that lets nobody in ends the search for the engine’s windows, and not the app', async (t) => {
