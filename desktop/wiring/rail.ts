@@ -104,6 +104,7 @@ export function wireRail({
     // The places have one list on this computer's own page. The rail's page shows for its sheets alone.
     wanted: () => false,
     prefs: preferences,
+    opening: () => clicks.target() !== undefined,
     changed: () => channels.changed(),
     newDocument: () => accountsSheet.newDocument(),
     openComputer: (page) => openComputerSettings({ window, showLocal: () => switching.goTo(LOCAL_ID) }, page),

@@ -11,7 +11,7 @@ const own = 'http://127.0.0.1:8799'
 async function open({ wanted = true, railHidden = false, windowFrame = true } = {}) {
   const { shell, inside, seen, web } = createMemoryShell()
   const clock = createMadeUpClock()
-  const facts = { wanted, railHidden, windowFrame, address: `${own}/rail`, changes: 0, documents: 0 }
+  const facts = { wanted, railHidden, windowFrame, address: `${own}/rail`, opening: false, changes: 0, documents: 0 }
   const computer: string[] = []
   const log: string[] = []
   const rail = createWindowRail({
@@ -26,6 +26,7 @@ async function open({ wanted = true, railHidden = false, windowFrame = true } = 
       },
       windowFrame: () => facts.windowFrame,
     },
+    opening: () => facts.opening,
     changed() {
       facts.changes += 1
     },
@@ -87,6 +88,16 @@ test('the rail is a strip beside the page, and the whole window while a sheet is
   assert.deepEqual([box(), railPage()], ['36 × 900', page])
   window.destroy()
   assert.deepEqual([rail.shown(), page.alive()], [false, false])
+})
+
+test('what the person writes after a click on a place in the strip goes to that place', async () => {
+  const { window, facts, railPage, next } = await open()
+  railPage().focus()
+  await next()
+  assert.equal(window.page.focused(), false, 'a page took the keyboard by loading anew')
+  facts.opening = true
+  await next()
+  assert.equal(window.page.focused(), true)
 })
 
 test('a rail that nobody wants comes for a sheet alone', async () => {

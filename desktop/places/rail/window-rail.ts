@@ -24,6 +24,8 @@ interface Needs {
   /** Whether the places stand beside the window's page at all times. */
   readonly wanted: () => boolean
   readonly prefs: Pick<DesktopPrefs, 'railHidden' | 'setRailHidden' | 'windowFrame'>
+  /** Whether a place that the person chose is opening in the window. */
+  readonly opening: () => boolean
   /** It came, or went. */
   readonly changed: () => void
   /** Its page shows a new document. */
@@ -40,7 +42,7 @@ export type WindowRail = ReturnType<typeof createWindowRail>
  * beside it may be any server's, and learns nothing of the places: only whether there is a rail, and how wide it is.
  */
 export function createWindowRail(needs: Needs) {
-  const { wanted, prefs, changed, openComputer, clock = realClock } = needs
+  const { wanted, prefs, opening, changed, openComputer, clock = realClock } = needs
   let window: AppWindow | undefined
   let shown = false
   /** A sheet covers the whole window. */
@@ -164,7 +166,11 @@ export function createWindowRail(needs: Needs) {
     }
     made.on('placed', layOut)
     page.on('document-ready', () => shown && leaveRoom())
-    page.on('navigated', nextDocument)
+    page.on('navigated', () => {
+      nextDocument()
+      // Whoever chose it in the strip writes there next.
+      if (opening() && !expanded && rail.page()?.focused()) page.focus()
+    })
     page.on('gone', nextDocument)
     page.on('failed', ({ main }) => main && nextDocument())
     page.on('hung', hangs(true))
