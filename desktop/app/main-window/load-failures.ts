@@ -53,8 +53,12 @@ export function handleLoadFailures(
     log: Log
   },
 ) {
+  /** Where the window is going, until it is known what became of that. */
+  let ahead: string | undefined
   const failed = ({ main, code, url, text }: LoadFailure) => {
     if (!main || code === SUPERSEDED) return
+    // Told once: nothing else follows from it.
+    if (ahead && webOrigin(ahead) === webOrigin(url)) ahead = undefined
     if (url.startsWith(`${localOrigin()}/`)) localPageFailed()
     const remote = place.remote()
     if (!remote || webOrigin(url) !== remote.origin || place.takesFailure({ url, code })) return
@@ -110,8 +114,6 @@ export function handleLoadFailures(
   /** A place can answer without a page: with a file, or with nothing. The engine doesn't call that a failure. */
   function tellOfNothing() {
     const { page } = window
-    /** Where the window is going. */
-    let ahead: string | undefined
     page.on('started', ({ url, frame, inPlace }) => {
       if (frame.main && !inPlace) ahead = url
     })

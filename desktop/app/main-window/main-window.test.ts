@@ -89,6 +89,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
   })
   let localFailures = 0
   let taken = false
+  const clock = createMadeUpClock()
   const failed = handleLoadFailures(window, {
     place,
     localOrigin,
@@ -98,6 +99,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
     unreachableCause: () => undefined,
     isTaken: async () => taken,
     desk: shell.desk,
+    clock,
     t: englishText.t,
     log,
   })
@@ -124,6 +126,8 @@ test('a place that can’t be reached gives way to this computer, and says why',
   await page.load(`${SAVED}/`).catch(() => {})
   assert.equal(shownHere, 3)
   assert.match((await person.answer('OK')).message, /Studio/)
+  await clock.pass(1_000)
+  assert.equal(shownHere, 3, 'told once')
 })
 
 test('a window opens with no server that says nothing, or is in trouble, and leaves none that comes into trouble', async () => {
