@@ -3,10 +3,12 @@ import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
+import { createServer as createEncrypted } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { openAuthority } from '../../../server/certificates.ts'
 import type { Download, PermissionRequest } from '../../profiles.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { startProfiles } from './test-pages.ts'
@@ -44,7 +46,7 @@ const site = `http://localhost:${port}`
 const { profiles, pages, folder, stop } = await startProfiles({
   switches: {
     'use-fake-device-for-media-stream': '',
-    'host-resolver-rules': `MAP *.leads-here.example 127.0.0.1, MAP box.tail1234.ts.net 127.0.0.1:${port}`,
+    'host-resolver-rules': `MAP *.leads-here.example 127.0.0.1, MAP box.tail1234.ts.net 127.0.0.1:${port}, MAP *.gstatic.com 127.0.0.1:${port}`,
   },
 })
 const shared = mkdtempSync('/dev/shm/profiles-')
@@ -409,6 +411,15 @@ test('no page gets past a guard with a document that it had fetched ahead', asyn
 test('no server has the engine ask for a password over its page', { timeout: 20_000 }, async () => {
   await own.load(site)
   assert.equal(await own.run(`fetch('/keys').then(({ status }) => status)`), 401)
+})
+
+test('where a server’s certificate can’t be trusted, the engine doesn’t ask its maker whether the person is online', async (t) => {
+  const stranger = createEncrypted(await (await openAuthority(shared)).certify('localhost')).listen(0)
+  await once(stranger, 'listening')
+  t.after(() => stranger.close().closeAllConnections())
+  // Before it says that, it would wait for the answer.
+  await assert.rejects(own.load(`https://localhost:${(stranger.address() as AddressInfo).port}/`), /ERR_CERT/)
+  assert.equal(lastTo('/generate_204'), undefined)
 })
 
 test('no page can fill the disk with what it stores', async () => {

@@ -240,6 +240,8 @@ export function createProfiles({
       hardware: { screen_capture_enabled: partition === screenPartition },
       // There it saves what a page brings whose session has just ended.
       download: { prompt_for_download: false, default_directory: get(partition).unfinished },
+      // Where a page doesn't load, it would ask its maker whether the person is online, past their own name service.
+      alternate_error_pages: { enabled: false },
       credentials_enable_service: false,
       // It would write down what is typed into any field, keys too, and offer that in other sites' fields.
       autofill: { profile_enabled: false, credit_card_enabled: false },
