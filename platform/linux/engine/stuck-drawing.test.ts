@@ -12,7 +12,10 @@ test('drawing that never ends begins anew, without the page that wanted it, once
   const sent: string[] = []
   const session = { ended: () => false, send: async (order: string) => sent.push(order) }
   const before = { session: async () => session } as unknown as EnginePage
-  await endStuckDrawing({ pid: () => engine.pid }, { run: async () => 0 }, before)
+  const neverCame = { session: () => Promise.reject(new Error('the disk is full')) } as unknown as EnginePage
+  await Promise.all(
+    [before, neverCame].map((one) => endStuckDrawing({ pid: () => engine.pid }, { run: async () => 0 }, one)),
+  )
   assert.deepEqual([sent, engine.stdout.readableLength], [[], 0])
   const ended = once(engine.stdout, 'data')
   // While other tests run, it may have less than all of a processor.

@@ -26,7 +26,8 @@ export async function endStuckDrawing(engine: Pick<Engine, 'pid'>, page: Pick<Pa
     waits = false
   }
   page.run(drawn).then(stop, stop)
-  const session = await before?.session()
+  // One that never came draws nothing.
+  const session = await before?.session().catch(() => undefined)
   await pause(patience)
   const drawing = waits && (await stuckDrawing(engine.pid()))
   if (!drawing || !waits) return

@@ -63,6 +63,7 @@ export function createBlankPages({
   })
 
   return {
+    ready: flags,
     /** Fails when the engine stays off. */
     async take(partition: string | undefined): Promise<BlankPage> {
       const asked = performance.now()

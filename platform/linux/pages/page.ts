@@ -26,6 +26,7 @@ export function createPage({
   features,
   partitionFor,
   close,
+  ready,
   replaceBody,
 }: {
   id: number
@@ -35,6 +36,8 @@ export function createPage({
   partitionFor: (partition: string | undefined, url: string) => string | undefined
   /** Ends the engine's page behind it. */
   close: (body: Body | undefined) => void
+  /** Fails where a partition can't be had, as on a full disk. */
+  ready: (partition: string | undefined) => Promise<unknown>
   /** Gets it another engine's page. The old one ends at once if it hangs, and else once the new one is to be seen. */
   replaceBody: (old: Body, how: 'hangs' | 'elsewhere') => void
 }) {
@@ -182,6 +185,8 @@ export function createPage({
   /** A page that hangs can't even be left: the next document may want the same process. */
   async function sessionToLoadIn(free: boolean): Promise<Session> {
     const asked = await next.promise
+    // What is shown stays until then.
+    if (partition !== wanted) await ready(wanted)
     if (!alive || body !== asked) return asked.session
     if (partition !== wanted) replaceBody(asked, 'elsewhere')
     else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)

@@ -150,6 +150,7 @@ export function createPages({
       features,
       partitionFor,
       close: (body) => body && closeBody(body),
+      ready: blanks.ready,
       replaceBody(old, how) {
         byTarget.delete(old.target)
         if (how === 'hangs') {

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { readdirSync } from 'node:fs'
+import fs, { readdirSync } from 'node:fs'
 import { createServer } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { startProfiles } from './test-pages.ts'
@@ -67,6 +68,22 @@ test('what a page had stored goes along as another server on its host is saved, 
   profiles.keepApart((origin) => [good, bad].includes(origin))
   await opened(third)
   assert.equal(await page.run(has), 'Dear Cem, dear Ben')
+})
+
+test('where the disk has no room for a server’s page, the one before stays', async (t) => {
+  const next = await startServer()
+  await opened(good)
+  profiles.keepApart((origin) => [good, bad, next].includes(origin))
+  t.mock.method(fs, 'symlinkSync', () => {
+    throw new Error('no space left on device')
+  })
+  syncBuiltinESMExports()
+  await assert.rejects(opened(next))
+  assert.equal(await page.run('location.origin'), good)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  assert.equal(await opened(next), 'nobody')
+  profiles.keepApart((origin) => [good, bad].includes(origin))
 })
 
 test('a server that leads elsewhere as its pages’ storage goes along has nobody else’s cleared', async () => {
