@@ -10,6 +10,8 @@ import type { Question } from './question.ts'
 export interface Asker {
   readonly page: EnginePage
   readonly frame: Frame
+  /** Of the document that asks: the frame's next one has another. */
+  readonly world: string
   /** Whether the person acted on the page just now. */
   gesture(): Promise<boolean>
 }
@@ -37,8 +39,8 @@ export function createAsks({
     if (!question || !world || worlds.get(context) !== world) return
     const frame = page.frame(world.frame)
     const given = frame
-      ? await answer(question, { page, frame, gesture: () => activated(session, world.frame) }).catch((error) =>
-          log(`${question.what} refused: ${error.message}`),
+      ? await answer(question, { page, frame, world: world.id, gesture: () => activated(session, world.frame) }).catch(
+          (error) => log(`${question.what} refused: ${error.message}`),
         )
       : false
     const detail = JSON.stringify(JSON.stringify({ id: question.id, answer: given }))

@@ -216,10 +216,10 @@ export function createProfile({
     },
   }
 
-  async function capture(question: Question & { what: 'capture' }, { frame, gesture }: Asker) {
+  async function capture(question: Question & { what: 'capture' }, { frame, world, gesture }: Asker) {
     const { audio, video } = question
     const answer = await captureRule?.({ frame, origin: frame.origin(), gesture: await gesture(), audio, video })
-    return answer?.screen === undefined ? false : screen.begin(frame.id, answer)
+    return answer?.screen === undefined ? false : screen.begin(world, answer)
   }
 
   return {
@@ -262,7 +262,7 @@ export function createProfile({
     },
     async answer(question: Question, asker: Asker): Promise<unknown> {
       if (question.what === 'capture') return capture(question, asker)
-      if (question.what === 'capture-answer') return screen.accept(asker.frame.id, question.sdp)
+      if (question.what === 'capture-answer') return screen.accept(asker.world, question.sdp)
       return permissions.answer(question, asker)
     },
     /** The first "no" counts; headers of all rules add up. */

@@ -318,6 +318,7 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
     for (const track of stream.getTracks()) track.stop()
     return video.videoWidth
   }, ({ name }) => name)`
+  await own.load(site)
   assert.equal(await act(own, capture), 'NotAllowedError')
   profiles
     .get()
@@ -327,6 +328,34 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
   assert.equal(await act(own, capture), 1400)
   assert.equal(await act(own, capture, 'past the asking'), 'NotAllowedError')
   assert.equal(await act(own, capture.replace('video: true', 'video: true, audio: true')), 'NotAllowedError')
+
+  // The next document can't go on with what this one began, whatever it makes of the app's no.
+  await act(
+    own,
+    `new Promise((done) => {
+    navigation.dispatchEvent = done
+    navigator.mediaDevices.getDisplayMedia({ video: true })
+  }).then(() => 0)`,
+  )
+  profiles.get().setDisplayCapture(async () => undefined)
+  await own.load(site)
+  const answers = await act(
+    own,
+    `new Promise((done) => {
+      const pass = navigation.dispatchEvent.bind(navigation)
+      const heard = []
+      navigation.dispatchEvent = ({ type, detail }) => {
+        if (heard.push(JSON.parse(detail).answer) === 2) done(heard)
+        pass(new CustomEvent(type, { detail: detail.replace('false', '"v=0"') }))
+      }
+      const peer = RTCPeerConnection.prototype
+      peer.setRemoteDescription = peer.setLocalDescription = async () => {}
+      Object.defineProperty(peer, 'iceGatheringState', { value: 'complete' })
+      Object.defineProperty(peer, 'localDescription', { value: { sdp: 'v=0' } })
+      navigator.mediaDevices.getDisplayMedia({ video: true }).catch(() => {})
+    })`,
+  )
+  assert.deepEqual(answers, [false, false])
 })
 
 test('downloads go where the rule says, whole, or nowhere', async () => {
