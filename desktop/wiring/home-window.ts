@@ -134,7 +134,9 @@ export function wireHomeWindow({
       address,
       here: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
       async toScreen() {
-        if (mainWindow.current() && !standInShown()) await toThisComputer()
+        const { page } = mainWindow.current() ?? {}
+        // A load that was given up mustn't come, or fail, once the screen has said why.
+        if (page && (page.loading() || !standInShown())) await toThisComputer()
       },
       async toComputer(leaving) {
         const { page } = mainWindow.ensure()

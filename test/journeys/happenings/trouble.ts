@@ -1,6 +1,7 @@
+import assert from 'node:assert/strict'
 import { type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
-import type { Happening } from './happening.ts'
+import { type Happening, isOn } from './happening.ts'
 
 const hasMachine = ({ cloudIs }: Life) => cloudIs() !== 'deleted'
 
@@ -32,6 +33,22 @@ export const TROUBLE: readonly Happening[] = [
       life.trouble('cloud', { fate: 'never' })
       await pass(lasting(1, 30) * MINUTE)
       life.trouble('cloud')
+    },
+  },
+  {
+    name: 'My Cloud’s page takes long, and breaks off',
+    weight: 1,
+    can: isOn,
+    async run(life, { between }) {
+      const { laptop } = life
+      // All else is answered as ever.
+      life.trouble('cloud', { at: 'GET /api' }, { at: 'GET /', after: between(31, 39) * 1_000, fate: 'lost' })
+      await laptop.kill()
+      await laptop.start()
+      await pass(5 * MINUTE)
+      life.trouble('cloud')
+      const told = laptop.isOn() ? laptop.desktop().seen.boxes.map(({ message }) => message) : []
+      assert.ok(!told.includes('My Cloud can’t be reached'), 'a box says what the screen says already')
     },
   },
   {
