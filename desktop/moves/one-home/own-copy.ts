@@ -9,9 +9,9 @@ export function sinceInput({ needs, clock }: Pick<Move, 'needs' | 'clock'>): num
   return Math.min(inWindow < 0 ? Number.POSITIVE_INFINITY : inWindow, needs.idle() ?? Number.POSITIVE_INFINITY)
 }
 
-/** Whether this computer's own copy runs. Another workspace gives way to it once nobody uses that. */
-export async function ownCopyRuns(move: Move, { cloud }: Look): Promise<boolean> {
+/** Whether this computer's own copy runs. Another workspace gives way to it once nobody has used that for so long. */
+export async function ownCopyRuns(move: Move, { cloud }: Look, unusedMs = ABSENT_MS): Promise<boolean> {
   const { needs } = move
-  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= ABSENT_MS) await needs.ownCopyBack?.()
+  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= unusedMs) await needs.ownCopyBack?.()
   return needs.ownCopy()
 }

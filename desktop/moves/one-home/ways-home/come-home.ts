@@ -5,7 +5,7 @@ import { underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
 import { ownCopyRuns } from '../own-copy.ts'
 import { checkAgain } from './check-again.ts'
-import { quietHereIn, quietIn } from './questions.ts'
+import { QUIET_MS, quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
@@ -48,7 +48,8 @@ const STEPS: readonly Step[] = [
 export async function comeHome(move: Move, look: Look) {
   const { needs, journal, clock, later } = move
   if (journal.read()?.phase !== 'keeping') enter(move)
-  const isHere = await ownCopyRuns(move, look)
+  // Whoever asked for their bots waits for them, and needn't leave the computer for that.
+  const isHere = await ownCopyRuns(move, look, beganByItself(move) ? undefined : QUIET_MS)
   if (!needs.keepHome || !look.cloud?.ready || !isHere) {
     // Meanwhile My Cloud must not rest for nothing. Whoever tells that it is ready looks at the move again.
     if (move.rest) await resume(move)
@@ -99,14 +100,15 @@ async function end(move: Move, stop: Stop): Promise<void> {
 
   const { reason, gains } = stop
   if (reason !== undefined) log(`one home: this computer's bots come home later (${reason})`)
-  const { rejoin, tries = 0 } = journal.read() ?? {}
-  // Nobody waits for a way home that the app began by itself.
-  const backsOff = reason !== undefined && (rejoin || move.keep.auto())
+  const { tries = 0 } = journal.read() ?? {}
+  const backsOff = reason !== undefined && beganByItself(move)
   const wait = backsOff ? Math.min(stop.later * 2 ** Math.min(tries, DOUBLINGS_MAX), RETRY_MAX_MS) : stop.later
   journal.change({ ...gains, ...(backsOff && { tries: tries + 1 }), retryAt: clock.now() + wait })
   later(wait)
 }
 
+/** Nobody waits for such a way home. */
+const beganByItself = ({ journal, keep }: Move) => Boolean(journal.read()?.rejoin) || keep.auto()
 const soon = (ms: number): Stop | undefined => (ms > 0 ? { soon: ms } : undefined)
 const isWanted = ({ journal, keep }: Move) => keep.on() || underWay(journal.read())
 

@@ -162,22 +162,28 @@ test('whatever stops the way home, My Cloud works on meanwhile, and each cause w
 })
 
 test('while the person is in another workspace here the way home waits, and My Cloud works on', async () => {
-  const { start, did, state, ends, clock, now } = movedAway()
-  state.brings = [{ later: 5_000 }]
-  await start({
-    async ownCopyBack() {
-      ends.ownCopy = true
-    },
-  }).keep(true)
-  did()
-  ends.ownCopy = false
-  state.typedAt = now()
-  await clock.pass(5_000)
-  assert.deepEqual([did(), clock.waits()], [FAILED, [MINUTE]])
-  await clock.pass(4 * MINUTE)
-  assert.deepEqual(did(), [])
-  await clock.pass(MINUTE)
-  assert.equal(did().at(-1), 'restart')
+  // Whoever asked for their bots gets them in the next quiet minute; what the app began by itself waits until nobody is there.
+  for (const [rejoin, waits] of [
+    [undefined, 0],
+    [true, 4],
+  ] as const) {
+    const { start, did, state, ends, clock, now } = movedAway(rejoin && { phase: 'keeping', rejoin })
+    state.brings = [{ later: 5_000 }]
+    await start({
+      async ownCopyBack() {
+        ends.ownCopy = true
+      },
+    }).keep(true)
+    did()
+    ends.ownCopy = false
+    state.typedAt = now()
+    await clock.pass(5_000)
+    assert.deepEqual([did(), clock.waits()], [FAILED, [MINUTE]])
+    await clock.pass(waits * MINUTE)
+    assert.deepEqual(did(), [])
+    await clock.pass(MINUTE)
+    assert.equal(did().at(-1), 'restart')
+  }
 })
 
 test('My Cloud rests for a few minutes at most, and its backup counts only if it rested all the time', async () => {
