@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -131,6 +131,30 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
   assert.deepEqual((await run('fourth')).given, [])
   assert.deepEqual((await run('fifth')).given, ['fourth'])
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
+})
+
+test('a sign-in on a full disk is kept once there is room', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'cookies-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const { secrets } = createSecrets({ folder: () => folder })
+  const send = async () => ({ cookies: [{ name: 'office', domain: 'a.example', path: '/' }] })
+  const kept = createKeptCookies({
+    folder,
+    pages: { send: send as unknown as Session['send'] },
+    secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt }),
+    log: () => {},
+  })
+  await kept.begin()
+  const [file, full] = [join(folder, 'Kept Cookies'), join(folder, 'Kept Cookies.new')]
+  mkdirSync(full)
+  kept.changed()
+  await kept.settled()
+  rmSync(full, { recursive: true })
+  t.mock.timers.tick(5_000)
+  for (const end = performance.now() + 5_000; !existsSync(file) && performance.now() < end; )
+    await new Promise((next) => setImmediate(next))
+  assert.ok(existsSync(file))
 })
 
 test('a clock that was a year ahead costs nobody a sign-in, neither one of a start nor one in between', async (t) => {

@@ -22,6 +22,8 @@ interface Kept {
 
 /** Milliseconds from a change to its place on the disk. */
 const delay = 300
+/** And from a try on a full disk to the next one. */
+const fullDisk = 5_000
 /**
  * A cookie whose time is over stays for as long: the clock may be wrong, and a sign-in that was dropped for that never comes
  * back. Pages can make many of them, so only the latest stay.
@@ -120,7 +122,11 @@ export function createKeptCookies({
     if (run !== own || !given || next === text) return
     const hosts = [...new Set(lasting.map(({ domain }) => domain))]
     const sealed = Buffer.from(await secrets().encryptInPassing(next)).toString('base64')
-    await writeWhole(file, JSON.stringify({ hosts, sealed } satisfies Kept))
+    await writeWhole(file, JSON.stringify({ hosts, sealed } satisfies Kept)).catch((error) => {
+      // The person may make room, and change nothing here any more.
+      soon ??= setTimeout(settled, fullDisk).unref()
+      throw error
+    })
     text = next
   }
 
