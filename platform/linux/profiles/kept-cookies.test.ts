@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -127,9 +127,21 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
     'unlocked later',
   )
 
+  const [file, aside] = [join(folder, 'Kept Cookies'), join(folder, 'aside')]
+  renameSync(file, aside)
+  mkdirSync(file)
+  const unread = await run('fourth')
+  rmdirSync(file)
+  renameSync(aside, file)
+  await unread.end()
+  assert.ok(
+    unread.cookies.some(({ name }) => name === 'first'),
+    'read later',
+  )
+
   system.loseKey()
-  assert.deepEqual((await run('fourth')).given, [])
-  assert.deepEqual((await run('fifth')).given, ['fourth'])
+  assert.deepEqual((await run('fifth')).given, [])
+  assert.deepEqual((await run('sixth')).given, ['fifth'])
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
 })
 

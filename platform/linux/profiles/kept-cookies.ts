@@ -94,6 +94,7 @@ export function createKeptCookies({
   }
 
   async function open() {
+    kept ??= read(file)
     if (!kept) return '[]'
     try {
       return await secrets().decrypt(Buffer.from(kept.sealed, 'base64'))
@@ -158,7 +159,11 @@ export function createKeptCookies({
   return {
     /** Before the engine first opens the partition. */
     async begin() {
-      kept = read(file)
+      try {
+        kept = read(file)
+      } catch (error) {
+        log(`kept cookies not read: ${(error as Error).message}`)
+      }
       await closeEngineCookies(folder, { known: kept !== undefined }).catch((error) =>
         log(`the engine keeps its own cookies: ${error.message}`),
       )
@@ -190,11 +195,13 @@ export function createKeptCookies({
   }
 }
 
+/** None, or none that a disk has kept whole. Fails where they can't be had now, since others would take their place. */
 function read(file: string): Kept | undefined {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
-    return undefined
+  } catch (error) {
+    if (error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
   }
 }
 
