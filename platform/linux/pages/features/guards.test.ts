@@ -108,7 +108,7 @@ test('guards decide about each navigation that a page starts, and a "no" leaves 
     await page.load(`${site}/frames`)
     asked.length = 0
     await page.run('document.forms[0].submit()')
-    await until(page.url, (url) => url === `${site}/there`)
+    await until(() => page.url() === `${site}/there` && !page.loading(), Boolean)
     page.reload()
     await until(
       () => hits('/there'),
