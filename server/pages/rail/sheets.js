@@ -126,14 +126,31 @@ export async function add({ state: { add: may }, close, show }) {
       group(
         'A workspace on this computer',
         undefined,
-        operation('Make it', ({ name, color }) => workspaces.local.create(name, chosen(color)), {
-          name: 'Name',
-          color: color(),
-        }),
+        operation(
+          'Make it',
+          async ({ name, color }) => {
+            const made = await workspaces.local.create(name, chosen(color))
+            if (made.outcome === 'made') onceOpen(close)
+            return made
+          },
+          { name: 'Name', color: color() },
+        ),
       ),
     ...newCloud(cloudAdd, view),
     may.organization && newOrganization(cloudAdd),
     may.account &&
       h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: () => show('places') }, 'Another account')),
   ]
+}
+
+/** A new workspace opens by itself, under the sheet. What the person writes next is for it. */
+function onceOpen(run) {
+  let opens = false
+  const off = fwb.workspaces.onChanged(async () => {
+    const { switching } = await fwb.workspaces.places()
+    opens ||= Boolean(switching)
+    if (!opens || switching) return
+    off()
+    run()
+  })
 }
