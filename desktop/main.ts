@@ -146,7 +146,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
     hasMessages: inbox.waiting,
     listsCircle: (id) => together.listsCircle(id),
   })
-  const together = wirePlacesTogether({ ...everywhere, rail, botLinks: moves.links, ownHome: moves.ownHome })
+  const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links })
   const accounts = wireAccounts({ ...ground, mainWindow, switching, account, rail, moves })
   const teams = wireTeams({ ...ground, ...window, launching, localServer, account, accounts, switching })
   const app = wireApp({ ...ground, ...thisComputer, ...window, senders, switching, account, rail })

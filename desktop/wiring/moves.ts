@@ -70,6 +70,7 @@ export function wireMoves(
     links,
     holding: toCloud.holding,
     underWay: toCloud.underWay,
+    comingHome: toCloud.comingHome,
     aboutToLeave: toCloud.aboutToLeave,
     leaving: toCloud.leaving,
     endServer: toCloud.endServer,

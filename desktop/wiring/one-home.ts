@@ -95,6 +95,7 @@ export function wireOneHome(needs: MovesNeeds) {
     isAnothers: () => opened?.mirror.isAnothers() === true,
     /** Why the account in use can't be left now. */
     holding: () => (opened?.home.moving() || botsGoOn() ? 'moving' : undefined),
+    comingHome: () => opened?.home.journal()?.phase === 'keeping',
     /** A move goes on by what the service says of the account. */
     underWay: () => opened?.home.underWay() || botsGoOn(),
     close() {

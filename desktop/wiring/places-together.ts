@@ -38,6 +38,7 @@ export function wirePlacesTogether({
   rail,
   botLinks,
   ownHome,
+  comingHome,
   defaultDir,
   log,
 }: Ground & {
@@ -49,6 +50,8 @@ export function wirePlacesTogether({
   rail: ReturnType<typeof wireRail>
   botLinks: ReturnType<typeof wireBotLinks>
   ownHome: Pick<OwnHome, 'origin' | 'home'>
+  /** The person's bots are on their way back from My Cloud. */
+  comingHome: () => boolean
 }) {
   const { hub, power, life, profiles } = shell
   const { clean, home, there, clicks, ways } = switching
@@ -163,6 +166,7 @@ export function wirePlacesTogether({
 
   const background = createTogetherBackground({
     cloudHome: () => home.cloudOrigin() !== undefined,
+    comingHome,
     on: together.switchOn,
     shown,
     dataDir: () => defaultDir,

@@ -19,6 +19,7 @@ function launch(t: TestContext, bots: unknown = [ada]) {
   const clock = createMadeUpClock()
   const facts = {
     cloudHome: true,
+    comingHome: false,
     on: true,
     shown: 'cloud' as ShownPlace | undefined,
     runs: undefined as string | undefined,
@@ -29,6 +30,7 @@ function launch(t: TestContext, bots: unknown = [ada]) {
   const did: string[] = []
   const background = createTogetherBackground({
     cloudHome: () => facts.cloudHome,
+    comingHome: () => facts.comingHome,
     on: () => facts.on,
     shown: () => facts.shown,
     dataDir: () => join(home, 'data'),
@@ -111,6 +113,7 @@ test('nothing starts for who doesn’t need it', async (t) => {
   const cases: [facts: Partial<ReturnType<typeof launch>['facts']>, bots?: unknown][] = [
     [{ on: false }],
     [{ cloudHome: false }],
+    [{ comingHome: true }],
     [{ shown: 'other' }],
     [{ runs: 'work' }],
     [{}, []],

@@ -32,6 +32,7 @@ export function holdsBots(folder: string): boolean {
  */
 export function createTogetherBackground({
   cloudHome,
+  comingHome,
   on,
   shown,
   dataDir,
@@ -43,6 +44,8 @@ export function createTogetherBackground({
 }: {
   /** Whether the person's bots live on My Cloud. */
   cloudHome: () => boolean
+  /** Whether they are on their way back, for which the frozen copy has to run. */
+  comingHome: () => boolean
   /** The switch, whatever workspace runs. */
   on: () => boolean
   shown: () => ShownPlace | undefined
@@ -107,7 +110,7 @@ export function createTogetherBackground({
   }
 
   async function start() {
-    if (state !== 'waiting' || !cloudHome() || !on() || shown() !== 'cloud' || !ownCopy()) return
+    if (state !== 'waiting' || !cloudHome() || comingHome() || !on() || shown() !== 'cloud' || !ownCopy()) return
     if (!holdsBots(profileDir(dataDir(), DEFAULT_PROFILE))) return
     state = 'starting'
     const started = await open(DEFAULT_PROFILE, { background: true }).catch(
