@@ -199,6 +199,10 @@ test('a guard is also asked where a page has the engine encrypt what it asks for
       'frame',
       `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://there.example/frame' }))`,
     ],
+    [
+      'port',
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: 'http://there.example:443/port' }))`,
+    ],
     ['form', 'document.forms[0].submit()'],
   ]) {
     await page.run(`void (${script})`)

@@ -124,10 +124,12 @@ export function requests({
       if (request.method === 'POST' && reloading.delete(frameId)) return redirect(session, requestId, 303, request.url)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
+      // The engine can tell an address in two ways. A frame's document would then pass for a download, and go anywhere.
+      const isFree = isDownload && (redirectedRequestId !== undefined || page.frame(frameId)?.main)
       let refused = true
       try {
         // The engine takes hosts that no server can have, such as "a%20b". Nothing here could read the address.
-        refused = (!isDownload && guards.refuses(hop)) || !URL.canParse(request.url)
+        refused = (!isFree && guards.refuses(hop)) || !URL.canParse(request.url)
       } finally {
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         else if (proxy && request.url.endsWith(proxy.emptyPage)) showNothing(session, requestId)
