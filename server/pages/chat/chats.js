@@ -52,7 +52,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       h('p', { class: 'soft' }, `Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`),
       told,
     ),
-    h('div', { class: 'lists' }, list, others),
+    h('div', { class: 'lists', onclick: writeThere }, list, others),
     h(
       'footer',
       {},
@@ -61,6 +61,11 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       toPlaces,
     ),
   ]
+
+  /** Whoever clicks the bot that is open already writes to it next, too. */
+  function writeThere({ target }) {
+    if (target.closest('[data-to]')) open?.conversation.focus?.()
+  }
 
   const refresh = oneAtATime(async () => {
     bots = visible(await ask(BOTS))
