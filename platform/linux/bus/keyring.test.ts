@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Bus } from './bus.ts'
 import { createKeyring, KeyringLocked } from './keyring.ts'
 import { startOwnBus } from './own-bus.ts'
 
@@ -60,4 +61,31 @@ test('a locked keyring asks the person, each time that it may', async (t) => {
   assert.equal(asked, 3)
   locked = false
   assert.deepEqual(await keyring.find(false), [], 'unlocked elsewhere')
+})
+
+test('KDE’s keyring is started where nothing has used it yet, and only there', async () => {
+  const [common, kdes] = ['org.freedesktop.secrets', 'org.kde.kwalletd5']
+  for (const [onKde, activatable, starts] of [
+    [true, [kdes], true],
+    [true, [kdes, common], false],
+    [false, [kdes], false],
+  ] as const) {
+    let runs = false
+    const answers: Record<string, () => unknown[]> = {
+      ListActivatableNames: () => [activatable],
+      isEnabled() {
+        runs = true
+        return [runs]
+      },
+      ReadAlias: () => ['/'],
+      SearchItems: () => [[], []],
+    }
+    const call: Bus['call'] = async ({ service }, member) => {
+      if (service === common && !runs) throw new Error('no such service')
+      return answers[member]?.() ?? []
+    }
+    const bus = { call, taken: async () => runs } as unknown as Bus
+    const found = createKeyring({ bus, label: 'key', attributes: {}, onKde }).find(false)
+    await (starts ? found : assert.rejects(found, /no such service/))
+  }
 })

@@ -29,10 +29,13 @@ export function createKeyring({
   bus,
   label,
   attributes,
+  onKde = false,
 }: {
   bus: Bus
   label: string
   attributes: Readonly<Record<string, string>>
+  /** The desktop is KDE. */
+  onKde?: boolean
 }) {
   const about = Object.entries(attributes)
 
@@ -58,6 +61,7 @@ export function createKeyring({
 
   /** Every secret kept there. Fails when the keyring doesn't answer or stays locked. */
   async function find(mayAsk: boolean): Promise<Buffer[]> {
+    if (onKde) await startKdes().catch(() => {})
     // Some services find nothing in a locked collection, so it is unlocked before anybody concludes that it is empty.
     const collection = await defaultCollection()
     // Each call to unlock it prepares a question, which the service keeps for good.
@@ -75,6 +79,19 @@ export function createKeyring({
         return Buffer.concat([decipher.update(sealed), decipher.final()])
       })
     })
+  }
+
+  /**
+   * KDE's keyring answers to the common name only while it runs, and the bus starts it by its own name alone: without this,
+   * there seems to be none until another program has asked it for something. Switched off, it ends without an answer.
+   */
+  async function startKdes() {
+    if (await bus.taken(service.service)) return
+    const [names] = v.parse(v.tuple([paths]), await bus.call(daemon, 'ListActivatableNames'))
+    const own = names.includes(service.service) ? undefined : names.find((name) => /^org\.kde\.kwalletd\d+$/.test(name))
+    if (!own) return
+    const path = `/modules/${own.slice('org.kde.'.length)}`
+    await bus.call({ service: own, path, face: 'org.kde.KWallet' }, 'isEnabled')
   }
 
   /** Keeps one more secret beside those already there. */

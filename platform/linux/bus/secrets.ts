@@ -56,7 +56,12 @@ export function createSecrets({
   onUnlock?: (run: () => void) => Off
   log: (line: string) => void
 }): OwnSecrets {
-  const keyring = createKeyring({ bus, label: `${app} data key`, attributes: { application: app, use: 'data-key' } })
+  const keyring = createKeyring({
+    bus,
+    label: `${app} data key`,
+    attributes: { application: app, use: 'data-key' },
+    onKde: /kde/i.test(env.XDG_CURRENT_DESKTOP ?? ''),
+  })
   const keyFile = join(folder, 'data-key')
   const noteFile = join(folder, 'data-key-in-keyring')
   let found: Keys | undefined
