@@ -252,6 +252,9 @@ export function createMenus({
     page.on('gone', () => window.destroy())
     let drawing = Promise.withResolvers<Size>()
     let turn = 0
+    let drawAgain = () => {}
+    // Also where the engine had to be started again meanwhile.
+    page.on('finished', () => drawAgain())
     page.hear('drawn', (of, width, height) => {
       if (of === turn) drawing.resolve({ width: Number(width), height: Number(height) })
     })
@@ -261,7 +264,9 @@ export function createMenus({
       draw(rows, room) {
         drawing = Promise.withResolvers()
         turn += 1
-        page.send('draw', turn, drawRows(rows).text, room)
+        const { text } = drawRows(rows)
+        drawAgain = () => page.send('draw', turn, text, room)
+        drawAgain()
         return drawing.promise
       },
     }

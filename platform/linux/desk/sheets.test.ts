@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { MenuItem } from '../../desk.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
@@ -29,7 +30,7 @@ let sheets: Sheets
 let app: AppWindow
 let other: () => AppWindow
 let stop: () => Promise<void>
-let endEngine: () => void
+let endEngine: (signal?: NodeJS.Signals) => void
 
 before(async () => {
   home = await mkdtemp(join(tmpdir(), 'sheets-'))
@@ -40,7 +41,7 @@ before(async () => {
   const screens = await watchScreens({ display })
   const engine = createEngine({ folder: join(home, '.engine'), switches: new Map(), log })
   const surfaces = await createSurfaces({ display, engine })
-  endEngine = () => void process.kill(engine.pid() as number, 'SIGKILL')
+  endEngine = (signal = 'SIGKILL') => void process.kill(engine.pid() as number, signal)
   const hub = createHub({ log })
   const pages = createPages({
     engine,
@@ -388,6 +389,24 @@ test('a box is there to be answered also after the engine was started again', { 
   )
   await page.run(`document.querySelector('.main').click()`)
   assert.equal(await answer, 0)
+})
+
+test('a menu asked for while the engine stood still opens once it was started again', {
+  timeout: 60_000,
+}, async () => {
+  await goTo(app)
+  const before = sheets.popUpMenu([{ label: 'Go on' }], app)
+  await shown(1)
+  press('Escape')
+  await before
+  await shown(0)
+  endEngine('SIGSTOP')
+  const closed = sheets.popUpMenu([{ label: 'Go on' }], app)
+  await delay(500)
+  endEngine()
+  await shown(1)
+  press('Escape')
+  await closed
 })
 
 /** Presses keys on the keyboard, for whatever has it. */

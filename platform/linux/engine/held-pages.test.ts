@@ -23,11 +23,25 @@ test('an engine that a page left busy ends for the next one, and only while that
   await ended
 })
 
+/** An engine and a page of it, which says its number. Both work without end. */
+function startBusyEngine() {
+  const loop = 'while :; do :; done'
+  return spawn('sh', ['-c', `sh -c '${loop}' --type=renderer & echo $!; ${loop}`], { detached: true })
+}
+
+test('an engine ends that goes on with what a page had asked for, while the person waits for something', {
+  timeout: 60_000,
+}, async () => {
+  const engine = startBusyEngine()
+  const ended = once(engine, 'exit')
+  createHurry({ pid: () => (engine.signalCode ? undefined : engine.pid) }, 500)(new Promise(() => {}))
+  await ended
+})
+
 test('a page that keeps the engine busy stands still until what the person waits for is there', {
   timeout: 60_000,
 }, async (t) => {
-  const loop = 'while :; do :; done'
-  const engine = spawn('sh', ['-c', `sh -c '${loop}' --type=renderer & echo $!; ${loop}`], { detached: true })
+  const engine = startBusyEngine()
   t.after(() => process.kill(-(engine.pid ?? 0), 'SIGKILL'))
   const [said] = await once(engine.stdout.setEncoding('utf8'), 'data')
   const [busy = ''] = said.split('\n')

@@ -23,9 +23,10 @@ const longestRest = 30_000
 /**
  * Sees to it that what the person asked for comes, whatever a page has the engine do meanwhile: the page that works most
  * stands still until then. On a computer that is merely slow it loses nothing but that moment; a page that does it again
- * and again stands still for twice as long each time, and can be left like any that hangs.
+ * and again stands still for twice as long each time, and can be left like any that hangs. Where that doesn't help, since
+ * the engine goes on for minutes with what the page had asked for before, the engine ends.
  */
-export function createHurry(engine: Pick<Engine, 'pid'>) {
+export function createHurry(engine: Pick<Engine, 'pid'>, most = longestWork) {
   const late = new Set<Promise<unknown>>()
   const rests = new Map<number, number>()
   let looking = false
@@ -48,12 +49,14 @@ export function createHurry(engine: Pick<Engine, 'pid'>) {
     const tried = new Set<number>()
     for (let looks = 0; late.size && looks < mostLooks; looks += 1) {
       const pid = engine.pid()
-      const page = pid && (await busiestPage(pid, tried))
+      const page = await (pid ? busiestPage(pid, tried) : pause(moment))
       if (!pid || !page || !late.size) continue
       const letGo = hold(page)
       const since = performance.now()
       // What the page had asked for before takes a while. Once that is done and nothing came, it was another page.
-      while (late.size && performance.now() - since < longestWork && (await isKeptBusy(pid)));
+      let isWorking = true
+      while (late.size && isWorking && performance.now() - since < most) isWorking = await isKeptBusy(pid)
+      if (late.size && isWorking) endSeldom(engine)
       if (late.size) tried.add(page)
       else {
         const rest = Math.min(2 * (rests.get(page) ?? moment), longestRest)
@@ -117,17 +120,22 @@ export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
 
 /**
  * Ends the engine while what a page had asked for before it was left still keeps it from the next one, as thousands of
- * cookies do for minutes. A new engine has forgotten all that, and loads what is `awaited`.
+ * cookies do. The new one loads what is `awaited`.
  */
 export async function endJammedEngine(engine: Pick<Engine, 'pid'>, awaited: () => boolean) {
   await pause(jam)
   const pid = engine.pid()
   for (let looks = 0; looks < long; looks += 1) if (!pid || !awaited() || !(await isKeptBusy(pid))) return
+  if (awaited()) endSeldom(engine)
+}
+
+/** A new one has forgotten what pages had asked for, and loads them anew. */
+function endSeldom(engine: Pick<Engine, 'pid'>) {
   const last = lastEnds.get(engine) ?? Number.NEGATIVE_INFINITY
-  if (!awaited() || performance.now() - last < betweenEnds) return
+  if (performance.now() - last < betweenEnds) return
   lastEnds.set(engine, performance.now())
   // Asked to close, it would end the pages for good.
-  endGroup(pid)
+  endGroup(engine.pid())
 }
 
 /**
