@@ -76,8 +76,15 @@ test('the key lives in the keyring, and no other key takes its place while the k
   await assert.rejects(late.decrypt(early))
   assert.throws(() => statSync(join(folder, 'data-key')))
 
+  const without = run()
+  assert.deepEqual([await without.available(), await without.backend()], [true, 'basic_text'], 'it is switched off')
+  const meanwhile = await without.encrypt('meanwhile')
+  await assert.rejects(without.decrypt(early), /no keyring any more/)
+
   stopKeyring = await startKeyring()
   assert.equal(await late.decrypt(early), 'early ✓', 'the keyring came late')
+  for (const [text, bytes] of Object.entries({ 'early ✓': early, meanwhile }))
+    assert.equal(await without.decrypt(bytes), text, 'it came back')
 
   await stopKeyring()
   forgetKeyring()

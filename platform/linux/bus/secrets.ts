@@ -20,6 +20,17 @@ class OtherKey extends Error {
   override readonly name = 'OtherKey'
 }
 
+/** No keyring is there, as in the run before: the person has switched it off, or uses another desktop. */
+class KeyringGone extends Error {
+  /** The file's, which encrypts what is saved meanwhile. */
+  readonly key: Buffer
+
+  constructor(key: Buffer) {
+    super('there is no keyring any more')
+    this.key = key
+  }
+}
+
 export interface OwnSecrets extends Secrets {
   /** For what the person didn't ask to save: once they have left their keyring locked, it asks no more in this run. */
   encryptInPassing: Secrets['encrypt']
@@ -27,6 +38,7 @@ export interface OwnSecrets extends Secrets {
 
 const kept = 'The keyring holds the key of this data.\n'
 const lost = 'The keyring held the key of this data, and had lost it when the app last looked.\n'
+const gone = 'A keyring holds the key of this data, and there was none when the app last looked.\n'
 const version = 1
 const keyLength = 32
 const nonceLength = 12
@@ -37,8 +49,9 @@ const tagLength = 16
  *
  * No key is ever replaced or removed, since somebody's data hangs on it, and callers throw away what a key that is
  * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late or
- * gone makes secrets unavailable until it answers, and no second key takes its place. A key from a time without a keyring
- * stays in its file and goes on opening old texts.
+ * gone makes secrets unavailable until it answers, and no second key takes its place. Where the next run finds none either,
+ * new texts get a key in a file, and old ones still wait. A key from a time without a keyring stays in its file and goes on
+ * opening old texts.
  */
 export function createSecrets({
   bus,
@@ -75,13 +88,13 @@ export function createSecrets({
     available: () =>
       keys('never').then(
         () => true,
-        (error) => error instanceof KeyringLocked,
+        (error) => error instanceof KeyringLocked || error instanceof KeyringGone,
       ),
     // Only a keyring that holds the key makes secrets unavailable.
     backend: () =>
       keys('never').then(
         ({ backend }) => backend,
-        () => 'secret_service',
+        (error) => (error instanceof KeyringGone ? 'basic_text' : 'secret_service'),
       ),
     encrypt: (text) => encrypt(text, 'always'),
     encryptInPassing: (text) => encrypt(text, 'once'),
@@ -110,8 +123,14 @@ export function createSecrets({
   }
 
   async function encrypt(text: string, asks: Asks) {
-    const { all } = await keys(asks)
-    return seal(all[0], text)
+    const key = await keys(asks).then(
+      ({ all }) => all[0],
+      (error) => {
+        if (error instanceof KeyringGone) return error.key
+        throw error
+      },
+    )
+    return seal(key, text)
   }
 
   /** Read once and kept; after a failure the next call looks again. One look at a time, or two would make two keys. */
@@ -137,8 +156,13 @@ export function createSecrets({
       return { backend: 'secret_service', all: inFile ? [...inKeyring, inFile] : inKeyring }
     } catch (error) {
       // A keyring that is there is where the key belongs, now or later.
-      if (note !== undefined || (await keyring.exists())) throw error
-      if (isCutOff(error) || bus.lost()) throw new Error('Your keyring has just gone. Try again once it is back.')
+      if (await keyring.exists()) throw error
+      const wasThere = isCutOff(error) || bus.lost()
+      if (note !== undefined) {
+        if (wasThere || !(await wasGoneBefore(note))) throw error
+        throw new KeyringGone(inFile ?? (await makeKeyFile()))
+      }
+      if (wasThere) throw new Error('Your keyring has just gone. Try again once it is back.')
       log(`no keyring, so the key lies in a file: ${(error as Error).message}`)
       return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())] }
     }
@@ -168,6 +192,14 @@ export function createSecrets({
     missed = true
     if (note !== lost) await writeWhole(noteFile, lost)
     throw new Error('the keyring no longer has the key')
+  }
+
+  /** One that is only late is there the next time. */
+  async function wasGoneBefore(note: string) {
+    if (note === gone && !missed) return true
+    missed = true
+    if (note !== gone) await writeWhole(noteFile, gone)
+    return false
   }
 
   async function findKeys(mayAsk: boolean) {
