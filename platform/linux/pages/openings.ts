@@ -43,6 +43,12 @@ const ownWindows = `{
   })
 }`
 
+/**
+ * Passing on a right uses up the press that it takes, and nobody is there to get it. A frame that may open no windows would
+ * keep the press that the app lent it, and could take the keyboard from the page with that.
+ */
+const usePress = `postMessage('', { targetOrigin: 'https://nobody.invalid', delegate: 'fullscreen' })`
+
 /** The engine may tell of a new page a moment before it tells what was asked for. */
 const patience = 100
 /** An older wish came to nothing: the engine allows no windows that the person didn't ask for. */
@@ -167,8 +173,11 @@ export function createOpenings({
     try {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
       if (answer) answers.set(opener, [...(answers.get(opener) ?? []), { url, answer }])
-      const letGo = linked ? '' : 'if (opened) opened.opener = null'
-      const expression = `{ const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup'); ${letGo} }`
+      const letGo = linked ? '' : 'opened.opener = null'
+      const expression = `{
+        const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup')
+        if (opened) { ${letGo} } else { ${usePress} }
+      }`
       await session.send('Runtime.evaluate', { expression, contextId, userGesture: true })
     } catch {
       // The page left meanwhile.

@@ -259,6 +259,10 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
         document.querySelector('button').dispatchEvent(${pressWithCtrl})`,
       userGesture: true,
     })
+  // It doesn't get another press for it, by which it could take the keyboard from the page.
+  const pressed = `new Promise((done) => setTimeout(() => done(navigator.userActivation.isActive), 500))`
+  const { result } = await root.below(sessionId).send('Runtime.evaluate', { expression: pressed, awaitPromise: true })
+  assert.equal(result.value, false)
   // What it asks for all the same isn't taken for what the page around it opens next.
   for (const press of [`click()`, `dispatchEvent(${pressWithCtrl})`]) {
     await root
