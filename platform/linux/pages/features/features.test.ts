@@ -521,11 +521,19 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   await page.load(`${site}/field`)
   const greedy = `<input id="own"><script>
     let may = false
-    setInterval(() => {
+    const trying = setInterval(() => {
       own.focus()
       if (may !== navigator.userActivation.isActive) parent.postMessage((may = !may), '*')
     }, 10)
     setTimeout(() => parent.postMessage('runs', '*'), 200)
+    onmessage = () => {
+      clearInterval(trying)
+      own.blur()
+      parent.focus()
+      for (const end = performance.now() + 1500; performance.now() < end; );
+      own.focus()
+      parent.postMessage('done', '*')
+    }
   </script>`
   await page.run(`new Promise((done) => {
     addEventListener('message', ({ data }) => done(said = data))
@@ -540,13 +548,15 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   await type('a key')
   assert.equal(await page.run(`document.querySelector('textarea').value`), 'a key')
 
-  await until(
-    async () => {
-      await click(page, 250, 75)
-      return page.run('said')
-    },
-    (may) => may === true,
-  )
+  const pressThere = () =>
+    until(
+      async () => {
+        await click(page, 250, 75)
+        return page.run('said')
+      },
+      (may) => may === true,
+    )
+  await pressThere()
   // The page's own click counts, also while the app is busy.
   await page.run(`onpointerdown = () => setTimeout(() => (counts = navigator.userActivation.isActive), 50)`)
   const clicked = click(page, 100, 75)
@@ -560,6 +570,17 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   )
   await type(' more')
   assert.equal(await page.run(`document.querySelector('textarea').value.length`), 'a key more'.length)
+
+  // While it is busy, it doesn't learn that they have left it.
+  await pressThere()
+  await page.run(`frames[0].postMessage('', '*'), new Promise((done) => setTimeout(done, 100))`)
+  await click(page, 100, 75)
+  await until(
+    () => page.run('said'),
+    (now) => now === 'done',
+  )
+  await page.run('new Promise((done) => setTimeout(done, 200))')
+  assert.equal(await page.run('document.activeElement.localName'), 'textarea')
   page.close()
 })
 

@@ -21,8 +21,11 @@ export const leftFrames = (): Feature => ({
 const leaving = /* js */ `
 if (self === top) {
   let wasInFrame = false
-  /** Until when a frame may not have learned yet that it has been left. */
-  let unsure = 0
+  /** Whether they ever were. A frame that is busy learns late of their press there, or that it is over. */
+  let knowsFrames = false
+  /** For how many milliseconds after a press the page keeps the keyboard. Nobody sees whether a finger is over a frame. */
+  let patience = 5000
+  let keepsUntil = 0
   /** Ends them where the app doesn't. */
   let late
   const isText = (element) => element.isContentEditable || typeof element.selectionStart === 'number'
@@ -36,27 +39,34 @@ if (self === top) {
   addEventListener('pointerover', ({ target }) => {
     if (target.contentWindow) wasInFrame = true
   }, true)
-  addEventListener('blur', ({ target }) => {
+
+  const leave = () => {
+    wasInFrame = false
+    knowsFrames = true
+    tell('')
+    // The app may be busy. No frame keeps its own presses until the person writes.
+    clearTimeout(late)
+    late = setTimeout(endPresses, 200)
+  }
+
+  addEventListener('blur', ({ target, relatedTarget }) => {
     setTimeout(() => {
       const taker = document.activeElement
       if (!taker?.contentWindow) return
       wasInFrame = true
-      // Who is over it may have pressed it.
-      if (performance.now() < unsure && !taker.matches(':hover') && isText(target)) target.focus({ preventScroll: true })
+      // The page may lead them there, and who is over it may have pressed it.
+      if (relatedTarget || performance.now() > keepsUntil || taker.matches(':hover') || !isText(target)) return
+      target.focus({ preventScroll: true })
+      leave()
     })
   }, true)
 
   for (const kind of ['pointerdown', 'keydown'])
-    addEventListener(kind, ({ isTrusted, key }) => {
+    addEventListener(kind, ({ isTrusted, key, pointerType }) => {
       if (!isTrusted) return
+      if (wasInFrame) leave()
+      if (pointerType) patience = pointerType === 'mouse' ? 5000 : 1000
       // That key may lead them into a frame.
-      if (key === 'Tab') unsure = 0
-      else if (wasInFrame) unsure = performance.now() + 1000
-      if (!wasInFrame) return
-      wasInFrame = false
-      tell('')
-      // The app may be busy. No frame keeps its own presses until the person writes.
-      clearTimeout(late)
-      late = setTimeout(endPresses, 200)
+      keepsUntil = knowsFrames && key !== 'Tab' ? performance.now() + patience : 0
     }, true)
 }`
