@@ -22,6 +22,7 @@ class OtherKey extends Error {
 
 /** No keyring is there, as in the run before: the person has switched it off, or uses another desktop. */
 class KeyringGone extends Error {
+  override readonly name = 'KeyringGone'
   /** The file's, which encrypts what is saved meanwhile. */
   readonly key: Buffer
 

@@ -90,13 +90,14 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
 
   /** A run of the app: the engine begins without cookies, and gets one more. */
   async function run(name: string, keyring: Partial<typeof secrets> = {}) {
+    const own = { ...secrets, ...keyring }
     const cookies: { name: string; domain: string; path: string }[] = []
     const send = async (method: string, { cookies: more = [] }: { cookies?: typeof cookies } = {}) =>
       method === 'Network.getAllCookies' ? { cookies: [...cookies] } : void cookies.push(...more)
     const kept = createKeptCookies({
       folder,
       pages: { send: send as Session['send'] },
-      secrets: () => ({ ...secrets, encryptInPassing: secrets.encrypt, ...keyring }),
+      secrets: () => ({ ...own, encryptInPassing: own.encrypt }),
       log: () => {},
     })
     await kept.begin()
@@ -143,6 +144,17 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
   assert.deepEqual((await run('fifth')).given, [])
   assert.deepEqual((await run('sixth')).given, ['fifth'])
   assert.equal(readdirSync(folder).filter((name) => name.includes('.unreadable-')).length, 1)
+
+  const { secrets: others } = createSecrets({ folder: () => 'another desktop' })
+  const gone = () => Promise.reject(Object.assign(new Error(), { name: 'KeyringGone' }))
+  for (const [name, keyring, given] of [
+    ['seventh', others, []],
+    ['eighth', others, ['seventh']],
+    ['ninth', secrets, ['fifth', 'sixth']],
+    ['tenth', { ...others, decrypt: gone }, []],
+    ['eleventh', others, ['tenth', 'seventh', 'eighth']],
+  ] as const)
+    assert.deepEqual((await run(name, keyring)).given, given, name)
 })
 
 test('a sign-in on a full disk is kept once there is room', async (t) => {

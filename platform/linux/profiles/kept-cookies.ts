@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import type { OwnSecrets } from '../bus/secrets.ts'
 import { writeWhole } from '../write-whole.ts'
@@ -49,7 +49,13 @@ export function createKeptCookies({
   log: (line: string) => void
 }) {
   const file = join(folder, 'Kept Cookies')
+  /** Begins the names of files whose key is gone for good, or comes back with another desktop. */
+  const aside = `${file}.unreadable-`
   let kept: Kept | undefined
+  /** The file is to go there. */
+  let unreadable = false
+  /** Such files whose key came back: they go once their cookies are saved with the others. */
+  let cameBack: string[] = []
   /** The cookies in the file, once they could be read. */
   let text: string | undefined
   /** Counts engines: each begins without cookies. */
@@ -96,14 +102,28 @@ export function createKeptCookies({
   async function open() {
     kept ??= read(file)
     if (!kept) return '[]'
+    const own = await unseal(kept)
+    unreadable = own === undefined
+    const all = own ?? []
+    cameBack = []
+    const names = readdirSync(folder).filter((name) => name.startsWith(basename(aside)))
+    for (const name of names.sort().reverse()) {
+      const path = join(folder, name)
+      const others = read(path)
+      const back = others && (await unseal(others))
+      if (!back) continue
+      all.push(...missing(back, all))
+      cameBack.push(path)
+    }
+    return JSON.stringify(all)
+  }
+
+  /** Nothing where another keyring has its key, or had it. */
+  async function unseal({ sealed }: Kept): Promise<KeptCookie[] | undefined> {
     try {
-      return await secrets().decrypt(Buffer.from(kept.sealed, 'base64'))
+      return JSON.parse(await secrets().decrypt(Buffer.from(sealed, 'base64')))
     } catch (error) {
-      if ((error as Error).name !== 'OtherKey') throw error
-      // Its key is gone for good, or comes back with another desktop.
-      log(`kept cookies put aside: ${(error as Error).message}`)
-      await rename(file, `${file}.unreadable-${Date.now()}`)
-      return '[]'
+      if (!['OtherKey', 'KeyringGone'].includes((error as Error).name)) throw error
     }
   }
 
@@ -120,15 +140,21 @@ export function createKeptCookies({
     // Those that are over come first: what ends next then lies behind them, and the latest stay.
     const lasting = [...staying, ...there.filter(({ session }) => !session).map(plain), ...back]
     const next = JSON.stringify(lasting)
-    if (run !== own || !given || next === text) return
+    if (run !== own || !given || (next === text && !cameBack.length)) return
     const hosts = [...new Set(lasting.map(({ domain }) => domain))]
     const sealed = Buffer.from(await secrets().encryptInPassing(next)).toString('base64')
+    if (unreadable) {
+      log('kept cookies put aside: their key is gone')
+      await rename(file, `${aside}${Date.now()}`)
+      unreadable = false
+    }
     await writeWhole(file, JSON.stringify({ hosts, sealed } satisfies Kept)).catch((error) => {
       // The person may make room, and change nothing here any more.
       soon ??= setTimeout(settled, fullDisk).unref()
       throw error
     })
     text = next
+    for (const path of cameBack.splice(0)) await rm(path, { force: true })
   }
 
   /** All in one go, or one by one where the engine takes offence at some. */
