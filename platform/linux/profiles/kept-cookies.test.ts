@@ -111,13 +111,23 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
     }
     cookies.push({ name, domain: 'a.example', path: '/' })
     await end()
-    return { given, cookies, end }
+    /** Another engine begins, and the app goes on. */
+    async function crash() {
+      cookies.length = 0
+      kept.engineStarted()
+      kept.give()
+      await end()
+      return cookies.map((cookie) => cookie.name)
+    }
+    return { given, cookies, end, crash }
   }
 
   assert.deepEqual((await run('first')).given, [])
   system.setKeyring('refused')
   const locked = await run('second')
   assert.deepEqual(locked.given, [])
+  for (const time of ['once', 'twice'])
+    assert.deepEqual(await locked.crash(), ['second'], `the engine ended ${time} before the keyring was unlocked`)
   system.setKeyring('open')
   await run('late', { decrypt: () => Promise.reject(new Error('no reply within 5 seconds')) })
   assert.deepEqual((await run('third')).given, ['first'])

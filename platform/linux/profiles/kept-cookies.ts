@@ -58,6 +58,8 @@ export function createKeptCookies({
   let cameBack: string[] = []
   /** The cookies in the file, once they could be read. */
   let text: string | undefined
+  /** What the engine had at the last save. Where that failed, as with a locked keyring, another engine has it only from here. */
+  let last: Stored[] = []
   /** Counts engines: each begins without cookies. */
   let run = 0
   /** The engine has all that was kept. Until then, nothing may be written over it. */
@@ -76,6 +78,7 @@ export function createKeptCookies({
 
   async function give() {
     const own = run
+    if (last.length) await write(missing(last, await engine.read()))
     text ??= await open()
     const old: KeptCookie[] = JSON.parse(text)
     const lasting = old.filter((cookie) => !isOver(cookie))
@@ -130,11 +133,16 @@ export function createKeptCookies({
   async function save() {
     if (!stale) return
     await giving
-    // The person may have unlocked the keyring since.
-    if (!given) await give()
     const own = run
     stale = false
-    const there = await engine.read()
+    let there = await engine.read()
+    if (run !== own || giving) return changed()
+    last = there.filter(({ session }) => !session).map(plain)
+    if (!given) {
+      // The person may have unlocked the keyring since.
+      await give()
+      there = await engine.read()
+    }
     const { back, staying } = over(there)
     if (back.length) await write(back)
     // Those that are over come first: what ends next then lies behind them, and the latest stay.
