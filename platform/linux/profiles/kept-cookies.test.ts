@@ -91,7 +91,7 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
   /** A run of the app: the engine begins without cookies, and gets one more. */
   async function run(name: string, keyring: Partial<typeof secrets> = {}) {
     const own = { ...secrets, ...keyring }
-    const cookies: { name: string; domain: string; path: string }[] = []
+    const cookies: { name: string; domain: string; path: string; session?: boolean }[] = []
     const send = async (method: string, { cookies: more = [] }: { cookies?: typeof cookies } = {}) =>
       method === 'Network.getAllCookies' ? { cookies: [...cookies] } : void cookies.push(...more)
     const kept = createKeptCookies({
@@ -126,15 +126,21 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
   system.setKeyring('refused')
   const locked = await run('second')
   assert.deepEqual(locked.given, [])
+  locked.cookies.push({ name: 'brief', domain: 'a.example', path: '/', session: true })
+  await locked.end()
   for (const time of ['once', 'twice'])
-    assert.deepEqual(await locked.crash(), ['second'], `the engine ended ${time} before the keyring was unlocked`)
+    assert.deepEqual(
+      await locked.crash(),
+      ['second', 'brief'],
+      `the engine ended ${time} before the keyring was unlocked`,
+    )
   system.setKeyring('open')
   await run('late', { decrypt: () => Promise.reject(new Error('no reply within 5 seconds')) })
   assert.deepEqual((await run('third')).given, ['first'])
   await locked.end()
   assert.deepEqual(
     locked.cookies.map(({ name }) => name),
-    ['second', 'first'],
+    ['second', 'brief', 'first'],
     'unlocked later',
   )
 

@@ -58,7 +58,10 @@ export function createKeptCookies({
   let cameBack: string[] = []
   /** The cookies in the file, once they could be read. */
   let text: string | undefined
-  /** What the engine had at the last save. Where that failed, as with a locked keyring, another engine has it only from here. */
+  /**
+   * What the engine had at the last save. Another one has only from here what couldn't be saved, as with a locked keyring, and
+   * what lasts no longer than the app.
+   */
   let last: Stored[] = []
   /** Counts engines: each begins without cookies. */
   let run = 0
@@ -137,7 +140,7 @@ export function createKeptCookies({
     stale = false
     let there = await engine.read()
     if (run !== own || giving) return changed()
-    last = there.filter(({ session }) => !session).map(plain)
+    last = there.map(plain)
     if (!given) {
       // The person may have unlocked the keyring since.
       await give()
