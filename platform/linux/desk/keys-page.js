@@ -21,8 +21,10 @@ const isChord = ({ key, ctrlKey, altKey, metaKey, shiftKey }) =>
   (shiftKey && key === 'Escape')
 
 /** What the engine does in texts by itself; the app's menu only shows these keys. */
-function isEditing({ key, ctrlKey, altKey, shiftKey, target }) {
+function isEditing({ key: typed, keyCode, ctrlKey, altKey, shiftKey, target }) {
   if (!ctrlKey || altKey) return false
+  // On a layout without Latin letters, the engine goes by the place of the key.
+  const key = /^[^ -~]$/.test(typed) ? String.fromCharCode(keyCode) : typed
   if (/^(arrow.*|home|end|insert|delete|backspace|enter| )$/i.test(key)) return true
   if (target.isContentEditable && /^[biu]$/i.test(key) && !shiftKey) return true
   return shiftKey ? /^[vzu]$/i.test(key) : /^[acvxyz]$/i.test(key)

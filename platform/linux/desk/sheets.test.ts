@@ -86,7 +86,11 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
     () => heard.join(' '),
     (all) => all === 'Ctrl+K Ctrl+Shift+N Ctrl+W F5',
   )
-  assert.equal(await app.page.run(`document.querySelector('#plain').value`), 'k')
+  const written = () => app.page.run(`document.querySelector('#plain').value`)
+  assert.equal(await written(), 'k')
+  // On a Russian keyboard, that is the key of Ctrl+A.
+  await pressIn('#plain', ['ф', ctrl], ['x'])
+  assert.equal(await written(), 'x')
 })
 
 test('no page keeps the person from the app’s menu', { timeout: 30_000 }, async () => {
@@ -429,7 +433,7 @@ const session = (window: AppWindow) => (window.page as EnginePage).session()
 
 /** Presses a key as the person would; `held` are the modifiers under it. */
 async function type(window: AppWindow, key: string, held = 0) {
-  const codes: Record<string, number> = { Enter: 13, Escape: 27, ArrowRight: 39, ArrowDown: 40, F5: 116 }
+  const codes: Record<string, number> = { Enter: 13, Escape: 27, ArrowRight: 39, ArrowDown: 40, F5: 116, ф: 65 }
   const text = key === 'Enter' ? '\r' : key.length === 1 && !held ? key : undefined
   const windowsVirtualKeyCode = codes[key] ?? key.toUpperCase().charCodeAt(0)
   const press = { key, modifiers: held, windowsVirtualKeyCode, ...(text && { text }) }
