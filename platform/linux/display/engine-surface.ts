@@ -100,6 +100,10 @@ export function createEngineSurface({
     onFullScreen: (run) => events.on('fullScreen', run),
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
+    async pressesTold() {
+      // After a press, the display is asked for its place.
+      for (let asked = 0; asked < 2; asked += 1) await display.ask((done) => X.QueryPointer(root, done as never))
+    },
     onChosen: (run) => events.on('chosen', run),
     onGone: (run) => events.on('gone', run),
     dialog: () => dialog,

@@ -33,6 +33,8 @@ export interface Surface {
   onTitle(run: () => void): Off
   /** The person pressed a mouse button on it. */
   onPress(run: () => void): Off
+  /** Settles once all that they have pressed until now is told. */
+  pressesTold(): Promise<void>
   /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */
   onChosen(run: () => void): Off
   /**

@@ -17,6 +17,7 @@ import { createEngine } from '../engine/start-engine.ts'
 import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
 import { earlyPresses } from '../pages/features/early-presses.ts'
+import { leftFrames } from '../pages/features/left-frames.ts'
 import { ownWorld } from '../pages/features/own-world.ts'
 import { createPages } from '../pages/pages.ts'
 import { createWindows, type LinuxWindows } from './windows.ts'
@@ -47,7 +48,7 @@ before(async () => {
     engine,
     surfaces,
     blanks: createBlankPages({ engine, flags: async () => [], log: () => {} }),
-    features: [earlyPresses],
+    features: [earlyPresses, leftFrames],
     log: () => {},
   })
   windows = createWindows({
@@ -294,6 +295,44 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   await fillScreen()
   await until(seen, small)
   assert.ok(other.state().focused)
+})
+
+test('who writes keeps the keyboard from a frame that their mouse rests on, until they press it', {
+  timeout: 60_000,
+}, async () => {
+  const { page } = windows.make({ title: 'Frame', box, colour: '#113355' })
+  const frame = `<input id="own" autofocus style="width:300px;height:300px"><script>
+    onpointerdown = () => setTimeout(() => {
+      for (const end = performance.now() + 2000; performance.now() < end; );
+      own.blur()
+      own.focus()
+      parent.postMessage('', '*')
+    }, 50)
+  </script>`
+  await page.load(`data:text/html,<input style="position:absolute;left:10px;top:10px">
+    <iframe sandbox="allow-scripts" srcdoc="${encodeURIComponent(frame.replaceAll('"', '&quot;'))}"
+      style="position:absolute;left:300px;top:0;width:400px;height:400px"></iframe>
+    <script>let tries = 0; onmessage = () => (tries += 1)</script>`)
+  const { id } = await (page as EnginePage).surface()
+  const mouse = (x: number, ...more: string[]) =>
+    execFileSync('xdotool', ['mousemove', '--window', String(id), `${x}`, '20', ...more])
+  const active = () => page.run('document.activeElement.tagName')
+
+  await clickAndType(page, 'mine')
+  mouse(400, 'click', '1')
+  await until(active, (element) => element === 'IFRAME')
+  mouse(30, 'click', '1')
+  await until(active, (element) => element === 'INPUT')
+  mouse(400)
+  await until(
+    () => page.run('tries'),
+    (tries) => tries === 1,
+  )
+  await new Promise((done) => setTimeout(done, 300))
+  assert.equal(await active(), 'INPUT')
+  mouse(400, 'click', '1')
+  await new Promise((done) => setTimeout(done, 300))
+  assert.equal(await active(), 'IFRAME')
 })
 
 test('a window as large as the screen lies on it with its frame', async () => {

@@ -1,21 +1,53 @@
-import type { Feature } from '../feature.ts'
+import type { Surface } from '../../display/surface.ts'
+import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
+
+/** We hear of a press up to so many milliseconds after the page. */
+const late = 300
+
+interface Taken {
+  /** Whoever presses something after that doesn't press the page itself. */
+  readonly since: number
+  /** Whether their mouse is over the frame. */
+  readonly isOver: boolean
+}
 
 /**
  * The engine lets a frame take the keyboard for five seconds after a press in it. Once the person is in the page beside
  * it, it would get what they write there, so their first press in the page ends that.
  */
-export const leftFrames = (): Feature => ({
-  operations: {},
-  prepare(session, kind) {
-    if (kind === 'page')
-      runInOwnWorld(session, 'leftFrames', leaving, (_, { id: uniqueContextId }) => {
-        // That press still counts for the page itself, without a gap in which its own click would get nothing.
-        for (const expression of ['endPresses()', '0'])
-          session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: true })
-      })
-  },
-})
+export const leftFrames = ({ page }: FeatureHost): Feature => {
+  let surface: Surface | undefined
+  let pressed: number | undefined
+  page.onBody((body) => {
+    surface = body.surface
+    surface.onPress(() => {
+      pressed = Date.now()
+    })
+  })
+
+  /** Whether a frame has the keyboard by the person's own press. */
+  async function isPressed({ since, isOver }: Taken) {
+    await surface?.pressesTold().catch(() => {})
+    // Not every display tells of presses.
+    return pressed === undefined ? isOver : pressed > since
+  }
+
+  return {
+    operations: {},
+    prepare(session, kind) {
+      if (kind === 'page')
+        runInOwnWorld(session, 'leftFrames', leaving, async (taken, { id: uniqueContextId }) => {
+          const run = (expression: string) =>
+            session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: true })
+          if (taken) return (await isPressed(taken as Taken)) || run('takeBack()')
+          run('endPresses()')
+          // That press still counts for the page itself, without a gap in which its own click would get nothing.
+          run('0')
+        })
+    },
+  }
+}
 
 // A frame can keep us from hearing of presses in it, so the page tells whether there may have been any.
 const leaving = /* js */ `
@@ -23,9 +55,10 @@ if (self === top) {
   let wasInFrame = false
   /** Whether they ever were. A frame that is busy learns late of their press there, or that it is over. */
   let knowsFrames = false
-  /** For how many milliseconds after a press the page keeps the keyboard. Nobody sees whether a finger is over a frame. */
-  let patience = 5000
+  /** For so many milliseconds after a press, the page keeps the keyboard. */
+  const patience = 5000
   let keepsUntil = 0
+  let since = 0
   /** Ends them where the app doesn't. */
   let late
   const isText = (element) => element.isContentEditable || typeof element.selectionStart === 'number'
@@ -43,7 +76,7 @@ if (self === top) {
   const leave = () => {
     wasInFrame = false
     knowsFrames = true
-    tell('')
+    tell(null)
     // The app may be busy. No frame keeps its own presses until the person writes.
     clearTimeout(late)
     late = setTimeout(endPresses, 200)
@@ -54,18 +87,23 @@ if (self === top) {
       const taker = document.activeElement
       if (!taker?.contentWindow) return
       wasInFrame = true
-      // The page may lead them there, and who is over it may have pressed it.
-      if (relatedTarget || performance.now() > keepsUntil || taker.matches(':hover') || !isText(target)) return
-      target.focus({ preventScroll: true })
-      leave()
+      // The page may lead them there.
+      if (relatedTarget || performance.now() > keepsUntil || !isText(target)) return
+      globalThis.takeBack = () => {
+        if (document.activeElement !== taker) return
+        target.focus({ preventScroll: true })
+        leave()
+      }
+      tell({ since, isOver: taker.matches(':hover') })
     })
   }, true)
 
   for (const kind of ['pointerdown', 'keydown'])
-    addEventListener(kind, ({ isTrusted, key, pointerType }) => {
+    addEventListener(kind, ({ isTrusted, key, pointerType, timeStamp }) => {
       if (!isTrusted) return
       if (wasInFrame) leave()
-      if (pointerType) patience = pointerType === 'mouse' ? 5000 : 1000
+      const at = Date.now() - performance.now() + timeStamp
+      since = pointerType ? at + ${late} : Math.max(since, at)
       // That key may lead them into a frame.
       keepsUntil = knowsFrames && key !== 'Tab' ? performance.now() + patience : 0
     }, true)
