@@ -10,7 +10,7 @@ import { createMemoryShell } from '../../platform/memory/shell.ts'
 import type { Cookie } from '../../platform/profiles.ts'
 import { realClock } from '../../server/clock.ts'
 import { CONTROL_FILE, createControl } from '../../server/control.ts'
-import type { Handler } from '../../server/http.ts'
+import { Answer, type Handler } from '../../server/http.ts'
 import { fetchFrom } from '../../server/network.ts'
 import { createOwner } from '../../server/place/owner.ts'
 import { openPlace } from '../../server/place/place.ts'
@@ -50,6 +50,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   let cookies: Promise<readonly Cookie[]> = Promise.resolve([])
   /** How many changes the app still makes before it dies. */
   let changesLeft = Number.POSITIVE_INFINITY
+  /** The same for its server, which the app starts again. */
+  let serverChangesLeft = Number.POSITIVE_INFINITY
   let keyring: Keyring = 'open'
   let clockOff = 0
   let diskFull = false
@@ -68,6 +70,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     /** The app ends in the middle of its work, right after it has changed so many things more outside of itself. */
     dieAt(changes: number) {
       changesLeft = changes
+    },
+    serverDiesAt(changes: number) {
+      serverChangesLeft = changes
     },
     setOnline(value: boolean) {
       online = value
@@ -277,7 +282,19 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     const { env = {} } = child.options
     const origin = `http://127.0.0.1:${env.KIV_PORT}`
     const folder = env.KIV_DATA_DIR ?? dataDir
-    const server: Program = { alive: true, slept: 0, changes() {}, reach }
+    const server: Program = {
+      alive: true,
+      slept: 0,
+      changes() {
+        serverChangesLeft -= 1
+        if (serverChangesLeft >= 0) return
+        serverChangesLeft = Number.POSITIVE_INFINITY
+        server.alive = false
+        // Its database is in the middle of something.
+        setImmediate(() => toApp(() => child.exit(137)))
+      },
+      reach,
+    }
     if (running?.own === own) running.server = server
     await runAs(server, async () => {
       serverPid = child.pid
@@ -318,7 +335,10 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
           forgetTimersOf(server)
         }),
       )
-      ports.set(origin, (incoming) => runAs(server, () => place.handle(incoming)))
+      ports.set(origin, async (incoming) => {
+        const answer = await runAs(server, () => place.handle(incoming))
+        return server.alive ? answer : new Answer({ fate: 'lost' })
+      })
       toApp(() => child.write(`marlzelk server on ${origin}\n`))
       // The app may have died of hearing it.
       if (server.alive) place.begin()

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
+import { StatementSync } from 'node:sqlite'
 import { Killed, mayChange, never, program } from './programs.ts'
 
 type Some = Record<string, (...values: unknown[]) => unknown>
@@ -82,6 +83,12 @@ export function makeUpDisk() {
     }
   }
   syncBuiltinESMExports()
+
+  const { run } = StatementSync.prototype
+  StatementSync.prototype.run = function (...values: unknown[]) {
+    if (!mayChange('database')) throw new Killed('killed')
+    return run.apply(this, values as Parameters<typeof run>)
+  }
 }
 
 async function inTurn<Answer>(run: () => Answer): Promise<Answer> {

@@ -1,6 +1,6 @@
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
-import { type Program, program, runAs } from './programs.ts'
+import { Killed, type Program, program, runAs } from './programs.ts'
 
 /**
  * The time of a whole made-up world. It stands still until somebody lets it pass, and takes the place of this process's
@@ -79,10 +79,18 @@ export async function pass(ms: number) {
     if (!next || next.at > end) break
     waiting.splice(waiting.indexOf(next), 1)
     now = Math.max(now, next.at)
-    if (next.whose?.alive !== false) next.run()
+    if (next.whose?.alive !== false) runUnlessKilled(next)
     await settled()
   }
   now = end
+}
+
+function runUnlessKilled({ run }: Waiting) {
+  try {
+    run()
+  } catch (error) {
+    if (!(error instanceof Killed)) throw error
+  }
 }
 
 function soonest(): Waiting | undefined {

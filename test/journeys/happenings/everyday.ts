@@ -30,6 +30,15 @@ export const EVERYDAY: readonly Happening[] = [
     },
   },
   {
+    name: 'this computer’s server dies at its next changes',
+    weight: 3,
+    can: isOn,
+    async run({ laptop }, { upTo, between }) {
+      laptop.serverDiesAt(upTo(60))
+      await pass(between(1, 30) * MINUTE)
+    },
+  },
+  {
     name: 'closes the lid',
     weight: 3,
     can: isOn,
