@@ -30,8 +30,11 @@ async function world(t: TestContext) {
       ).connection
     },
     /** A new run of the app on the same data. */
-    run: (env: NodeJS.ProcessEnv = {}) =>
-      createSecrets({ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) }),
+    run: ({ env = {}, ...more }: Partial<Parameters<typeof createSecrets>[0]> = {}) =>
+      createSecrets({
+        ...{ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) },
+        ...more,
+      }),
     lockKeyring() {
       const service = { service: 'org.freedesktop.secrets', path, face: 'org.freedesktop.Secret.Service' }
       return bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]])
@@ -88,12 +91,23 @@ test('the key lives in the keyring, and no other key takes its place while the k
 
   await stopKeyring()
   forgetKeyring()
-  await startKeyring()
+  stopKeyring = await startKeyring()
   const afterReset = run()
   assert.deepEqual([await afterReset.available(), await afterReset.available()], [false, false])
   const next = run()
   await assert.rejects(next.decrypt(early), /another key/)
   assert.equal(await next.decrypt(await next.encrypt('new')), 'new')
+
+  await stopKeyring()
+  forgetKeyring()
+  await startKeyring()
+  let now = 0
+  const saving = run({ now: () => now })
+  await assert.rejects(saving.encrypt('x'))
+  now = 61_000
+  assert.equal(await saving.available(), true)
+  await assert.rejects(saving.decrypt(early), /no longer has the key/)
+  assert.equal(await saving.decrypt(await saving.encrypt('later on')), 'later on')
 })
 
 test('a keyring that is locked at the very first save refuses it in words, and no key lies in a file', async (t) => {
@@ -163,5 +177,5 @@ test('changed and foreign bytes fail, and a test can take secrets away', async (
   }
   await assert.rejects(secrets.decrypt(bytes.subarray(0, 20)))
   await assert.rejects(secrets.decrypt(new Uint8Array()))
-  assert.equal(await run({ KIV_TEST_SECRETS: 'unavailable' }).available(), false)
+  assert.equal(await run({ env: { KIV_TEST_SECRETS: 'unavailable' } }).available(), false)
 })

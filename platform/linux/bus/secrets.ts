@@ -20,6 +20,9 @@ class OtherKey extends Error {
   override readonly name = 'OtherKey'
 }
 
+/** The keyring answers, and hasn't had the key for a while. Whoever saves something gives it a new one. */
+class KeyLost extends Error {}
+
 /** No keyring is there, as in the run before: the person has switched it off, or uses another desktop. */
 class KeyringGone extends Error {
   override readonly name = 'KeyringGone'
@@ -40,6 +43,8 @@ export interface OwnSecrets extends Secrets {
 const kept = 'The keyring holds the key of this data.\n'
 const lost = 'The keyring held the key of this data, and had lost it when the app last looked.\n'
 const gone = 'A keyring holds the key of this data, and there was none when the app last looked.\n'
+/** Milliseconds that a keyring may take until it has all that it holds. */
+const upByThen = 60_000
 const version = 1
 const keyLength = 32
 const nonceLength = 12
@@ -60,6 +65,7 @@ export function createSecrets({
   app,
   env,
   onUnlock = () => () => {},
+  now = () => performance.now(),
   log,
 }: {
   bus: Bus
@@ -68,6 +74,7 @@ export function createSecrets({
   env: NodeJS.ProcessEnv
   /** The person unlocked their screen. */
   onUnlock?: (run: () => void) => Off
+  now?: () => number
   log: (line: string) => void
 }): OwnSecrets {
   const keyring = createKeyring({
@@ -81,7 +88,8 @@ export function createSecrets({
   let found: Keys | undefined
   let looking: Promise<unknown> = Promise.resolve()
   let refused = false
-  let missed = false
+  /** When this run first missed the key. */
+  let missed: number | undefined
   let told = false
 
   return {
@@ -89,7 +97,7 @@ export function createSecrets({
     available: () =>
       keys('never').then(
         () => true,
-        (error) => error instanceof KeyringLocked || error instanceof KeyringGone,
+        (error) => [KeyringLocked, KeyringGone, KeyLost].some((kind) => error instanceof kind),
       ),
     // Only a keyring that holds the key makes secrets unavailable.
     backend: () =>
@@ -138,7 +146,7 @@ export function createSecrets({
   function keys(asks: Asks): Promise<Keys> {
     if (env.KIV_TEST_SECRETS === 'unavailable') return Promise.reject(new Error('secrets are unavailable'))
     const look = looking.then(async () => {
-      found ??= await load(asks === 'always' || (asks === 'once' && !refused))
+      found ??= await load(asks)
       return found
     })
     looking = look.catch((error) => {
@@ -149,11 +157,11 @@ export function createSecrets({
     return look
   }
 
-  async function load(mayAsk: boolean): Promise<Keys> {
+  async function load(asks: Asks): Promise<Keys> {
     const inFile = await readKey()
     const note = await read(noteFile)
     try {
-      const inKeyring = await fromKeyring(note, mayAsk)
+      const inKeyring = await fromKeyring(note, asks)
       return { backend: 'secret_service', all: inFile ? [...inKeyring, inFile] : inKeyring }
     } catch (error) {
       // A keyring that is there is where the key belongs, now or later.
@@ -169,10 +177,11 @@ export function createSecrets({
     }
   }
 
-  async function fromKeyring(note: string | undefined, mayAsk: boolean): Promise<[Buffer, ...Buffer[]]> {
+  async function fromKeyring(note: string | undefined, asks: Asks): Promise<[Buffer, ...Buffer[]]> {
+    const mayAsk = asks === 'always' || (asks === 'once' && !refused)
     let there = await findKeys(mayAsk)
     if (!there.length) {
-      await allowNewKey(note)
+      await allowNewKey(note, asks === 'always')
       await keyring.add(randomBytes(keyLength), mayAsk)
       // It counts only once it is found again.
       there = await findKeys(mayAsk)
@@ -186,19 +195,21 @@ export function createSecrets({
 
   /**
    * A keyring that should hold the key but doesn't may be another desktop's, or not fully up. Only when a later run
-   * misses the key too was the keyring reset, and a new key may join.
+   * misses the key too was the keyring reset, and a new key may join; or when the person saves something later on.
    */
-  async function allowNewKey(note: string | undefined) {
-    if (note === undefined || (note === lost && !missed)) return
-    missed = true
+  async function allowNewKey(note: string | undefined, saves: boolean) {
+    if (note === undefined || (note === lost && missed === undefined)) return
+    missed ??= now()
     if (note !== lost) await writeWhole(noteFile, lost)
-    throw new Error('the keyring no longer has the key')
+    const isUp = now() - missed > upByThen
+    if (isUp && saves) return
+    throw new (isUp ? KeyLost : Error)('the keyring no longer has the key')
   }
 
   /** One that is only late is there the next time. */
   async function wasGoneBefore(note: string) {
-    if (note === gone && !missed) return true
-    missed = true
+    if (note === gone && missed === undefined) return true
+    missed ??= now()
     if (note !== gone) await writeWhole(noteFile, gone)
     return false
   }
