@@ -17,6 +17,7 @@ import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
+import { startScript } from './start-script.ts'
 
 interface EngineNeeds {
   /** Where its profiles lie. No other engine may use it. */
@@ -49,14 +50,6 @@ const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
 const endLimit = 5000
 const longestWords = 4000
-/**
- * Runs the engine. Where the person's locale isn't installed here, or there is none, it would find no file whose name has
- * more than ASCII letters. It keeps their language.
- */
-const inUnicode = `
-  [ "$(locale charmap 2>/dev/null)" = UTF-8 ] || export LANGUAGE="\${LANGUAGE:-\${LC_ALL:-$LANG}}" LC_ALL=C.UTF-8
-  exec "$0" "$@"`
-
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
@@ -141,7 +134,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const all = [...common(), ...ports, ...flags, '--no-startup-window']
-    const child = spawn('/bin/sh', ['-c', inUnicode, program as string, ...all], {
+    const child = spawn('/bin/sh', ['-c', startScript(), program as string, ...all], {
       stdio: ['ignore', 'ignore', quickEnds ? 'pipe' : 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
       env: {

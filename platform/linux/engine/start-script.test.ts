@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { startScript } from './start-script.ts'
+
+test('a proxy that is set for every browser keeps nobody from this computer’s server', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-start-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const [launcher = '', engine = '', other = '', settings = ''] = ['launcher', 'engine', 'other', 'settings'].map(
+    (name) => join(folder, name),
+  )
+  for (const program of [launcher, engine, other])
+    writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$0" "$@"`, { mode: 0o755 })
+  mkdirSync(settings)
+  writeFileSync(join(settings, 'README'), 'exit 1')
+  const flags = '--proxy-server=http://proxy:80 --no-proxy-server --disable-extensions --disable-pings'
+  writeFileSync(join(settings, 'own'), `export CHROMIUM_FLAGS="$CHROMIUM_FLAGS ${flags}"`)
+
+  const started = (program: string) =>
+    spawnSync('/bin/sh', ['-c', startScript({ launcher, settings, engine }), program, '--a=b c'], { encoding: 'utf8' })
+      .stdout
+  assert.equal(started(launcher), `${engine}|--disable-pings|--a=b c|`)
+  assert.equal(started(other), `${other}|--a=b c|`)
+})
