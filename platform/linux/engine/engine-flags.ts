@@ -67,12 +67,18 @@ export function engineFlags({
   folder,
   switches,
   asRoot,
+  unextended = false,
 }: {
   folder: string
   switches: ReadonlyMap<string, string>
   asRoot: boolean
+  /** No extension may run. What one does in sandboxed frames is only done in time where they share their page's process. */
+  unextended?: boolean
 }): string[] {
-  const disabled = [...disabledFeatures, ...(switches.get('disable-features') ?? '').split(',')].filter(Boolean)
+  const shared = unextended ? ['IsolateSandboxedIframes'] : []
+  const disabled = [...disabledFeatures, ...shared, ...(switches.get('disable-features') ?? '').split(',')].filter(
+    Boolean,
+  )
   const own = [...switches].filter(([name]) => name !== 'disable-features')
   return [
     '--remote-debugging-pipe',

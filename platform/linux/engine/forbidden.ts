@@ -21,6 +21,16 @@ export function forbidden(folder = managed): string | undefined {
   }
 }
 
+/** Whether the engine may run no extension here, as on many companies' computers: the app's own counts as one, too. */
+export function forbidsExtensions(folder = managed): boolean {
+  return filesIn(folder)
+    .map((file) => Object(rulesIn(file)))
+    .some(
+      ({ ExtensionInstallBlocklist: blocked, ExtensionSettings: settings }) =>
+        (Array.isArray(blocked) && blocked.includes('*')) || Object(settings)['*']?.installation_mode === 'blocked',
+    )
+}
+
 function filesIn(folder: string): string[] {
   try {
     return readdirSync(folder).map((name) => join(folder, name))

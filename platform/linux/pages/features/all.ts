@@ -1,5 +1,6 @@
 import type { Picture } from '../../../pictures.ts'
 import type { Engine } from '../../engine/engine.ts'
+import { forbidsExtensions } from '../../engine/forbidden.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
@@ -16,6 +17,7 @@ import { leftFrames } from './left-frames.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
+import { peerlessFrames } from './peerless-frames.ts'
 import { printing } from './printing.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
@@ -34,6 +36,7 @@ export const pageFeatures = ({
   allowPlain,
   patience = 3000,
   silence = 2500,
+  unextended = forbidsExtensions(),
 }: {
   engine: Engine
   picture: (png: Uint8Array) => Picture
@@ -48,6 +51,8 @@ export const pageFeatures = ({
   patience?: number
   /** Half the milliseconds for which a page that keeps renaming itself may answer nobody. */
   silence?: number
+  /** The app's extension can't run. */
+  unextended?: boolean
 }): readonly ((host: FeatureHost) => Feature)[] => [
   requests({ engine, proxy, awaited, allowPlain }),
   look,
@@ -67,6 +72,7 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
+  ...(unextended ? [peerlessFrames] : []),
   printing,
   debug({ root: engine.root }),
 ]

@@ -436,6 +436,21 @@ test('an app in a frame that moves itself without end is ended alone, and not th
   )
 })
 
+test('a sandboxed frame has no peer connections, also where the app’s extension can’t run', async () => {
+  const page = open()
+  await page.load(`${site}/things`)
+  await page.run(`{
+    addEventListener('message', ({ data }) => { window.peers = data })
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.sandbox = 'allow-scripts'
+    frame.srcdoc = '<script>setInterval(() => parent.postMessage(typeof RTCPeerConnection, "*"), 20)</script>'
+  }`)
+  await until(
+    () => page.run('window.peers'),
+    (peers) => peers === 'undefined',
+  )
+})
+
 test('a frame that hangs as its page is left doesn’t keep it from loading again', { timeout: 20_000 }, async () => {
   const page = open()
   await page.load(`${site}/field`)

@@ -75,6 +75,7 @@ export async function startSite(
     awaited: (_, url) => awaited(new URL(url).pathname),
     patience: 500,
     silence: 1000,
+    unextended: true,
   })
   const pages = createPages({
     engine,
