@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { startScript } from './start-script.ts'
 
-test('a proxy that is set for every browser keeps nobody from this computer’s server', (t) => {
+test('a proxy or a port that is set for every browser keeps nobody from this computer’s server, and opens no page to others', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-start-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const [launcher = '', engine = '', other = '', settings = ''] = ['launcher', 'engine', 'other', 'settings'].map(
@@ -16,7 +16,8 @@ test('a proxy that is set for every browser keeps nobody from this computer’s 
     writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$0" "$@"`, { mode: 0o755 })
   mkdirSync(settings)
   writeFileSync(join(settings, 'README'), 'exit 1')
-  const flags = '--proxy-server=http://proxy:80 --no-proxy-server --disable-extensions --disable-pings'
+  const flags =
+    '--proxy-server=http://proxy:80 --no-proxy-server --disable-extensions --remote-debugging-port=1 --disable-pings'
   writeFileSync(join(settings, 'own'), `export CHROMIUM_FLAGS="$CHROMIUM_FLAGS ${flags}"`)
 
   const started = (program: string) =>

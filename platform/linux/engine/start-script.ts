@@ -18,7 +18,8 @@ const debians: Debians = {
  * letters. It keeps their language.
  *
  * A proxy that is set for every browser would count more than the way by which pages reach this computer's server as its
- * owner: the person would be signed out of their own computer. The app has the system's proxy from the desktop.
+ * owner: the person would be signed out of their own computer. The app has the system's proxy from the desktop. A port for
+ * debugging would give the app's pages to every user of the computer.
  */
 export const startScript = ({ launcher, settings, engine } = debians) => `
   [ "$(locale charmap 2>/dev/null)" = UTF-8 ] || export LANGUAGE="\${LANGUAGE:-\${LC_ALL:-$LANG}}" LC_ALL=C.UTF-8
@@ -28,6 +29,6 @@ export const startScript = ({ launcher, settings, engine } = debians) => `
     case $file in *README | *.dpkg* | *'*') ;; *) . "$file" ;; esac
   done
   for flag in $CHROMIUM_FLAGS; do
-    case $flag in --*proxy* | --disable-extensions*) ;; *) set -- "$flag" "$@" ;; esac
+    case $flag in --*proxy* | --disable-extensions* | --remote-debugging*) ;; *) set -- "$flag" "$@" ;; esac
   done
   exec '${engine}' "$@"`
