@@ -72,7 +72,7 @@ export function engineFlags({
   folder: string
   switches: ReadonlyMap<string, string>
   asRoot: boolean
-  /** No extension may run. What one does in sandboxed frames is only done in time where they share their page's process. */
+  /** Extensions may not run everywhere. What one does in sandboxed frames is only done in time where they share their page's process. */
   unextended?: boolean
 }): string[] {
   const shared = unextended ? ['IsolateSandboxedIframes'] : []

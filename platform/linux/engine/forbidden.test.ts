@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { forbidden, forbidsExtensions } from './forbidden.ts'
+import { forbidden, limitsExtensions } from './forbidden.ts'
 
 test('what an administrator set that no page shows with is named, and nothing else is in the way', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'managed-'))
@@ -28,13 +28,11 @@ test('what an administrator set that no page shows with is named, and nothing el
   ] as const)
     assert.equal(named({ ...harmless, [name]: value }), name)
 
-  for (const [rules, forbids] of [
+  for (const [rules, limits] of [
     [harmless, false],
-    [{ ExtensionInstallBlocklist: ['one'], ExtensionSettings: { '*': { installation_mode: 'allowed' } } }, false],
-    [{ ExtensionInstallBlocklist: ['*'] }, true],
-    [{ ExtensionSettings: { '*': { installation_mode: 'blocked' } } }, true],
+    [{ ...harmless, ExtensionSettings: { '*': { runtime_blocked_hosts: ['*://*'] } } }, true],
   ] as const) {
     named(rules)
-    assert.equal(forbidsExtensions(folder), forbids)
+    assert.equal(limitsExtensions(folder), limits)
   }
 })

@@ -21,15 +21,12 @@ export function forbidden(folder = managed): string | undefined {
   }
 }
 
-/** Whether the engine may run no extension here, as on many companies' computers: the app's own counts as one, too. */
-export function forbidsExtensions(folder = managed): boolean {
-  return filesIn(folder)
-    .map((file) => Object(rulesIn(file)))
-    .some(
-      ({ ExtensionInstallBlocklist: blocked, ExtensionSettings: settings }) =>
-        (Array.isArray(blocked) && blocked.includes('*')) || Object(settings)['*']?.installation_mode === 'blocked',
-    )
-}
+/**
+ * Whether there are rules for extensions, as on many companies' computers. Each of a dozen can keep the app's own from
+ * running, or from some pages.
+ */
+export const limitsExtensions = (folder = managed): boolean =>
+  filesIn(folder).some((file) => Object.keys(rulesIn(file)).some((name) => name.startsWith('Extension')))
 
 function filesIn(folder: string): string[] {
   try {

@@ -13,7 +13,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { forbidden, forbidsExtensions } from './forbidden.ts'
+import { forbidden, limitsExtensions } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
@@ -114,7 +114,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 
   function common() {
-    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0, unextended: forbidsExtensions() })
+    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0, unextended: limitsExtensions() })
   }
 
   async function launch(profile: () => Promise<readonly string[]>) {

@@ -1,6 +1,6 @@
 import type { Picture } from '../../../pictures.ts'
 import type { Engine } from '../../engine/engine.ts'
-import { forbidsExtensions } from '../../engine/forbidden.ts'
+import { limitsExtensions } from '../../engine/forbidden.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
@@ -36,7 +36,7 @@ export const pageFeatures = ({
   allowPlain,
   patience = 3000,
   silence = 2500,
-  unextended = forbidsExtensions(),
+  unextended = limitsExtensions(),
 }: {
   engine: Engine
   picture: (png: Uint8Array) => Picture
@@ -51,7 +51,7 @@ export const pageFeatures = ({
   patience?: number
   /** Half the milliseconds for which a page that keeps renaming itself may answer nobody. */
   silence?: number
-  /** The app's extension can't run. */
+  /** The app's extension may not run everywhere. */
   unextended?: boolean
 }): readonly ((host: FeatureHost) => Feature)[] => [
   requests({ engine, proxy, awaited, allowPlain }),

@@ -2,7 +2,7 @@ import type { Feature } from '../feature.ts'
 
 /**
  * Takes peer connections from sandboxed frames, whose packets reach anybody. The app's extension does so sooner and for
- * good; this is for computers on which no extension may run.
+ * good; this is for computers that have rules for extensions.
  */
 export const peerlessFrames = (): Feature => ({
   operations: {},
