@@ -5,7 +5,7 @@ import { underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
 import { ownCopyRuns } from '../own-copy.ts'
 import { checkAgain } from './check-again.ts'
-import { QUIET_MS, quietHereIn, quietIn } from './questions.ts'
+import { isBusyThere, QUIET_MS, quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
 import type { Stop, Try } from './try.ts'
 import { canStopThere, decideSwitches } from './what-comes-back.ts'
@@ -48,17 +48,17 @@ const STEPS: readonly Step[] = [
 export async function comeHome(move: Move, look: Look) {
   const { needs, journal, clock, later } = move
   if (journal.read()?.phase !== 'keeping') enter(move)
-  // Whoever asked for their bots waits for them, and needn't leave the computer for that.
-  const isHere = await ownCopyRuns(move, look, beganByItself(move) ? undefined : QUIET_MS)
+  const { retryAt = 0 } = journal.read() ?? {}
+  const waits = retryAt - clock.now()
+  const isDue = waits <= 0 || waits > RETRY_MAX_MS
+  const isHere = needs.ownCopy() || (isDue && (await comesBack(move, look)))
   if (!needs.keepHome || !look.cloud?.ready || !isHere) {
     // Meanwhile My Cloud must not rest for nothing. Whoever tells that it is ready looks at the move again.
     if (move.rest) await resume(move)
     if (!isHere) later(MINUTE)
     return
   }
-  const { retryAt = 0 } = journal.read() ?? {}
-  const waits = retryAt - clock.now()
-  if (waits > 0 && waits <= RETRY_MAX_MS) return later(waits)
+  if (!isDue) return later(waits)
 
   const one: Try = { home: needs.keepHome }
   for (const { run, failsFor = 5 * MINUTE } of STEPS) {
@@ -69,6 +69,13 @@ export async function comeHome(move: Move, look: Look) {
     if (move.closed) return
     if (stop) return end(move, stop)
   }
+}
+
+/** Takes nobody out of another workspace for a try that could only wait. */
+async function comesBack(move: Move, look: Look): Promise<boolean> {
+  if (!look.cloud?.ready || quietHereIn(move) > 0 || (await isBusyThere(move).catch(() => true))) return false
+  // Whoever asked for their bots waits for them, and needn't leave the computer for that.
+  return ownCopyRuns(move, look, beganByItself(move) ? undefined : QUIET_MS)
 }
 
 function enter({ journal, clock }: Move) {

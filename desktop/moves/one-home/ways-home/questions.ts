@@ -35,9 +35,12 @@ export async function quietIn(move: Move): Promise<number> {
   if (typing > 0) return typing
   const here = await busyHereFor(move)
   if (here > 0) return here
-  const there = await readThere(move, BOTS, 'My Cloud did not say whether its bots are working.')
-  return isAnswering(there) ? BUSY_POLL_MS : 0
+  return (await isBusyThere(move)) ? BUSY_POLL_MS : 0
 }
+
+/** Whether one of My Cloud's bots works. Fails when it can't tell. */
+export const isBusyThere = async (move: Move) =>
+  isAnswering(await readThere(move, BOTS, 'My Cloud did not say whether its bots are working.'))
 
 /** How long until this computer's bots are asked again whether they work; nothing when they don't. */
 export const busyHereFor = async ({ needs }: Move) => (isAnswering(await needs.local.json(BOTS)) ? BUSY_POLL_MS : 0)

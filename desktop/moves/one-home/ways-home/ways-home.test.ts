@@ -186,6 +186,30 @@ test('while the person is in another workspace here the way home waits, and My C
   }
 })
 
+test('nobody is taken out of another workspace here for a try that could only wait', async () => {
+  const { start, state, ends, clock, now } = movedAway()
+  state.status = { [REST]: 409 }
+  let taken = 0
+  const home = start({
+    async ownCopyBack() {
+      taken += 1
+      ends.ownCopy = true
+    },
+  })
+  await home.keep(true)
+  ends.ownCopy = false
+  state.typedAt = now()
+  await home.kick()
+  await clock.pass(59 * MINUTE)
+  assert.equal(taken, 0, 'the next try is due in an hour')
+  state.there = { bots: [{ id: 'b1', busy: true }] }
+  await clock.pass(5 * MINUTE)
+  assert.equal(taken, 0, 'a bot is at work on My Cloud')
+  state.there = {}
+  await clock.pass(MINUTE)
+  assert.equal(taken, 1)
+})
+
 test('My Cloud rests for a few minutes at most, and its backup counts only if it rested all the time', async () => {
   const { start, did, state, clock, log } = movedAway()
   state.brings = Array(100).fill({ later: 5_000 })
