@@ -224,12 +224,20 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await answer()
   const again = await pagesAt(port).showing('Is anybody home?')
   // The page's storage is nearly full, as after a long text was pasted.
-  await again.run(`{
-    localStorage.full = 'x'.repeat(5_200_000)
+  const drafts = await again.run(`(() => {
     const input = document.querySelector('.composer textarea')
-    input.value = 'x'.repeat(60_000)
+    const write = (text) => {
+      input.value = text
+      input.dispatchEvent(new Event('input'))
+    }
+    write('Once')
+    localStorage.full = 'x'.repeat(5_200_000)
+    write('x'.repeat(60_000))
+    const drafts = Object.entries(localStorage).filter(([key]) => key.startsWith('kiv-draft:'))
     input.form.requestSubmit()
-  }`)
+    return drafts.map(([, text]) => text)
+  })()`)
+  assert.deepEqual(drafts, ['Once'], 'what had room of a draft outlives the page')
   const shown = (length: number) =>
     until(`${length} letters`, () =>
       again.run(`[...document.querySelectorAll('.row.user p')].at(-1).textContent.length === ${length}`),

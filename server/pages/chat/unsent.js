@@ -8,7 +8,10 @@ const DRAFT = 'kiv-draft:'
 const PICTURES = 'kiv-draft-pictures:'
 const UNSENT = 'kiv-unsent:'
 
-/** The storage has room for some five million letters. What is more stays for as long as the page does. */
+/**
+ * Texts for which the storage has no room; it takes some five million letters. They last as long as the page. What was kept
+ * of them before stays there.
+ */
 const inMemory = new Map()
 const read = (key) => inMemory.get(key) ?? localStorage.getItem(key)
 function remove(key) {
@@ -16,9 +19,9 @@ function remove(key) {
   localStorage.removeItem(key)
 }
 function keep(key, text) {
-  remove(key)
   try {
     localStorage.setItem(key, text)
+    inMemory.delete(key)
   } catch {
     inMemory.set(key, text)
   }
