@@ -43,8 +43,7 @@ export function createAsks({
           (error) => log(`${question.what} refused: ${error.message}`),
         )
       : false
-    const detail = JSON.stringify(JSON.stringify({ id: question.id, answer: given }))
-    const expression = `void navigation.dispatchEvent(new CustomEvent('${binding}', { detail: ${detail} }))`
+    const expression = `${binding}Answer(${question.id}, ${JSON.stringify(given)})`
     // Until the page has it, the question counts as open.
     await session.send('Runtime.evaluate', { uniqueContextId: world.id, expression }).catch(() => {})
   }

@@ -4,7 +4,7 @@
   const tell = globalThis[binding]
   if (!tell) return
   delete globalThis[binding]
-  const { parse, stringify } = JSON
+  const { stringify } = JSON
 
   // Where a page stands is the app's to say. One that went on moving would keep the whole engine busy.
   for (const name of ['moveTo', 'moveBy', 'resizeTo', 'resizeBy']) globalThis[name] = () => {}
@@ -12,12 +12,12 @@
   const waiting = new Map()
   let last = 0
 
-  // Unlike the window's, its listeners stay where the page calls `document.open()`.
-  navigation.addEventListener(binding, (event) => {
-    event.stopImmediatePropagation()
-    const { id, answer } = parse(event.detail)
-    waiting.get(id)?.(answer)
-    waiting.delete(id)
+  // The app calls it: a page can have things of its own by all names that it knows, such as `navigation`.
+  Object.defineProperty(globalThis, `${binding}Answer`, {
+    value(id, answer) {
+      waiting.get(id)?.(answer)
+      waiting.delete(id)
+    },
   })
 
   const ask = (what, facts) =>

@@ -269,9 +269,12 @@ test('a yes counts for the site that asked, not for the one that the page went o
     async ask() {
       await page.load(site.replace('localhost', '127.0.0.1'))
       await page.run(`{
-        const pass = navigation.dispatchEvent.bind(navigation)
+        const { get } = Map.prototype
         globalThis.heard = []
-        navigation.dispatchEvent = (event) => heard.push(event.detail) && pass(event)
+        Map.prototype.get = function (id) {
+          heard.push(id)
+          return get.call(this, id)
+        }
       }`)
       went.resolve()
       return true
@@ -300,8 +303,8 @@ test('a yes to one server is none to another one on the same host', async () => 
   setPermissions({ ask: () => true, check: () => false })
   const page = pages.open({ partition: 'proxied' })
   await page.load('http://localhost/')
-  // Which ends all listening in it, also for the answer.
-  await page.run('document.open(); document.close()')
+  // Which ends all listening in it, also for the answer. And many pages call something of theirs so.
+  await page.run('document.open(); document.close(); var navigation = dispatchEvent = {}')
   assert.equal(await act(page, record), 'on')
   await page.load('http://localhost:9100/')
   assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
