@@ -192,6 +192,9 @@ export function createOneHome({
     const now = journal.read()
     if (move.rest || (now && !now.paused && aboutPhase(now.phase).moving)) return
     await move.endTurn()
+    // A way home that is due looks again in a moment, and each new session costs one of the service's few codes.
+    const isDue = now?.phase === 'keeping' && waitLeft(now, clock.now()) === 0
+    if (isDue && needs.cloud()?.ready && !isOthers()) return
     await needs.release()
   }
 
