@@ -48,8 +48,13 @@ test('sign-ins outlive any end of the app, also where the keyring opens late, an
   const early = second.pages.open({})
   await early.load(site)
   assert.equal(early.url(), `${site}/sign-in`)
+  const elsewhere = second.pages.open({})
+  await elsewhere.load(site)
+  await elsewhere.load(`${site.replace('127.0.0.1', 'localhost')}/letter`)
+  await elsewhere.run(`letter = 'half written'`)
   keyring.resolve()
   await until(early.url, (url) => url === `${site}/`)
+  assert.equal(await elsewhere.run('letter'), 'half written', 'where nobody was signed in, nothing is loaded again')
   for (const partition of partitions) {
     const page = second.pages.open(partition ? { partition } : {})
     await page.load(site)

@@ -355,16 +355,17 @@ export function createProfiles({
       const home = homeOf(page)
       const storage = stored(page, url)
       const cookies = home.cookies?.awaited(url)
-      if (!cookies || signedOut.has(page)) return storage
       // Its server may lead it on to a page for signing in, where nobody gets any further by a mere reload.
       const isWanted = page.isAsked(url)
+      // Once it has gone on to where nobody was signed in, it lacks nothing.
+      if (!cookies && isWanted) signedOut.delete(page)
+      if (!cookies || signedOut.has(page)) return storage
       const { promise, resolve } = Promise.withResolvers<void>()
       const limit = setTimeout(() => {
         signedOut.add(page)
         resolve()
         cookies.then((came) => {
-          signedOut.delete(page)
-          if (!came || !page.alive()) return
+          if (!signedOut.delete(page) || !came || !page.alive()) return
           if (isWanted && URL.parse(page.url())?.origin === new URL(url).origin) page.load(url)
           else page.reload()
         })
