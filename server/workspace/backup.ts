@@ -206,7 +206,8 @@ async function unpack(folder: string) {
     for (const { path, bytes } of db.prepare('select path, bytes from packed.files order by rowid').iterate()) {
       // By its bytes, since not every name is text.
       const name = relative('/', resolve('/', Buffer.from(path as string | Uint8Array).toString('latin1')))
-      // What is no folder would be in the way of all that comes into one, and a folder in the way of the list.
+      // A file by the name of one of the folders would keep out all that is to come into that folder later. So would a
+      // folder by the name of the list of bots keep that list from being written.
       const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
       if (!isOurs) throw new Error('no backup')
       const fitting = longNames.fitting(Buffer.from(name, 'latin1')).toString('latin1')
@@ -215,7 +216,7 @@ async function unpack(folder: string) {
       appendFileSync(inFolder(fitting), bytes as Uint8Array, { mode: 0o600 })
       await turn()
     }
-    // The backup can have brought such a list.
+    // Last: the backup can have brought a list of its own, to which these are added.
     longNames.keep()
   } finally {
     db.close()

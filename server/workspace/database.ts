@@ -51,7 +51,7 @@ const ENDING_MS = 5_000
 export function openDatabase(file: string) {
   const locks = knowsLocks(dirname(file))
   const db = new DatabaseSync(`${pathToFileURL(file)}?vfs=${locks ? 'unix-excl' : 'unix-none'}`, { timeout: ENDING_MS })
-  // Only so does SQLite have that index in memory there. The data folder's lease keeps other servers away.
+  // Without locks, SQLite has that index in memory only so. The data folder's lease keeps other servers away.
   if (!locks) db.exec('pragma locking_mode = exclusive')
   return db
 }

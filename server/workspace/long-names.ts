@@ -18,7 +18,7 @@ export function createLongNames(dataDir: string) {
   const file = jsonFile(join(dataDir, 'workspaces', '.long-names.json'))
   const added = new Map<string, string>()
 
-  /** It may have come with a backup from elsewhere, and names nothing but what was shortened. */
+  /** The list may have come with a backup that somebody changed: only names that are shortened as here count. */
   function read(): ReadonlyMap<string, string> {
     try {
       const isLong = (name: string) => Buffer.byteLength(name) > SHORT && !/[/\0]/.test(name)

@@ -57,7 +57,7 @@ export function handleLoadFailures(
   let ahead: string | undefined
   const failed = ({ main, code, url, text }: LoadFailure) => {
     if (!main || code === SUPERSEDED) return
-    // Told once: nothing else follows from it.
+    // Told here, it isn't told again as a load that ended without a page.
     if (ahead && webOrigin(ahead) === webOrigin(url)) ahead = undefined
     if (url.startsWith(`${localOrigin()}/`)) localPageFailed()
     const remote = place.remote()

@@ -8,7 +8,7 @@ function numbered(name: string, number: number): string {
   return `${stem} (${number})${ext}`
 }
 
-/** As much of a name as the folder's disk takes, with a number beside it: in an encrypted one, it ends at 143 bytes. */
+/** As much of a name as the folder's disk takes, also with a number added: in an encrypted folder, 143 bytes. */
 export function fittingName(folder: string, name: string): string {
   try {
     lstatSync(join(folder, numbered(name, 999)), { throwIfNoEntry: false })
