@@ -9,6 +9,7 @@ import fs, {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
@@ -151,6 +152,13 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const [sha256, expect] = [hash('sha256', 'again'), hash('sha256', 'all is well')]
   assert.equal(take({ path: report, size: 5, sha256, offset: 0, expect }, Buffer.from('again')), 'stored')
   assert.equal((await list()).find(({ path }) => path === report)?.sha256, sha256)
+
+  // As long as a disk takes it, into a bot's folder that the person keeps on another one.
+  const otherDisk = mkdtempSync('/dev/shm/bot-')
+  t.after(() => rmSync(otherDisk, { recursive: true }))
+  symlinkSync(otherDisk, join(there.dataDir, 'workspaces/afar'))
+  const long = `workspaces/afar/${'x'.repeat(255)}`
+  assert.equal(take({ path: long, size: 5, sha256, offset: 0 }, Buffer.from('again')), 'stored')
 })
 
 test('a power cut takes nothing that was told as kept, a second of the rest, and no server’s name for itself', async (t) => {

@@ -166,7 +166,8 @@ function moveFile(from: string, to: string) {
     renameSync(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const copy = `${to}.${process.pid}.tmp`
+    // Not with the file's own name in it, which can be as long as the disk takes.
+    const copy = join(dirname(to), `.${process.pid}.tmp`)
     copyFileSync(from, copy)
     appendFileSync(copy, '', { flush: true })
     renameSync(copy, to)
