@@ -153,14 +153,24 @@ test('on a network disk without locks the app starts, and once', (t) => {
   const { statfsSync } = fs
   t.mock.method(fs, 'statfsSync', (path: string) => ({ ...statfsSync(path), type: 0x6969 }))
   const { exec } = DatabaseSync.prototype
+  let hasLocks = false
   t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
-    if (this.location()?.startsWith(folder)) throw Object.assign(new Error('database is locked'), { errcode: 5 })
+    if (!hasLocks && this.location()?.startsWith(folder))
+      throw Object.assign(new Error('database is locked'), { errcode: 5 })
     exec.call(this, sql)
   })
   syncBuiltinESMExports()
   const [holder, other] = [createOneStart({ folder, log: assert.fail }), createOneStart({ folder, log: assert.fail })]
   assert.deepEqual([holder.take(['app']), other.take(['app'])], [true, false])
   holder.giveBack()
+
+  for (const before of [true, false]) {
+    hasLocks = before
+    assert.ok(holder.take(['app']))
+    hasLocks = !before
+    assert.ok(!other.take(['app']), `the disk ${before ? 'lost its locks' : 'has its locks again'}`)
+    holder.giveBack()
+  }
   t.mock.restoreAll()
   syncBuiltinESMExports()
   process.env.XDG_RUNTIME_DIR = XDG_RUNTIME_DIR

@@ -1,5 +1,7 @@
 import {
+  accessSync,
   closeSync,
+  constants,
   existsSync,
   mkdirSync,
   openSync,
@@ -43,11 +45,11 @@ export function createOneStart({
   log: (line: string) => void
 }) {
   const starts = join(folder, 'starts')
-  let running = join(folder, 'running')
+  const running = join(folder, 'running')
   /** Names the app's screen. A start that wants the app on its own screen empties it, which a full disk allows. */
   const runningOn = join(starts, 'running-on')
   let ownScreen = `${boot}${screen.replace(/\.\d+$/, '')}`
-  let held: DatabaseSync | undefined
+  let held: readonly DatabaseSync[] | undefined
   let watcher: { close(): void } | undefined
 
   /** Whether the app runs on another screen, or ends as its own is gone. */
@@ -77,7 +79,7 @@ export function createOneStart({
     giveBack(): boolean {
       if (!held) return false
       watcher?.close()
-      held.close()
+      for (const file of held) file.close()
       held = watcher = undefined
       return true
     },
@@ -101,23 +103,35 @@ export function createOneStart({
     if (held) return true
     mkdirSync(starts, { recursive: true, mode: 0o700 })
     const unread = readdirSync(starts)
-    held = lockFile(running)
-    if (!held && !knowsLocks(folder)) {
-      running = lockedHere(folder)
-      held = lockFile(running)
-    }
+    // A network disk may know no locks, or lose them for a while, so there a file on this computer counts as well.
+    const files = isNetworkDisk(folder) ? [lockedHere(folder), running] : [running]
+    held = lock(files)
     if (!held && commandLine) {
       unread.push(leave(commandLine))
-      held = lockFile(running)
+      held = lock(files)
     }
     if (!held) {
-      wakeHolder(running)
+      wakeHolder(files[0] as string)
       return false
     }
     // Left for a holder that ended before it could read them: nobody waits for those any more.
     for (const name of unread) rmSync(join(starts, name), { force: true })
     noteScreen(ownScreen)
     return true
+  }
+
+  /** Has all of them that can be locked at all, or none. */
+  function lock(files: readonly string[]): readonly DatabaseSync[] | undefined {
+    const locked: DatabaseSync[] = []
+    for (const path of files) {
+      const file = lockFile(path)
+      if (file) locked.push(file)
+      else if (!locked.length || knowsLocks(folder)) {
+        for (const other of locked) other.close()
+        return undefined
+      }
+    }
+    return locked
   }
 
   function noteScreen(name: string) {
@@ -205,8 +219,20 @@ function lockFile(path: string): DatabaseSync | undefined {
 
 const NO_DATABASE = 26
 
-/** For a folder whose disk knows no locks: a file of this user's on this computer alone. */
-const lockedHere = (folder: string) => join(process.env.XDG_RUNTIME_DIR || folder, `running-${statSync(folder).ino}`)
+/** A file of this user's on this computer alone, where there is a place for it. */
+function lockedHere(folder: string) {
+  const session = process.env.XDG_RUNTIME_DIR
+  return join(session && isWritable(session) ? session : folder, `running-${statSync(folder).ino}`)
+}
+
+function isWritable(folder: string) {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
 
 /**
  * It may have been stopped, as by Ctrl+Z in its terminal, and would never hear that somebody wants the app. The system's own
