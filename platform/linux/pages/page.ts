@@ -185,8 +185,13 @@ export function createPage({
   /** A page that hangs can't even be left: the next document may want the same process. */
   async function sessionToLoadIn(free: boolean): Promise<Session> {
     const asked = await next.promise
-    // What is shown stays until then.
-    if (partition !== wanted) await ready(wanted)
+    const to = wanted
+    // What is shown stays until then, and for good where that fails.
+    if (partition !== to)
+      await ready(to).catch((error) => {
+        if (wanted === to) wanted = partition
+        throw error
+      })
     if (!alive || body !== asked) return asked.session
     if (partition !== wanted) replaceBody(asked, 'elsewhere')
     else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)

@@ -30,7 +30,7 @@ async function startServer({ leadsTo = (): string => '', isGreedy = false } = {}
 }
 
 const [good, bad] = [await startServer(), await startServer()]
-const { folder, profiles, pages, stop } = await startProfiles()
+const { folder, engine, profiles, pages, stop } = await startProfiles()
 after(() => stop())
 const { fetch, clear } = profiles.get()
 const page = pages.open({})
@@ -82,6 +82,10 @@ test('where the disk has no room for a server’s page, the one before stays', a
   assert.equal(await page.run('location.origin'), good)
   t.mock.restoreAll()
   syncBuiltinESMExports()
+  const there = page.partition()
+  process.kill(engine.pid() as number, 'SIGKILL')
+  await new Promise((done) => page.on('finished', () => done(0)))
+  assert.equal(page.partition(), there, 'also once the engine had to start again')
   assert.equal(await opened(next), 'nobody')
   profiles.keepApart((origin) => [good, bad].includes(origin))
 })
