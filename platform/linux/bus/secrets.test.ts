@@ -100,11 +100,13 @@ test('the key lives in the keyring, and no other key takes its place while the k
 
   await stopKeyring()
   forgetKeyring()
-  await startKeyring()
   let now = 0
   const saving = run({ now: () => now })
   await assert.rejects(saving.encrypt('x'))
   now = 61_000
+  await startKeyring()
+  await assert.rejects(saving.encrypt('x'), 'it has only just come, and may not have all yet')
+  now = 122_000
   assert.equal(await saving.available(), true)
   await assert.rejects(saving.decrypt(early), /no longer has the key/)
   assert.equal(await saving.decrypt(await saving.encrypt('later on')), 'later on')

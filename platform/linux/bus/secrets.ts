@@ -88,8 +88,10 @@ export function createSecrets({
   let found: Keys | undefined
   let looking: Promise<unknown> = Promise.resolve()
   let refused = false
-  /** When this run first missed the key. */
+  /** Since when the keyring has been there without the key. */
   let missed: number | undefined
+  /** This run found no keyring at some time. */
+  let wasGone = false
   let told = false
 
   return {
@@ -208,9 +210,10 @@ export function createSecrets({
 
   /** One that is only late is there the next time. */
   async function wasGoneBefore(note: string) {
-    if (note === gone && missed === undefined) return true
-    missed ??= now()
+    if (note === gone && !wasGone) return true
+    wasGone = true
     if (note !== gone) await writeWhole(noteFile, gone)
+    missed = undefined
     return false
   }
 
