@@ -1,7 +1,7 @@
 import type { Look, Move } from './move.ts'
 
 /** Whoever hasn't used this computer for so long isn't in another workspace either. */
-const ABSENT_MS = 300_000
+export const ABSENT_MS = 300_000
 
 /** How long ago somebody typed or clicked, in the window or anywhere. One that lies ahead comes from a wrong clock. */
 export function sinceInput({ needs, clock }: Pick<Move, 'needs' | 'clock'>): number {

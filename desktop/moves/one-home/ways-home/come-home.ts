@@ -3,7 +3,7 @@ import { reasonOf } from '../../../ground/steps.ts'
 import { giveBack } from '../give-back.ts'
 import { underWay } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
-import { ownCopyRuns } from '../own-copy.ts'
+import { ABSENT_MS, ownCopyRuns, sinceInput } from '../own-copy.ts'
 import { checkAgain } from './check-again.ts'
 import { isBusyThere, QUIET_MS, quietHereIn, quietIn } from './questions.ts'
 import { letRest, resume, waitHere } from './rest.ts'
@@ -73,9 +73,11 @@ export async function comeHome(move: Move, look: Look) {
 
 /** Takes nobody out of another workspace for a try that could only wait. */
 async function comesBack(move: Move, look: Look): Promise<boolean> {
-  if (!look.cloud?.ready || quietHereIn(move) > 0 || (await isBusyThere(move).catch(() => true))) return false
   // Whoever asked for their bots waits for them, and needn't leave the computer for that.
-  return ownCopyRuns(move, look, beganByItself(move) ? undefined : QUIET_MS)
+  const unusedMs = beganByItself(move) ? ABSENT_MS : QUIET_MS
+  // Asked only then: My Cloud stays awake for it.
+  if (!look.cloud?.ready || sinceInput(move) < unusedMs || (await isBusyThere(move).catch(() => true))) return false
+  return ownCopyRuns(move, look, unusedMs)
 }
 
 function enter({ journal, clock }: Move) {
