@@ -176,6 +176,9 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
     ['eleventh', others, ['tenth', 'seventh', 'eighth']],
   ] as const)
     assert.deepEqual((await run(name, keyring)).given, given, name)
+  // There was no room for the new ones, and the app ended.
+  renameSync(file, `${file}.unreadable-1`)
+  assert.ok((await run('twelfth', others)).given.includes('eleventh'))
 })
 
 test('a sign-in on a full disk is kept once there is room', async (t) => {

@@ -107,8 +107,7 @@ export function createKeptCookies({
 
   async function open() {
     kept ??= read(file)
-    if (!kept) return '[]'
-    const own = await unseal(kept)
+    const own = kept ? await unseal(kept) : []
     unreadable = own === undefined
     const all = own ?? []
     cameBack = []
