@@ -176,6 +176,9 @@ test('no keyring that stays locked, is late or lost the key costs the person a s
     ['eleventh', others, ['tenth', 'seventh', 'eighth']],
   ] as const)
     assert.deepEqual((await run(name, keyring)).given, given, name)
+  const isLocked = Object.assign(new Error(), { name: 'KeyringLocked' })
+  const decrypt = (bytes: Uint8Array) => others.decrypt(bytes).catch(() => Promise.reject(isLocked))
+  assert.ok((await run('eleventh', { ...others, decrypt })).given.includes('eleventh'), 'only the older ones wait')
   // There was no room for the new ones, and the app ended.
   renameSync(file, `${file}.unreadable-1`)
   assert.ok((await run('twelfth', others)).given.includes('eleventh'))

@@ -115,7 +115,8 @@ export function createKeptCookies({
     for (const name of names.sort().reverse()) {
       const path = join(folder, name)
       const others = read(path)
-      const back = others && (await unseal(others))
+      // A keyring that stays locked mustn't keep back what needs none.
+      const back = others && (await unseal(others).catch(() => undefined))
       if (!back) continue
       all.push(...missing(back, all))
       cameBack.push(path)
