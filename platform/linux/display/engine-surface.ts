@@ -101,7 +101,7 @@ export function createEngineSurface({
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
     async pressesTold() {
-      // After a press, the display is asked for its place.
+      // A press is told once the display has answered where it was: what is asked second is answered after that.
       for (let asked = 0; asked < 2; asked += 1) await display.ask((done) => X.QueryPointer(root, done as never))
     },
     onChosen: (run) => events.on('chosen', run),

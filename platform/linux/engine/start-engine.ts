@@ -50,6 +50,7 @@ const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
 const endLimit = 5000
 const longestWords = 4000
+
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()

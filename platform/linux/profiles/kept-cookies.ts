@@ -52,15 +52,15 @@ export function createKeptCookies({
   /** Begins the names of files whose key is gone for good, or comes back with another desktop. */
   const aside = `${file}.unreadable-`
   let kept: Kept | undefined
-  /** The file is to go there. */
+  /** No key that is there opens the file, so it is put aside before another one takes its place. */
   let unreadable = false
   /** Such files whose key came back: they go once their cookies are saved with the others. */
   let cameBack: string[] = []
   /** The cookies in the file, once they could be read. */
   let text: string | undefined
   /**
-   * What the engine had at the last save. Another one has only from here what couldn't be saved, as with a locked keyring, and
-   * what lasts no longer than the app.
+   * What the engine had at the last save. Should it end, the next one has only from here what couldn't be saved, as with a
+   * locked keyring, and what lasts no longer than the app.
    */
   let last: Stored[] = []
   /** Counts engines: each begins without cookies. */

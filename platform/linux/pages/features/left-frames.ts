@@ -42,7 +42,7 @@ export const leftFrames = ({ page }: FeatureHost): Feature => {
             session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: true })
           if (taken) return (await isPressed(taken as Taken)) || run('takeBack()')
           run('endPresses()')
-          // That press still counts for the page itself, without a gap in which its own click would get nothing.
+          // Each run lends the page a press, so this leaves it the person's: its own click may need that.
           run('0')
         })
     },

@@ -124,7 +124,8 @@ export function requests({
       if (request.method === 'POST' && reloading.delete(frameId)) return redirect(session, requestId, 303, request.url)
       const hop = { requestId, frameId, redirectedRequestId, url: request.url }
       const isDownload = guards.isDownload(hop)
-      // The engine can tell an address in two ways. A frame's document would then pass for a download, and go anywhere.
+      // The engine can tell one address in two ways, such as with and without a port. So a frame's document can look like a
+      // download, and would go anywhere.
       const isFree = isDownload && (redirectedRequestId !== undefined || page.frame(frameId)?.main)
       let refused = true
       try {
