@@ -153,6 +153,20 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.equal(take({ path: report, size: 5, sha256, offset: 0, expect }, Buffer.from('again')), 'stored')
   assert.equal((await list()).find(({ path }) => path === report)?.sha256, sha256)
 
+  // Copied from an encrypted disk to this one, which takes the whole name: it stays one file.
+  const title = `${'Отчёт '.repeat(15)}.txt`
+  const short = `${'Отчёт '.repeat(9)}~${hash('sha256', title).slice(0, 8)}.txt`
+  writeFileSync(join(there.dataDir, 'workspaces', bot, short), 'all is well')
+  writeFileSync(join(there.dataDir, 'workspaces/.long-names.json'), JSON.stringify({ [short]: title }))
+  const copied = `workspaces/${bot}/${title}`
+  assert.equal(take({ path: copied, size: 5, sha256, offset: 0, expect }, Buffer.from('again')), 'stored')
+  const known = (await list()).filter(({ path }) => path === copied)
+  assert.deepEqual(known, [{ path: copied, size: 5, sha256 }])
+  // The bot makes one of that name, too.
+  writeFileSync(join(there.dataDir, copied), 'new')
+  const names = (await list()).map(({ path }) => path)
+  assert.equal(new Set(names).size, names.length)
+
   // As long as a disk takes it, into a bot's folder that the person keeps on another one.
   const otherDisk = mkdtempSync('/dev/shm/bot-')
   t.after(() => rmSync(otherDisk, { recursive: true }))

@@ -210,7 +210,7 @@ async function unpack(folder: string) {
       // folder by the name of the list of bots keep that list from being written.
       const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
       if (!isOurs) throw new Error('no backup')
-      const fitting = longNames.fitting(Buffer.from(name, 'latin1')).toString('latin1')
+      const fitting = longNames.fitting(Buffer.from(name, 'latin1'), { isNew: true }).toString('latin1')
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
       mkdirSync(inFolder(dirname(fitting)), { recursive: true, mode: 0o700 })
       appendFileSync(inFolder(fitting), bytes as Uint8Array, { mode: 0o600 })

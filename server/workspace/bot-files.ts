@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -137,10 +136,11 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     return filesIn(join(dataDir, kind, bot)).find((one) => nameOf(one, whole) === path) ?? file
   }
 
-  /** By which other places know it. One whose name is no text can read like another's that is. */
+  /** By which other places know it. What was made of a name can be another file's own. */
   function nameOf(file: Buffer, whole: (path: string) => string): string {
-    const path = whole(textOf(below(dataDir, file)))
-    return isUtf8(file) || !existsSync(join(dataDir, path)) ? path : keptBoth(path, 'older')
+    const own = below(dataDir, file)
+    const path = whole(textOf(own))
+    return own.equals(Buffer.from(path)) || !existsSync(join(dataDir, path)) ? path : keptBoth(path, 'older')
   }
 
   async function lookAt(file: Buffer) {

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { hash } from 'node:crypto'
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { extname, join, sep } from 'node:path'
 import * as v from 'valibot'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
@@ -30,12 +30,17 @@ export function createLongNames(dataDir: string) {
   }
 
   return {
-    /** Where a path can stand on this disk. */
-    fitting(path: Buffer): Buffer {
+    /** Where a path can stand on this disk; `isNew` while a whole folder comes, each file under the name that it had. */
+    fitting(path: Buffer, { isNew = false } = {}): Buffer {
       const parts = path.toString('latin1').split(sep)
       const own = parts.slice(0, 2).join(sep) // A bot's folder can be on another disk.
-      const fits = (part: string) => part.length <= SHORT || [dataDir, join(dataDir, own)].every(takes(part))
-      return Buffer.from(parts.map((part) => (fits(part) ? part : shortened(part))).join(sep), 'latin1')
+      const fits = (part: string) => [dataDir, join(dataDir, own)].every(takes(part))
+      let fitting = ''
+      for (const part of parts) {
+        const isWhole = part.length <= SHORT || (fits(part) && (isNew || !isShortIn(fitting, part)))
+        fitting = join(fitting, isWhole ? part : shortened(part))
+      }
+      return Buffer.from(fitting, 'latin1')
     },
     /** Remembers whose names were shortened. */
     keep() {
@@ -47,6 +52,13 @@ export function createLongNames(dataDir: string) {
       const known = read()
       return (path: string) => (known.size ? path.split(sep).map((part) => known.get(part) ?? part) : [path]).join(sep)
     },
+  }
+
+  /** As after the person's folders were copied from an encrypted disk: under both names, it would be two files. */
+  function isShortIn(folder: string, part: string): boolean {
+    const whole = textOf(Buffer.from(part, 'latin1'))
+    const stands = (name: string) => existsSync(join(dataDir, Buffer.from(folder, 'latin1').toString(), name))
+    return stands(shortNameOf(whole)) && !stands(whole)
   }
 
   function shortened(part: string): string {
