@@ -81,6 +81,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into files values ('workspaces/../../../../beside', 'x')`,
     `insert into files values ('attachments', 'x')`,
     `update files set path = 'bots.json/x' where path = 'bots.json'`,
+    `insert into files values ('workspaces/.long-names.json/x', 'x')`,
     `update records set value = 'x' where kind = 'bot'`,
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,

@@ -20,7 +20,7 @@ import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { isWhole, openDatabase } from './database.ts'
-import { createLongNames } from './long-names.ts'
+import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
@@ -207,9 +207,9 @@ async function unpack(folder: string) {
       // By its bytes, since not every name is text.
       const name = relative('/', resolve('/', Buffer.from(path as string | Uint8Array).toString('latin1')))
       // A file by the name of one of the folders would keep out all that is to come into that folder later. So would a
-      // folder by the name of the list of bots keep that list from being written.
+      // folder by the name of one of the lists keep that list from being written.
       const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
-      if (!isOurs) throw new Error('no backup')
+      if (!isOurs || name.startsWith(LONG_NAMES + sep)) throw new Error('no backup')
       const fitting = longNames.fitting(Buffer.from(name, 'latin1'), { isNew: true }).toString('latin1')
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
       mkdirSync(inFolder(dirname(fitting)), { recursive: true, mode: 0o700 })

@@ -7,6 +7,8 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 
 /** All disks take names of so many bytes. In other alphabets that is a short title. */
 const SHORT = 140
+/** Which name is whose, in the data folder. */
+export const LONG_NAMES = join('workspaces', '.long-names.json')
 const names = v.fallback(v.record(v.string(), v.string()), {})
 
 /**
@@ -15,7 +17,7 @@ const names = v.fallback(v.record(v.string(), v.string()), {})
  * the bots' folders, and goes wherever they go.
  */
 export function createLongNames(dataDir: string) {
-  const file = jsonFile(join(dataDir, 'workspaces', '.long-names.json'))
+  const file = jsonFile(join(dataDir, LONG_NAMES))
   const added = new Map<string, string>()
 
   /** The list may have come with a backup that somebody changed: only names that are shortened as here count. */
