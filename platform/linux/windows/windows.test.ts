@@ -435,6 +435,8 @@ test('a page that prints shows the desktop’s own dialog, which leaves the keyb
   await printsWhileTypingIn(other.page)
   other.destroy()
   await refuse()
+  // For two seconds, the engine ignores a document that asks again.
+  await window.page.load(field('Letter'))
 
   const sheet = windows.view({})
   window.attach(sheet)
