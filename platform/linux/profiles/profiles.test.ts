@@ -336,7 +336,7 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
   await act(
     own,
     `new Promise((done) => {
-    navigation.dispatchEvent = done
+    Map.prototype.get = done
     navigator.mediaDevices.getDisplayMedia({ video: true })
   }).then(() => 0)`,
   )
@@ -345,11 +345,14 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
   const answers = await act(
     own,
     `new Promise((done) => {
-      const pass = navigation.dispatchEvent.bind(navigation)
+      const { get } = Map.prototype
       const heard = []
-      navigation.dispatchEvent = ({ type, detail }) => {
-        if (heard.push(JSON.parse(detail).answer) === 2) done(heard)
-        pass(new CustomEvent(type, { detail: detail.replace('false', '"v=0"') }))
+      Map.prototype.get = function (id) {
+        const settle = get.call(this, id)
+        return (answer) => {
+          if (heard.push(answer) === 2) done(heard)
+          settle(answer || 'v=0')
+        }
       }
       const peer = RTCPeerConnection.prototype
       peer.setRemoteDescription = peer.setLocalDescription = async () => {}
