@@ -53,6 +53,7 @@ const longestWords = 4000
 
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
+  const unextended = limitsExtensions()
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const windows = createWindowCatcher()
   const home = createHomeWithoutKeys({ folder, log })
@@ -115,7 +116,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 
   function common() {
-    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0, unextended: limitsExtensions() })
+    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0, unextended })
   }
 
   async function launch(profile: () => Promise<readonly string[]>) {

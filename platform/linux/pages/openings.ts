@@ -3,10 +3,11 @@ import type { Protocol } from 'devtools-protocol'
 import type { OpeningAnswer, PageOptions } from '../../pages.ts'
 import type { Session } from '../engine/session.ts'
 import type { KeptPage } from './page.ts'
+import { scriptWorlds } from './script-worlds.ts'
 
 type TargetInfo = Protocol.Target.TargetInfo
 
-interface Asked {
+interface Wish {
   readonly url: string
   /** The engine puts it into a browser window, beside others and under a toolbar, unless the page asked for a window. */
   readonly asTab: boolean
@@ -16,13 +17,8 @@ interface Asked {
   readonly at: number
 }
 
-interface Wish extends Asked {
-  /** Whose wish it may be. The engine also tells of those of frames that may open no windows. */
-  readonly frames: ReadonlySet<string>
-}
-
 /** A link that the person pressed with Ctrl, Shift or the middle button. */
-interface Pressed extends Asked {
+interface Pressed extends Wish {
   readonly opener: KeptPage
   readonly frame: string
 }
@@ -75,14 +71,13 @@ export function createOpenings({
   return {
     follow(opener: KeptPage, session: Session) {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: ownWindows })
-      const frames = new Set<string>()
-      session.on('Runtime.executionContextCreated', ({ context }) => void frames.add(context.auxData?.frameId))
-      session.on('Page.frameDetached', ({ frameId }) => void frames.delete(frameId))
+      // They are heard of from the beginning alone.
+      scriptWorlds(session)
       session.on('Page.windowOpen', ({ url, windowFeatures, userGesture }) => {
         if (!userGesture) return
         const asTab = windowFeatures.includes('toolbar')
         const linked = !windowFeatures.includes('noopener')
-        wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, frames, at: performance.now() }])
+        wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])
       })
       session.on('Page.frameRequestedNavigation', ({ url, frameId: frame, disposition }) => {
         if (disposition !== 'newTab' && disposition !== 'newWindow') return
@@ -141,7 +136,9 @@ export function createOpenings({
   /** A page stands still until a window that it keeps a hold on is there, so that is its latest wish. */
   function takeWish(opener: KeptPage, frame: string, linked: boolean): Wish | undefined {
     const all = wishesOf(opener)
-    const fitting = all.filter((one) => one.linked === linked && one.frames.has(frame))
+    // The engine also tells of the wishes of frames that may open no windows.
+    const isOfFrame = ({ session }: Wish) => [...scriptWorlds(session).values()].some((world) => world.frame === frame)
+    const fitting = all.filter((one) => one.linked === linked && isOfFrame(one))
     const wish = linked ? fitting.at(-1) : fitting[0]
     const settled = linked ? fitting : [wish]
     wishes.set(
@@ -168,7 +165,7 @@ export function createOpenings({
   }
 
   /** Links open tabs. The same frame asks again for a window, so that the new page still comes from there. */
-  async function openAgain(opener: KeptPage, wish: Asked, frameId: string, answer?: OpeningAnswer) {
+  async function openAgain(opener: KeptPage, wish: Wish, frameId: string, answer?: OpeningAnswer) {
     const { url, session, linked } = wish
     try {
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })

@@ -3,7 +3,7 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
 /** We hear of a press up to so many milliseconds after the page. */
-const late = 300
+const lag = 300
 
 interface Taken {
   /** Whoever presses something after that doesn't press the page itself. */
@@ -103,7 +103,7 @@ if (self === top) {
       if (!isTrusted) return
       if (wasInFrame) leave()
       const at = Date.now() - performance.now() + timeStamp
-      since = pointerType ? at + ${late} : Math.max(since, at)
+      since = pointerType ? at + ${lag} : Math.max(since, at)
       // That key may lead them into a frame.
       keepsUntil = knowsFrames && key !== 'Tab' ? performance.now() + patience : 0
     }, true)
