@@ -14,6 +14,8 @@ export interface Incoming {
   readonly method: string
   readonly url: string
   readonly headers: IncomingHttpHeaders
+  /** The network address of who sent it, if it came by a socket. */
+  readonly from?: string | undefined
   readonly body: AsyncIterable<Uint8Array>
   readonly gone: AbortSignal
 }

@@ -49,7 +49,8 @@ async function respond(handle: Handler, request: IncomingMessage, response: Serv
   const { method = 'GET', url = '/', headers } = request
   const gone = new AbortController()
   response.on('close', () => gone.abort())
-  const answer = await handle({ method, url, headers, body: request, gone: gone.signal })
+  const from = request.socket.remoteAddress
+  const answer = await handle({ method, url, headers, from, body: request, gone: gone.signal })
   if (answer.fate === 'lost') return void request.socket.destroy()
 
   if (answer.body instanceof Readable) {

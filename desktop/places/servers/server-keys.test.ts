@@ -20,7 +20,10 @@ test('a server that has a key is believed its name, and nobody else who says it 
   t.after(() => rmSync(folder, { recursive: true }))
   type Answers = (question: string) => object | undefined
   /** What the server of a folder says that goes by this name. */
-  const server = (dataDir: string, { identity = GARAGE, host = new URL(HOME).host } = {}): Answers => {
+  const server = (
+    dataDir: string,
+    { identity = GARAGE, host = new URL(HOME).host, from = '192.168.1.9' } = {},
+  ): Answers => {
     const place = {
       identity: () => identity,
       prove: createProof(join(folder, dataDir)),
@@ -28,7 +31,8 @@ test('a server that has a key is believed its name, and nobody else who says it 
     }
     const made = rows({ ...place, sharedWith: () => 0, workspace: { store: { records() {} } } } as unknown as Place)
     const row = made.find(({ at }) => at.endsWith(DESCRIPTOR))
-    return (question) => row?.answer({ headers: { [QUESTION]: question, host } } as unknown as Asked<never>) as object
+    return (question) =>
+      row?.answer({ headers: { [QUESTION]: question, host }, from } as unknown as Asked<never>) as object
   }
   const nameFrom = async (answers: Answers, origin = HOME) => {
     const { proven } = createServerKeys({ file: serverKeysFile(folder), log: assert.fail })
@@ -52,6 +56,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
       environmentId: GARAGE,
     }),
     'with what the server answers at another address': server('garage', { host: 'garage.example' }),
+    'with what the server answers them on the open internet': server('garage', { from: '203.0.113.9' }),
     'with nonsense': () => ({ key: 'x', proof: 'x' }),
   }
   for (const [how, answers] of Object.entries(strangers)) assert.equal(await nameFrom(answers), undefined, how)

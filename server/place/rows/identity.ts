@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { QUESTION } from '../../../desktop/ground/server-identity.ts'
 import { type Rows, row } from '../../http.ts'
+import { isNamedFromNear } from '../near.ts'
 import type { Place } from '../place.ts'
 
 /** The one engine that every place has; it answers without a key. */
@@ -52,16 +53,20 @@ export const rows: Rows<Place> = ({
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer: ({ headers: { [QUESTION]: question, host = '' } }) => ({
-        environmentId: identity(),
-        ...(typeof question === 'string' && prove({ environmentId: identity(), host, question })),
-        label: name,
-        version: control.state().version ?? version,
-        capabilities: {
-          ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
-          ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
-        },
-      }),
+      answer({ headers, from }) {
+        const { [QUESTION]: question, host = '' } = headers
+        const mayProve = typeof question === 'string' && isNamedFromNear(headers, from)
+        return {
+          environmentId: identity(),
+          ...(mayProve && prove({ environmentId: identity(), host, question })),
+          label: name,
+          version: control.state().version ?? version,
+          capabilities: {
+            ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
+            ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
+          },
+        }
+      },
     }),
     row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
     row({
