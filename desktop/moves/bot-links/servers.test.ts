@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { test } from 'node:test'
 import type { ControlState } from '../../../server/control.ts'
+import { TWINS } from '../../../test/support/twin-identities.ts'
 import { serverKey } from '../../places/places-together/listed-bots.ts'
 import { dropLinksTo, openThisServer } from '../../places/places-together/this-server.ts'
 import { createLinkedPlaces, HOUR, MINUTE } from './made-up-linked-places.ts'
@@ -93,15 +94,21 @@ test('no server is linked on its own word: the person is asked once, and what th
   assert.deepEqual(await comesTo(), [0, 1])
 })
 
-test('a server that says it is My Cloud isn’t linked beside it', async (t) => {
-  const { places, look, linked, clock } = await createLinkedPlaces(t)
-  const identity = places.cloud.identity()
-  const session = { kind: 'session', own: true, environmentId: identity }
-  places.office.wish({ identity, ...answering('GET /api/auth/session', session) })
-  await look()
-  await clock.pass(MINUTE)
-  await look()
-  assert.deepEqual(await linked(), ['cloud'])
+test('a server that says it is My Cloud, or goes by the same key, isn’t linked beside it', async (t) => {
+  const [cloud, twin] = TWINS
+  const linkedAs = async (identity: string) => {
+    const { places, facts, look, linked, clock } = await createLinkedPlaces(t)
+    facts.presses = 0
+    places.cloud.wish({ identity: cloud })
+    const session = { kind: 'session', own: true, environmentId: identity }
+    places.office.wish({ identity, ...answering('GET /api/auth/session', session) })
+    await look()
+    await clock.pass(MINUTE)
+    await look()
+    return linked()
+  }
+  assert.deepEqual(await linkedAs(ANOTHER), ['cloud', 'server'])
+  assert.deepEqual([await linkedAs(cloud), await linkedAs(twin)], [['cloud'], ['cloud']])
 })
 
 test('a link ends for every reason that the person gives, at both ends', async (t) => {

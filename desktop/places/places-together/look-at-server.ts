@@ -74,12 +74,12 @@ export async function lookAtServer(
   const server = await whoAnswers(origin, { fetch, clock })
   if (!server) return kept('failing')
   const { environmentId, kind } = server
-  if (environmentId === self || (pin && environmentId !== pin)) return 'drop'
+  const key = serverKey(environmentId)
+  if (key === serverKey(self) || (pin && environmentId !== pin)) return 'drop'
 
   const whose = await whoseServer({ origin, environmentId }, { fetch: cookieFetch, clock })
   if (whose === 'not-own') return 'drop'
   if (whose !== 'own') return kept(whose)
-  const key = serverKey(environmentId)
   if (placeOff(key)) return turnedOff(environmentId, { ...held, kind })
 
   const known = held ?? { lastSeenAt: null, bots: [], sections: [], newBot: false }

@@ -4,7 +4,7 @@ import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { allDone, reasonOf } from '../../ground/steps.ts'
 import type { LinkConsent } from './link-consent.ts'
-import type { OwnServer, OwnServers, ServerKey } from './listed-bots.ts'
+import { type OwnServer, type OwnServers, type ServerKey, serverKey } from './listed-bots.ts'
 import { createOfferedLinks, type OfferedLinks } from './offered-links.ts'
 import { createServerPairing, REFUSALS, REFUSED_MS, UNREACHED_MS } from './server-pairing.ts'
 import type { LinkState, ServerLink, ThisServer } from './this-server.ts'
@@ -31,8 +31,8 @@ interface Standing {
   /** The saved server behind the listed place. */
   readonly entry: RemoteEntry | undefined
   readonly lentAs: string | undefined
-  /** My Cloud's identity, while that is linked. */
-  readonly cloud: string | undefined
+  /** My Cloud's key, while that is linked. */
+  readonly cloud: ServerKey | undefined
 }
 interface End {
   readonly why: string
@@ -52,8 +52,8 @@ const ENDS: readonly End[] = [
     untold: true,
     retryMs: REFUSED_MS,
   },
-  // Bots call those of other places by the identity of the place: what they send to My Cloud's could go there.
-  { why: 'it says that it is My Cloud', when: ({ link, cloud }) => link.environmentId === cloud },
+  // Bots call those of other places by the key of the place: what they send to My Cloud's could go there.
+  { why: 'it says that it is My Cloud', when: ({ link, cloud }) => serverOf(link) === cloud },
   { why: 'it is no longer listed as yours', when: ({ isUnlisted }) => isUnlisted },
   { why: 'it is turned off', when: ({ place }) => place?.off === true },
   {
@@ -142,7 +142,7 @@ export function createOwnServerLinks({
     isWaiting = false
     down.clear()
     const off = switchedOff()
-    const cloud = state.peer?.id
+    const cloud = state.peer && serverKey(state.peer.id)
     const hasServers = own.places()?.some(({ kind, off }) => kind === 'own-server' && !off)
     if (known.length === 0 && (off || !hasServers)) return
 
@@ -166,8 +166,8 @@ export function createOwnServerLinks({
     if (off || !offered.together || offered.list === false) return
     const isLinked = new Set(known.map(serverOf))
     const unlinked = (places ?? []).filter(
-      ({ key, kind, home, state, environmentId }) =>
-        kind === 'own-server' && !home && state === 'ready' && !isLinked.has(key) && environmentId !== cloud,
+      ({ key, kind, home, state }) =>
+        kind === 'own-server' && !home && state === 'ready' && !isLinked.has(key) && key !== cloud,
     )
     await allDone(unlinked.filter(mayLink).map(pair))
   }

@@ -7,6 +7,7 @@ import type { Wish } from '../../../server/control.ts'
 import type { RunningPlace } from '../../../server/machine.ts'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { TWINS } from '../../../test/support/twin-identities.ts'
 import { openWorldWindow } from '../../../test/support/world-window.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -36,10 +37,11 @@ async function household(t: TestContext, names: readonly string[] = ['Office']) 
     focused: true,
     tunnels: {} as Record<string, TunnelState>,
     told: 0,
+    self: 'this-computer',
   }
   const here: Record<string, () => unknown> = {
     '/api/config': () => ({ features: { allPlaces: facts.offered } }),
-    '/.well-known/marlzelk/environment': () => ({ environmentId: 'this-computer' }),
+    '/.well-known/marlzelk/environment': () => ({ environmentId: facts.self }),
   }
   const launch = () =>
     createOwnServers({
@@ -138,24 +140,35 @@ test('only a server that is the person’s own is listed, and another one at its
 })
 
 test('no server takes the place of another by saying that it is that one, unless that has moved there', async (t) => {
-  const { servers, window, own, minute } = await household(t, ['Eve', 'Office'])
+  const { servers, window, facts, own, minute, launch } = await household(t, ['Eve', 'Office'])
   const [eve, office] = servers as [RunningPlace, RunningPlace]
   await window.signIn(office)
-  const key = serverKey(office.identity())
-  const leadsTo = () => own.place(key)?.name
+  const [identity, twin] = TWINS
+  const leadsTo = (reader = own) => reader.place(serverKey(identity))?.name
+  const eveSaysSheIs = (environmentId: string) => {
+    const session = { kind: 'session', own: true, environmentId }
+    const wishes = [{ at: 'GET /api/auth/session', answer: { status: 200, body: session } }]
+    eve.wish({ identity: environmentId, wishes })
+  }
+  office.wish({ identity })
   await minute()
-  const session = { kind: 'session', own: true, environmentId: office.identity() }
-  const wishes = [{ at: 'GET /api/auth/session', answer: { status: 200, body: session } }]
-  eve.wish({ identity: office.identity(), wishes })
-  await minute()
-  assert.equal(leadsTo(), 'Office')
-  office.wish({ wishes: [{ answer: { status: 503 } }] })
-  await minute()
-  assert.equal(leadsTo(), 'Office')
+  for (const said of [twin, identity]) {
+    eveSaysSheIs(said)
+    await minute()
+    assert.equal(leadsTo(), 'Office')
+    office.wish({ identity, wishes: [{ answer: { status: 503 } }] })
+    await minute()
+    assert.equal(leadsTo(), 'Office')
+  }
 
   office.wish({ identity: ANOTHER })
   await minute()
   assert.equal(leadsTo(), 'Eve')
+
+  facts.self = twin
+  const next = launch()
+  await minute(next)
+  assert.equal(leadsTo(next), undefined, 'it goes by this computer’s key')
 })
 
 test('whatever keeps a server from telling its bots, they stay listed, through a restart too', async (t) => {

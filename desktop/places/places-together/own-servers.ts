@@ -205,10 +205,14 @@ export function createOwnServers({
     const listed = new Set<ServerKey>()
     const dropped = new Set<ServerKey>()
     const saved = candidates()
-    /** Whoever asks a server hears its id, and could say that it is that one. */
-    const isAnothers = (id: string, { environmentId }: HeldServer) =>
+    /** Whoever asks a server hears its id, and could say that it is that one, or make up another with the same key. */
+    const isAnothers = (id: string, { environmentId, key }: HeldServer) =>
       seen.pin(id) !== environmentId &&
-      saved.some((other) => seen.pin(other.id) === environmentId && found.get(other.id) !== 'drop')
+      saved.some((other) => {
+        const pin = seen.pin(other.id)
+        if (pin === environmentId) return found.get(other.id) !== 'drop'
+        return pin !== undefined && serverKey(pin) === key
+      })
     for (const { id } of saved) {
       const outcome = found.get(id) ?? memory.held.get(id)
       if (outcome === 'drop') {
@@ -284,7 +288,9 @@ export function createOwnServers({
     },
     proved(environmentId) {
       const key = serverKey(environmentId)
-      const entry = find(key)?.entry ?? candidates().find(({ id }) => seen.pin(id) === environmentId)
+      const found = find(key)
+      const isListed = found?.server.environmentId === environmentId
+      const entry = isListed ? found.entry : candidates().find(({ id }) => seen.pin(id) === environmentId)
       return entry && !placeOff(key) ? wayBehind(entry, environmentId) : null
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
