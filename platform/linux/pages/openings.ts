@@ -50,6 +50,12 @@ const patience = 100
 /** An older wish came to nothing: the engine allows no windows that the person didn't ask for. */
 const oldest = 2000
 
+/**
+ * What the engine says to a frame that may open no windows. On computers with rules for extensions, that can be an app in
+ * a chat in its page's own session. It leaves out the middle of long addresses.
+ */
+const refusalOf = (url: string) => `Blocked opening '${url.length > 1000 ? url.slice(0, 500) : `${url}'`}`
+
 /** Pages that pages open: each waits, unseen, for what its opener's rule says. */
 export function createOpenings({
   make,
@@ -78,6 +84,12 @@ export function createOpenings({
         const asTab = windowFeatures.includes('toolbar')
         const linked = !windowFeatures.includes('noopener')
         wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])
+        // From here on it says which ones it refuses, and at once those that it has refused already.
+        session.send('Log.enable')
+      })
+      session.on('Log.entryAdded', ({ entry }) => {
+        const isRefused = (wish: Wish) => wish.session === session && entry.text.startsWith(refusalOf(wish.url))
+        if (entry.source === 'security') dropWishes(opener, isRefused)
       })
       session.on('Page.frameRequestedNavigation', ({ url, frameId: frame, disposition }) => {
         if (disposition !== 'newTab' && disposition !== 'newWindow') return
@@ -136,16 +148,20 @@ export function createOpenings({
   /** A page stands still until a window that it keeps a hold on is there, so that is its latest wish. */
   function takeWish(opener: KeptPage, frame: string, linked: boolean): Wish | undefined {
     const all = wishesOf(opener)
-    // The engine also tells of the wishes of frames that may open no windows.
+    // The engine also tells of the wishes of frames that may open no windows, and only then that it refuses them.
     const isOfFrame = ({ session }: Wish) => [...scriptWorlds(session).values()].some((world) => world.frame === frame)
     const fitting = all.filter((one) => one.linked === linked && isOfFrame(one))
     const wish = linked ? fitting.at(-1) : fitting[0]
     const settled = linked ? fitting : [wish]
+    dropWishes(opener, (one) => settled.includes(one))
+    return wish
+  }
+
+  function dropWishes(opener: KeptPage, isOver: (wish: Wish) => boolean) {
     wishes.set(
       opener,
-      all.filter((one) => !settled.includes(one)),
+      wishesOf(opener).filter((one) => !isOver(one)),
     )
-    return wish
   }
 
   function takePressed(): Pressed | undefined {

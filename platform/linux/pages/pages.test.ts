@@ -263,8 +263,14 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   const pressed = `new Promise((done) => setTimeout(() => done(navigator.userActivation.isActive), 500))`
   const { result } = await root.below(sessionId).send('Runtime.evaluate', { expression: pressed, awaitPromise: true })
   assert.equal(result.value, false)
-  // What it asks for all the same isn't taken for what the page around it opens next.
+  // What it asks for all the same isn't taken for what the page around it opens next, nor what a frame in its own session does.
+  await page.run(`{
+    const frame = Object.assign(document.createElement('iframe'), { id: 'near' })
+    frame.sandbox = 'allow-scripts allow-same-origin'
+    document.body.append(frame)
+  }`)
   for (const press of [`click()`, `dispatchEvent(${pressWithCtrl})`]) {
+    await asPerson(`near.contentWindow.eval("open('${site}/out', '_blank', 'noopener')")`)
     await root
       .below(sessionId)
       .send('Runtime.evaluate', { expression: `open('${site}/out', '_blank', 'noopener')`, userGesture: true })
