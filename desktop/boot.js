@@ -94,7 +94,7 @@ const tell = (line) => {
   console.error(line)
   launching?.log(line)
 }
-process.on('uncaughtExceptionMonitor', (error) => launching?.log(`the app ends: ${error.stack ?? error}`))
+process.on('uncaughtExceptionMonitor', (error) => launching?.log(`unexpected: ${error.stack ?? error}`))
 
 const begun = beginLinuxShell({
   facts: { packaged, name: product.productName, version: product.version },

@@ -1,5 +1,6 @@
 import type { Launching } from '../app/launch/begin-launch.ts'
 import { type ReadyStep, runReadySteps } from '../app/launch/ready-steps.ts'
+import { outliveShortages } from '../app/launch/shortages.ts'
 import { setLocalOrigin } from '../pages/senders/local-origin.ts'
 import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
@@ -76,6 +77,8 @@ export async function wireLaunch(needs: Needs) {
         if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await switching.openFirst()
       },
     },
+    // Until here, whoever sees no window can start the app again.
+    { name: 'shortages', run: () => outliveShortages(log) },
     { name: 'workspace behind My Cloud', run: together.background.start },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
@@ -121,4 +122,14 @@ test('coming forward takes the focused window, else the first, and wakes it when
   first?.destroy()
   assert.ok(activateExistingWindow([gone, second, first]))
   assert.deepEqual([second?.state().focused, second?.state().minimised], [true, false])
+})
+
+test('a shortage doesn’t end the app, whatever met it; another error does', () => {
+  const script = `
+    const { outliveShortages } = await import(${JSON.stringify(new URL('shortages.ts', import.meta.url))})
+    outliveShortages((line) => console.log(line))
+    setTimeout(() => { throw Object.assign(new Error('too many open files'), { code: 'EMFILE' }) })
+    setTimeout(() => { throw new Error('broken') }, 20)`
+  const { stdout, status } = spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' })
+  assert.deepEqual([stdout, status], ['the app goes on: that was a shortage\n', 1])
 })

@@ -48,6 +48,8 @@ const openers = fileURLToPath(new URL('./openers', import.meta.url))
 /** Waits before each new start, in milliseconds, while the engine keeps dying within `quick`. */
 const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
+/** How soon it is tried again where it can't even be started, in milliseconds. */
+const shortage = 1000
 const endLimit = 5000
 const longestWords = 4000
 
@@ -84,7 +86,13 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
       firstProfile = profile
-      void launch(profile)
+      launch(profile).catch((error) => {
+        // Whoever asks next may have more luck, such as room on the disk.
+        firstProfile = undefined
+        next.reject(error)
+        next = Promise.withResolvers()
+        next.promise.catch(() => {})
+      })
       return next.promise
     },
     hold: (descriptor) => void held.push(descriptor),
@@ -120,17 +128,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 
   async function launch(profile: () => Promise<readonly string[]>) {
-    let flags: readonly string[]
-    try {
-      flags = await profile()
-    } catch (error) {
-      // Whoever asks next may have more luck, such as room on the disk.
-      firstProfile = undefined
-      next.reject(error)
-      next = Promise.withResolvers()
-      next.promise.catch(() => {})
-      return
-    }
+    const flags = await profile()
     if (stopping) return
     const startedAt = performance.now()
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
@@ -153,6 +151,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         QT_X11_NO_MITSHM: '1',
       },
     })
+    // No file could be opened for it.
+    if (!child.stdio) throw (await once(child, 'error'))[0]
     child.stderr?.setEncoding('utf8').on('data', (text) => {
       said = `${said}${text}`.slice(-longestWords)
     })
@@ -208,9 +208,16 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     events.emit('down', exit)
     log(`the engine ended (${how})${pause === undefined ? ' too often and stays off' : ''}`)
     if (pause === undefined) return events.emit('off', why)
-    setTimeout(() => {
-      if (!stopping && firstProfile) void launch(firstProfile)
-    }, pause)
+    setTimeout(startAgain, pause)
+  }
+
+  /** Nobody asks for it. Where it can't be, as on a computer that is short of something for now, it is tried until it can. */
+  function startAgain() {
+    if (stopping || !firstProfile) return
+    launch(firstProfile).catch((error) => {
+      log(`the engine can't start for now: ${error.message}`)
+      setTimeout(startAgain, shortage)
+    })
   }
 
   /** Says what a second start on the same folder would say to the running engine, without the half second it takes. */

@@ -11,6 +11,7 @@ test('a spare page soon lets the engine rest, and one that was taken goes on', a
   const stopped: string[] = []
   const asked: string[] = []
   const engine = {
+    version: () => '',
     start: async () => {},
     openPage: async (flags: string[]) => asked.push(flags.at(-1)?.replace('--app=', '') ?? ''),
     onUp() {},
@@ -42,6 +43,7 @@ test('an engine whose pages all end is ended too, and whoever waits hears that i
   let down = () => {}
   let start = async () => {}
   const engine = {
+    version: () => '',
     start: () => start(),
     openPage: async (flags: string[]) => {
       url = flags.at(-1)?.replace('--app=', '') ?? ''

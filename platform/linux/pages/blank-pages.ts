@@ -117,6 +117,8 @@ export function createBlankPages({
     const name = `blank-page-${lastNumber}`
     orders.set(name, order)
     try {
+      // One that ended comes back by itself, on a computer short of something as soon as it can.
+      if (engine.version()) await engine.root()
       const profile = await flags(order.partition)
       await engine.start(() => flags(order.partition))
       if (!orders.has(name)) return

@@ -17,12 +17,20 @@ import type { EnginePage, EnginePages } from './engine-page.ts'
 import { LoadError } from './load-error.ts'
 import { createPages } from './pages.ts'
 
-const log = () => {}
+/** The computer is short of something until somebody hears of it. */
+let short = false
+const log = (line: string) => {
+  if (line.includes('short of files')) short = false
+}
 const folder = mkdtempSync(join(tmpdir(), 'pages-'))
 const settings = mkdtempSync(join(tmpdir(), 'settings-'))
 process.env.XDG_CONFIG_HOME = settings
 const engine = createEngine({ folder, switches: new Map(), log })
-const blanks = createBlankPages({ engine, flags: async () => [], log })
+const flags = async () => {
+  if (short) throw new Error('short of files')
+  return []
+}
+const blanks = createBlankPages({ engine, flags, log })
 const server = createServer((request, response) => {
   if (request.url === '/never') return
   response.setHeader('content-type', request.url === '/worker.js' ? 'text/javascript' : 'text/html')
@@ -352,6 +360,7 @@ test('pages come back when the engine crashed, and nothing of its memory is kept
   // At its worst moment: one page stands still until the window that it opens is there.
   shown[0]?.opening(() => (opened) => {
     shown.push(opened as EnginePage)
+    short = true
     process.kill(engine.pid() ?? 0, 'SIGSEGV')
   })
   const session = await shown[0]?.session()

@@ -216,7 +216,10 @@ export function createProfiles({
 
   async function prepareFolder(partition: string | undefined) {
     const { all, spellcheck, ready } = get(partition).begin()
-    engineReady ??= readyEngine()
+    engineReady ??= readyEngine().catch((error) => {
+      engineReady = undefined
+      throw error
+    })
     const [port] = await Promise.all([engineReady, systemRead])
     engineFolder.forgetAddresses(partition)
     await ready()
