@@ -31,6 +31,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     environments: () => places.current().environments,
     isWhole: places.isWhole,
     choice: file('own-home-choice.json'),
+    met: file('own-home-servers.json'),
     phase: () => (opened ? opened.journal()?.phase : phaseIn(journal.read())),
     /** The launch doesn't wait for all this to load: it comes when it is first needed. */
     async move() {

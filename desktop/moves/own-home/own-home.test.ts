@@ -51,6 +51,7 @@ async function openGarage(home: string) {
       environments: () => saved,
       isWhole: () => state.whole,
       choice: app.file('own-home-choice.json'),
+      met: app.file('own-home-servers.json'),
       phase: () => app.journal()?.phase,
       move: async () => app,
       movingToCloud: () => state.movingToCloud,
@@ -185,9 +186,12 @@ test('a server that says it is the home that was taken off the list neither beco
   })
   await moveThere(opened)
   saved.push({ id: 'eve', kind: 'remote', name: 'Eve', origin: eve.origin })
+  const before = await opened.start()
+  await before.own.refresh()
+  before.own.close()
+  eve.wish({ identity: to.identity() })
   const { own, app } = await opened.start()
   await own.refresh()
-  eve.wish({ identity: to.identity() })
   await to.stop()
   // Their word is asked for anew by then.
   await clock.pass(660_000)

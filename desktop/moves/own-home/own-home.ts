@@ -22,6 +22,8 @@ interface OwnHomeNeeds extends OwnServerNeeds {
   /** Whether one that isn't among them was taken off by the person, and not lost with a broken file. */
   readonly isWhole: () => boolean
   readonly choice: JsonFile
+  /** Who answered first at each saved server. */
+  readonly met: JsonFile
   /** Where the move stands; nothing before there is one. Fails while nobody can tell. */
   readonly phase: () => Phase | undefined
   /** The move itself, which loads when it is first needed. */

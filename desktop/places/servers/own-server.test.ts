@@ -30,7 +30,8 @@ async function garage(t: TestContext) {
       sent.push(`${how} ${new URL(url).pathname}`)
       return fetch(url, init)
     }
-  const needs = { fetch: noting(world.fetch, 'open'), cookieFetch: noting(window.fetch, 'signed in'), clock }
+  const met = { read: () => null, write() {} }
+  const needs = { fetch: noting(world.fetch, 'open'), cookieFetch: noting(window.fetch, 'signed in'), clock, met }
   const place = { id: 'g', kind: 'remote', name: 'Garage', origin: server.origin } as const
   const environmentId = server.identity()
   const open = () => openServerSession({ ...place, environmentId }, { ...needs, t: englishText.t })

@@ -1,4 +1,7 @@
+import * as v from 'valibot'
 import { realClock } from '../../ground/clock.ts'
+import { cleaner, fittingEntries } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -22,15 +25,20 @@ interface Word {
   readonly silent?: boolean | undefined
 }
 
+const metServers = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(v.string()) }))
+
 /** What each saved server last said about whose it is. Kept for as long as the app runs, and never waited for. */
 export function createOwnerWords({
   environments,
+  met: file,
   expected = () => undefined,
   changed,
   log,
   ...needs
 }: OwnServerNeeds & {
   readonly environments: () => readonly EnvironmentEntry[]
+  /** Who answered first at each saved server: one that is to pass for another can wait until the app starts again. */
+  readonly met: JsonFile
   /** Who has to answer there; any other server gets no sign-in. */
   readonly expected?: (place: RemoteEntry) => string | undefined
   /** A server is the person's now, or no longer. */
@@ -39,13 +47,26 @@ export function createOwnerWords({
 }) {
   const { clock = realClock } = needs
   const words = new Map<string, Word>()
-  /** Who answered first at each saved server. */
-  const firsts = new Map<string, string>()
+  let firsts: { readonly [id in string]?: string } | undefined
   const asking = new Map<string, Promise<void>>()
   const servers = () => environments().filter(isRemote).filter(isHandSaved)
+  /** Fails while the file can't be read: nobody knows then who is who. */
+  function met() {
+    firsts ??= metServers(file.read())?.servers ?? {}
+    return firsts
+  }
+  function meet(id: string, environmentId: string) {
+    if (met()[id] !== undefined) return
+    firsts = { ...met(), [id]: environmentId }
+    try {
+      file.write({ v: 1, servers: firsts })
+    } catch (error) {
+      log(`own home: could not keep who answered (${reasonOf(error)})`)
+    }
+  }
   /** Whoever asks a server hears its id, and could say that it is that one: what was another before stays another. */
   const isStill = (id: string, said: string | undefined, environmentId: string) =>
-    said === environmentId && (firsts.get(id) ?? said) === environmentId
+    said === environmentId && (met()[id] ?? said) === environmentId
   const isStale = ({ at, unanswered }: Word) => clock.now() - at >= (unanswered ? RETRY_MS : KNOWN_MS)
 
   /** One question to a server at a time. */
@@ -68,7 +89,7 @@ export function createOwnerWords({
       const word = await askServer(origin, { ...needs, fetch }, expected(place))
       const server = word === 'other-server' ? undefined : word
       const own = server?.whose === 'own' && isAble(server, 'move')
-      if (server && !firsts.has(id)) firsts.set(id, server.environmentId)
+      if (server) meet(id, server.environmentId)
       words.set(id, { own, environmentId: server?.environmentId, at: clock.now() })
       if (own !== last?.own) changed()
     } catch (error) {
