@@ -49,6 +49,8 @@ const usePress = `postMessage('', { targetOrigin: 'https://nobody.invalid', dele
 const patience = 100
 /** An older wish came to nothing: the engine allows no windows that the person didn't ask for. */
 const oldest = 2000
+/** So many links of a frame are kept. Scripts can press them without end. */
+const mostPressed = 5
 
 /**
  * What the engine says to a frame that may open no windows. On computers with rules for extensions, that can be an app in
@@ -72,7 +74,7 @@ export function createOpenings({
   const wishes = new WeakMap<KeptPage, Wish[]>()
   /** To windows that are being opened once more. */
   const answers = new WeakMap<KeptPage, Answered[]>()
-  let pressed: Pressed | undefined
+  let pressed: Pressed[] = []
 
   return {
     follow(opener: KeptPage, session: Session) {
@@ -93,17 +95,24 @@ export function createOpenings({
       })
       session.on('Page.frameRequestedNavigation', ({ url, frameId: frame, disposition }) => {
         if (disposition !== 'newTab' && disposition !== 'newWindow') return
-        pressed = { opener, frame, url, asTab: true, linked: false, session, at: performance.now() }
+        const all = recent(pressed)
+        const ofFrame = all.filter((one) => one.frame === frame).slice(1 - mostPressed)
+        const link = { opener, frame, url, asTab: true, linked: false, session, at: performance.now() }
+        pressed = [...all.filter((one) => one.frame !== frame), ...ofFrame, link]
       })
     },
-    /** Takes a page without an opener: the engine doesn't say whose link was pressed. */
+    /** Takes a page without an opener: the engine doesn't say whose link was pressed, only where it leads. */
     async meetStray(info: TargetInfo, session: Session) {
+      const leading = destination(session)
       refuse(info, session)
-      const link = takePressed() ?? (await sleep(patience, undefined, { ref: false }).then(takePressed))
-      if (!link?.opener.page.alive()) return log('the engine opened a page that nobody asked for')
+      const url = await leading
+      const take = () => takePressed(url)
+      let links = take()
+      if (!links.length) links = await sleep(patience, undefined, { ref: false }).then(take)
+      if (!links.length) return log('the engine opened a page that nobody asked for')
       // Nobody is asked before the frame has opened a window by itself: a sandboxed one, which may not, gets this far by a
       // form that it has the engine take for one pressed with Ctrl.
-      await openAgain(link.opener, link, link.frame)
+      await Promise.all(links.map((link) => openAgain(link.opener, link, link.frame)))
     },
     async meet(opener: KeptPage, info: TargetInfo, session: Session) {
       const linked = info.canAccessOpener
@@ -142,7 +151,7 @@ export function createOpenings({
   }
 
   function wishesOf(opener: KeptPage): Wish[] {
-    return (wishes.get(opener) ?? []).filter(({ at }) => performance.now() - at < oldest)
+    return recent(wishes.get(opener) ?? [])
   }
 
   /** A page stands still until a window that it keeps a hold on is there, so that is its latest wish. */
@@ -164,10 +173,12 @@ export function createOpenings({
     )
   }
 
-  function takePressed(): Pressed | undefined {
-    const link = pressed
-    pressed = undefined
-    return link && performance.now() - link.at < oldest ? link : undefined
+  /** The first link of each frame that leads there: a script may have pressed one to the same address. */
+  function takePressed(url: string): Pressed[] {
+    const fitting = recent(pressed).filter((one) => one.url === url && one.opener.page.alive())
+    const links = [...new Map(fitting.reverse().map((one) => [one.frame, one])).values()]
+    pressed = pressed.filter((one) => !links.includes(one))
+    return links
   }
 
   function answerTo(opener: KeptPage, { url }: Wish, frame: string): OpeningAnswer {
@@ -196,4 +207,15 @@ export function createOpenings({
       // The page left meanwhile.
     }
   }
+}
+
+const recent = <One extends Wish>(all: readonly One[]) => all.filter(({ at }) => performance.now() - at < oldest)
+
+/** Where a new page begins to go. One that needs no request doesn't tell. */
+function destination(session: Session): Promise<string> {
+  return new Promise((done) => {
+    session.on('Page.frameStartedNavigating', ({ url }) => done(url))
+    session.onEnd(() => done('about:blank'))
+    session.send('Page.enable')
+  })
 }
