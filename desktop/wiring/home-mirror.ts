@@ -89,7 +89,7 @@ export function wireHomeMirror({
         ownCopy: ownCopy(),
         origin: target()?.origin ?? null,
         chosen: toServer() || readMoves(chosen.read()).length > 0,
-        shared: shared(),
+        shared: shared() || state.knowsOther(cloud()?.account),
       }),
     cloud() {
       const mine = cloud()
@@ -159,7 +159,7 @@ export function wireHomeMirror({
     moveChanged() {
       const { cloud } = home.journal() ?? {}
       // Copies are there from its first pass on. Called off, it leaves no other trace of whose the bots are.
-      if (cloud) state.know(cloud.origin)
+      if (cloud) state.know(cloud)
       const before = stage
       stage = stageNow()
       if (stage !== before) void mirror.kick()

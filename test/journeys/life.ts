@@ -102,6 +102,8 @@ export async function openLife(seed: number) {
     count: 0,
     /** It was the home of all bots when the person took it off the list: it goes on by itself. */
     gaveUpGarage: false,
+    /** They had bots move to the Cloud of whoever was signed in. */
+    hasSent: false,
     /** Which account each of the laptop's sessions at a Cloud came with. */
     sessions: new Map<string, string>(),
 

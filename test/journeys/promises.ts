@@ -48,6 +48,9 @@ export const ALWAYS: readonly Promised[] = [
       const of = 'select id from records where id = ? union all select id from lines where id = ?'
       const kept = places(life).flatMap(({ name, dataDir }) => (lookIn(dataDir, of, BENS, BENS).length ? name : []))
       assert.deepEqual(kept, [])
+      const isAt = (place: Place) => (bot: string) => standsAt(place, bot) !== 'unknown'
+      const both = life.hasSent ? [] : life.bots.filter(isAt(cloud)).filter(isAt(bens))
+      assert.deepEqual(both, [], 'Ana’s Cloud and Ben’s have the same bots')
       if (!laptop.isOn()) return
       const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
       const { status, message } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))

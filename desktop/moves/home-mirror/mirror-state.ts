@@ -59,10 +59,13 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       !(mine !== undefined && clouds.has(mine)) && others.some((origin) => clouds.has(origin)),
     /** The Clouds on which the bots here may have copies, but for this one. */
     others: (mine: string | undefined): readonly string[] => [...clouds.keys()].filter((origin) => origin !== mine),
+    /** Whether they have copies on a Cloud of somebody else, who may have left this computer since. */
+    knowsOther: (account: string | undefined) =>
+      account !== undefined && [...clouds.values()].some((one) => one.account !== undefined && one.account !== account),
     /** The bots here have copies there, or soon will. */
-    know(origin: string) {
+    know({ origin, account }: { readonly origin: string; readonly account: string }) {
       if (clouds.has(origin)) return
-      entry(origin)
+      entry(origin).account = account
       isOwed = true
       state.save()
     },

@@ -56,7 +56,7 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
 test('bots are another account’s while that one waits, and never while it is in use, whatever became of its Cloud', () => {
   const [ana, ben] = ['https://ana.example', 'https://ben.example']
   const state = openMirrorState({ file: { read: () => null, write() {} } })
-  state.know(ana)
+  state.know({ origin: ana, account: 'ana' })
   assert.equal(state.isAnothers(ben, [ana]), true)
   assert.equal(state.isAnothers(undefined, [ana]), true)
   assert.equal(state.isAnothers(ana, [ben]), false)

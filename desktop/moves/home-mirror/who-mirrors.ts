@@ -25,7 +25,7 @@ export interface MirrorFacts {
   readonly origin: string | null
   /** Some of this computer's bots live on My Cloud by the person's choice. */
   readonly chosen: boolean
-  /** Another account waits on this computer: nobody knows whose the bots are. */
+  /** Another account waits on this computer, or shared the bots before it left: they may not be this one’s. */
   readonly shared: boolean
 }
 

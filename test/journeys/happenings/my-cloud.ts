@@ -7,16 +7,20 @@ export const MY_CLOUD: readonly Happening[] = [
     name: 'picks the bots that move to My Cloud',
     weight: 4,
     can: (life) => isOn(life) && hasBot(life),
-    async run({ laptop, bots }, { one }) {
-      await laptop.ask('cloud-send:move-bots', [one(bots)], { folder: false, commands: false }).catch(() => {})
+    async run(life, { one }) {
+      life.hasSent = true
+      await life.laptop
+        .ask('cloud-send:move-bots', [one(life.bots)], { folder: false, commands: false })
+        .catch(() => {})
     },
   },
   {
     name: 'has everything move to My Cloud',
     weight: 3,
     can: isOn,
-    async run({ laptop }) {
-      await laptop.ask('cloud-send:move-everything').catch(() => {})
+    async run(life) {
+      life.hasSent = true
+      await life.laptop.ask('cloud-send:move-everything').catch(() => {})
     },
   },
   {
@@ -31,8 +35,10 @@ export const MY_CLOUD: readonly Happening[] = [
     name: 'turns the switch that keeps the bots here',
     weight: 2,
     can: isOn,
-    async run({ laptop }, { one }) {
-      await laptop.ask('one-home:keep-set', one([true, false])).catch(() => {})
+    async run(life, { one }) {
+      const stays = one([true, false])
+      life.hasSent ||= !stays
+      await life.laptop.ask('one-home:keep-set', stays).catch(() => {})
     },
   },
 ]
