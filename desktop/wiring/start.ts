@@ -7,6 +7,7 @@ import type { HomePlaces } from '../places/start/home-places.ts'
 import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
 import { tellAvoided } from '../places/start/tell-avoided.ts'
+import type { PlaceSwitch } from '../places/switching/place-switch.ts'
 import { endLeftServer } from '../this-computer/lease/data-dir-lease.ts'
 import type { Ground } from './ground.ts'
 import type { wireHomeWindow } from './home-window.ts'
@@ -21,7 +22,7 @@ export function wireStart({
   homePlaces,
   home,
   workspaces,
-  personChose,
+  clicks,
   openPlace,
   ownEnvironmentId,
   ...ground
@@ -34,8 +35,7 @@ export function wireStart({
   homePlaces: HomePlaces
   home: ReturnType<typeof wireHomeWindow>
   workspaces: ReturnType<typeof wireWorkspaces>
-  /** Whether the person has clicked on a place since the launch. */
-  personChose: () => boolean
+  clicks: Pick<PlaceSwitch<unknown>, 'turn'>
   /** As a click on its circle does. */
   openPlace: (id: string) => unknown
   /** This computer's, as its server tells it. */
@@ -67,6 +67,9 @@ export function wireStart({
     stop: { name: 'page in doubt', run: doubted.quit, limitMs: 2_000 },
     /** The first window of a launch that the person sees. */
     async openFirst() {
+      // Out of sight, the app may have gone to another place by itself, as when bots came home.
+      const turn = clicks.turn()
+      const personChose = () => clicks.turn() !== turn
       try {
         const avoided = await doubted.avoid()
         // Where home is isn't known before the start place has asked.

@@ -196,7 +196,7 @@ export function wireSwitching(needs: Needs) {
     homePlaces,
     home,
     workspaces,
-    personChose: () => clicks.turn() > 0,
+    clicks,
     openPlace: (id) => clicks.ask(id, (stale) => ways.place(id, stale)),
     ownEnvironmentId,
   })

@@ -125,6 +125,11 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       const { own, desktop } = its()
       runAs(own, () => desktop.system.secondStart(url))
     },
+    /** They click on the app's icon beside the clock. */
+    clickTray() {
+      const { own, desktop } = its()
+      runAs(own, desktop.person.clickTray)
+    },
     idle: (seconds: number) => its().desktop.system.setIdle(seconds),
     /** Nobody sits there any more, and the app has less to look after. */
     leave() {

@@ -5,6 +5,7 @@ import { nextTurn, until } from '../../../platform/memory/turns.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { createLaunchState } from '../launch/launch-state.ts'
+import { HIDDEN_START } from '../native/hidden-start.ts'
 import { appFrameNavigationAllowed } from './app-frame-guard.ts'
 import { SERVER_LOG_LINK } from './error-pages.ts'
 import { handleLoadFailures } from './load-failures.ts'
@@ -321,14 +322,19 @@ test('a page that dies is shown again, but not over and over, nor over what has 
   await until('the place again in a window that a site left white', () => page.url() === `${LOCAL}/home`)
 })
 
-test('two requests to start anew start it once, with the arguments that are left', async () => {
-  const { shell, seen } = createMemoryShell({ args: ['--flag'] })
+test('two requests to start anew start it once, with the arguments that are left, and out of sight only where it is that', async () => {
+  const { shell, seen } = createMemoryShell({ args: ['--flag', HIDDEN_START] })
   const clock = createMadeUpClock()
-  const relaunch = createRelaunch({ life: shell.life, launch: createLaunchState(), clock })
+  const launch = createLaunchState()
+  const relaunch = createRelaunch({ life: shell.life, launch, clock })
   relaunch()
   relaunch()
   await clock.pass(249)
   assert.deepEqual(seen.exits, [])
   await clock.pass(1)
   assert.deepEqual([seen.restarts, seen.exits], [[['--flag']], [0]])
+  Object.assign(launch, { quitting: false, hiddenStart: true })
+  relaunch()
+  await clock.pass(250)
+  assert.deepEqual(seen.restarts.at(-1), ['--flag', HIDDEN_START])
 })

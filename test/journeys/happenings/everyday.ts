@@ -1,4 +1,6 @@
+import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
+import { HIDDEN_START } from '../../../desktop/app/native/hidden-start.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
 import { type Happening, hasBot, isOff, isOn } from './happening.ts'
@@ -18,6 +20,18 @@ export const EVERYDAY: readonly Happening[] = [
   { name: 'hours pass', weight: 1, run: (_, { between }) => pass(between(2, 12) * HOUR) },
 
   { name: 'opens the app', weight: 12, can: isOff, run: ({ laptop }) => laptop.start() },
+  {
+    name: 'the app starts with the computer, and is opened later',
+    weight: 3,
+    can: isOff,
+    async run({ laptop }, { lasting }) {
+      await laptop.start([HIDDEN_START])
+      await pass(lasting(1, 3_000) * MINUTE)
+      laptop.clickTray()
+      await pass(MINUTE)
+      assert.ok(laptop.shown(), 'the window stays empty')
+    },
+  },
   { name: 'quits the app', weight: 2, can: isOn, run: ({ laptop }) => laptop.quit() },
   { name: 'kills the app', weight: 2, can: isOn, run: ({ laptop }) => laptop.kill() },
   {
