@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -17,6 +26,19 @@ test('a session gets its new settings also on a full disk', (t) => {
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { kept: true, proxy: { server: 'another' } })
   symlinkSync('/dev/full', join(folder, 'Local State.new'))
   assert.throws(() => settleAll({}), { code: 'ENOSPC' }, 'a first start says why it ends')
+})
+
+test('on a disk without locks the engine can lock what pages store all the same, and again on the disk once that has them', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  for (const hasLocks of [true, false, true]) {
+    const { path, lockStored } = createEngineFolder({ folder, hasLocks: () => hasLocks, log: assert.fail })
+    lockStored(undefined)
+    const lock = join(path(undefined), 'Local Storage/leveldb/LOCK')
+    mkdirSync(join(lock, '..'), { recursive: true })
+    writeFileSync(lock, '')
+    assert.equal(realpathSync(lock).startsWith(folder), hasLocks)
+  }
 })
 
 test('with a partition that nobody needs, what its sites had answered goes', async (t) => {

@@ -1,9 +1,22 @@
 import { execFile } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
+import { knowsLocks } from '../life/network-disk.ts'
 
 type Settings = { [name: string]: unknown }
 
@@ -13,9 +26,19 @@ const lasting = 'kept-'
 const dropped = 'Dropped'
 
 /** The engine's folder: one folder below it for each partition, with the settings that the engine reads at first use. */
-export function createEngineFolder({ folder, log }: { folder: string; log: (line: string) => void }) {
+export function createEngineFolder({
+  folder,
+  hasLocks = knowsLocks,
+  log,
+}: {
+  folder: string
+  hasLocks?: typeof knowsLocks
+  log: (line: string) => void
+}) {
   const names = new Map<string | undefined, string>()
   const launch = randomUUID().slice(0, 8)
+  /** Where this computer has the locks that the folder's own disk doesn't know. */
+  let locks: string | undefined
 
   /** The partition's folder name: safe, and its own whatever the partition is called. */
   function nameOf(partition: string | undefined): string {
@@ -103,6 +126,26 @@ export function createEngineFolder({ folder, log }: { folder: string; log: (line
         rmSync(path, { recursive: true, force: true })
       mkdirSync(dirname(inTheWay), { recursive: true, mode: 0o700 })
       for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
+    },
+
+    /**
+     * The engine keeps what pages store, such as a letter that isn't sent yet, only if it can lock a file beside that. On a
+     * network disk without locks the file leads to one on this computer. That no other engine has the folder is the app's to
+     * see to. Only before the partition's first use.
+     */
+    lockStored(partition: string | undefined) {
+      try {
+        const lock = join(folder, nameOf(partition), 'Local Storage/leveldb/LOCK')
+        // The disk has its locks again, or the folder another disk. What the link leads to may be gone.
+        if (lstatSync(lock, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(lock)
+        if (!locks && hasLocks(folder)) return
+        locks ??= mkdtempSync(join(process.env.XDG_RUNTIME_DIR || tmpdir(), 'engine-locks-'))
+        mkdirSync(dirname(lock), { recursive: true, mode: 0o700 })
+        rmSync(lock, { force: true })
+        symlinkSync(join(locks, nameOf(partition)), lock)
+      } catch (error) {
+        log(`what pages store is not kept: ${(error as Error).message}`)
+      }
     },
 
     /** A page is to be opened there: what it keeps is needed, also if nobody did a moment ago. */

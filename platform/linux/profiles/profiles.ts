@@ -222,6 +222,7 @@ export function createProfiles({
     })
     const [port] = await Promise.all([engineReady, systemRead])
     engineFolder.forgetAddresses(partition)
+    engineFolder.lockStored(partition)
     await ready()
     const origin = apart.originOf(partition)
     const isHere = origin !== undefined && isOwnHost(new URL(origin).hostname)
