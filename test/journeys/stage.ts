@@ -6,6 +6,7 @@ import { answerLocally } from './local-sockets.ts'
 import { makeUpChance } from './made-up-chance.ts'
 import { makeUpDisk } from './made-up-disk.ts'
 import { makeUpTime } from './made-up-time.ts'
+import { program } from './programs.ts'
 
 // Whoever imports this gets it before the app and the places load, which take some of it as they find it.
 makeUpTime()
@@ -15,6 +16,10 @@ answerLocally()
 takeShortcuts()
 // Each launch of an app listens for this process's end.
 process.setMaxListeners(0)
+// An app ends where something fails that nobody expected. Here it would take the whole world along, and nobody be told.
+const { on } = process
+process.on = (event: string, run: (...values: unknown[]) => void) =>
+  event === 'uncaughtException' && program() ? process : on.call(process, event, run)
 
 /** The first life must find everything loaded, as the ones after it do. */
 const root = join(import.meta.dirname, '../..')
