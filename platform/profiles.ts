@@ -129,6 +129,9 @@ export interface CaptureAnswer {
   readonly sound?: boolean
 }
 
+/** `no-room`: the disk has too little for it. */
+export type DownloadEnd = 'completed' | 'cancelled' | 'interrupted' | 'no-room'
+
 export interface Download {
   readonly page: Page | undefined
   /** The address asked for and each one it led to. */
@@ -144,5 +147,5 @@ export interface Download {
   proposeTo(path: string): void
   cancel(): void
   onProgress(run: (got: { readonly received: number; readonly total: number }) => void): Off
-  readonly ended: Promise<{ readonly state: 'completed' | 'cancelled' | 'interrupted'; readonly path: string }>
+  readonly ended: Promise<{ readonly state: DownloadEnd; readonly path: string }>
 }

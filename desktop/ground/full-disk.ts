@@ -1,12 +1,31 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { join } from 'node:path'
+import type { Hub } from '../../platform/hub.ts'
+import type { NativeText } from './words/native-text.ts'
 
 /** Whether something failed because the disk is full, or the person's share of it. Node.js has no name for the second. */
 export function isNoRoom(error: unknown): boolean {
   const { code, errno } = Object(error)
   return code === 'ENOSPC' || errno === -constants.errno.EDQUOT
 }
+
+/** An error as the person reads it: the system's own words for a full disk say nothing to most people. */
+export const toldError = (error: unknown, t: NativeText): string =>
+  isNoRoom(error) ? t('native.common.diskFull') : (error as Error).message
+
+/** Pages show why something was refused. */
+export const withToldErrors = (hub: Hub, t: NativeText): Hub => ({
+  ...hub,
+  answer: (channel, run) =>
+    hub.answer(channel, async (...asked) => {
+      try {
+        return await run(...asked)
+      } catch (error) {
+        throw isNoRoom(error) ? new Error(toldError(error, t), { cause: error }) : error
+      }
+    }),
+})
 
 /** Whether a folder takes no more, not even a small file. */
 export function isFull(folder: string): boolean {

@@ -1,3 +1,5 @@
+import { isNoRoom } from './full-disk.ts'
+
 /** One step of an order that matters. */
 export interface Step<Given extends unknown[] = []> {
   readonly name: string
@@ -5,7 +7,8 @@ export interface Step<Given extends unknown[] = []> {
 }
 
 /** An error in words, for a line of the log. */
-export const reasonOf = (error: unknown): string => (error instanceof Error && error.message) || String(error)
+export const reasonOf = (error: unknown): string =>
+  isNoRoom(error) ? 'the disk is full' : (error instanceof Error && error.message) || String(error)
 
 /** Whether something works out, for whoever needn't know why it didn't. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>

@@ -48,6 +48,13 @@ export function wireFiles({
         folder: () => life.folder('downloads'),
         reveal: desk.reveal,
         isTakenCareOf: media.claim,
+        tellNoRoom: (name) =>
+          desk.ask({
+            kind: 'warning',
+            message: t('native.common.diskFull'),
+            detail: name,
+            buttons: [t('native.common.ok')],
+          }),
       }),
   }
 }

@@ -10,6 +10,7 @@ import { createDesktopText } from '../app/preferences/desktop-text.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import { calmFile } from '../ground/calm-file.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
+import { withToldErrors } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Step } from '../ground/steps.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
@@ -51,7 +52,7 @@ export function wireGround({
   })
 
   return {
-    shell,
+    shell: { ...shell, hub: withToldErrors(shell.hub, t) },
     env,
     log,
     logPath,

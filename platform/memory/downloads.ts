@@ -54,7 +54,7 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
       if (wanted.cancelled) return
       await writeFile(path, bytes).then(
         () => end('completed', path),
-        () => end('interrupted', path),
+        ({ code }) => end(code === 'ENOSPC' ? 'no-room' : 'interrupted', path),
       )
     },
   }

@@ -1,3 +1,4 @@
+import { toldError } from '../../ground/full-disk.ts'
 import { ENVIRONMENTS_SAVE_FAILED } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 
@@ -10,9 +11,8 @@ export const createMenuAction =
     try {
       await action()
     } catch (error) {
-      const { code, message } = error as Error & { code?: string }
-      const notSaved = code === ENVIRONMENTS_SAVE_FAILED
-      const body = notSaved ? t('native.dialog.updateServers.saveFailed') : message
+      const notSaved = Object(error).code === ENVIRONMENTS_SAVE_FAILED
+      const body = notSaved ? t('native.dialog.updateServers.saveFailed') : toldError(error, t)
       await errorBox(t('native.dialog.updateServers.title'), body)
     }
   }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Page } from '../../../platform/pages.ts'
 import type { Download } from '../../../platform/profiles.ts'
+import { toldError } from '../../ground/full-disk.ts'
 import { isOurs } from '../../ground/temporary-folder.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { fittingName } from '../../pages/files/free-names.ts'
@@ -63,7 +64,8 @@ export function createMediaDownloads({
         else download.proposeTo(join(saveFolder(), fittingName(saveFolder(), savedName(download))))
       } catch (error) {
         download.cancel()
-        warn('native.context.openFailed', logged(error))
+        logged(error)
+        warn('native.context.openFailed', toldError(error, t))
       }
       return true
     },
@@ -102,10 +104,8 @@ export function createMediaDownloads({
     }
   }
 
-  function logged(error: unknown): string {
-    const { message } = error as Error
-    log(`context menu download failed: ${message}`)
-    return message
+  function logged(error: unknown) {
+    log(`context menu download failed: ${(error as Error).message}`)
   }
 
   function warn(key: string, detail = '') {

@@ -135,6 +135,21 @@ test('a failed write keeps the file whole, leaves nothing behind and holds for t
   assert.deepEqual([prefs().language(), prefs().analytics()], [null, false])
 })
 
+test('what is chosen while the disk is full is kept once it has room', async () => {
+  const clock = createMadeUpClock()
+  const real = jsonFile(file)
+  let isFull = true
+  const write = (value: unknown) => {
+    if (isFull) throw new Error('disk full')
+    real.write(value)
+  }
+  createDesktopPrefs(calmFile({ ...real, write }, clock)).setLanguage('pl')
+  await clock.pass(30_000)
+  isFull = false
+  await clock.pass(10_000)
+  assert.equal(prefs().language(), 'pl')
+})
+
 test('a page that closes notices without end has few of them written, and the last one is kept', async () => {
   const clock = createMadeUpClock()
   const real = jsonFile(file)

@@ -10,11 +10,16 @@ import { collisionFreeDownloadPath, defaultSaveName } from './free-names.ts'
 const begin = async (now?: () => number) => {
   const { shell, web, inside, openPage, seen } = createMemoryShell()
   const folder = shell.life.folder('downloads')
+  const told: string[] = []
   installDownloads({
     profile: shell.profiles.get(),
     folder: () => folder,
     reveal: shell.desk.reveal,
-    isTakenCareOf: ({ name }) => name === 'picture.png',
+    isTakenCareOf(download) {
+      if (download.name === 'film.mp4') download.saveTo('/dev/full')
+      return ['picture.png', 'film.mp4'].includes(download.name)
+    },
+    tellNoRoom: async (name) => void told.push(name),
     ...(now && { now }),
   })
   const page = inside(await openPage('https://a.example/'))
@@ -24,7 +29,7 @@ const begin = async (now?: () => number) => {
     web.reply(address, () => new Response(name, { headers }))
     return address
   }
-  return { folder, page, offer, web, seen }
+  return { folder, page, offer, web, seen, told }
 }
 
 test('downloads replace nothing, not even each other, and one window shows all that come together', async () => {
@@ -74,6 +79,13 @@ test('a file that came to lie there while a download ran is kept', async () => {
   await until('the download', () => seen.revealed.length > 0)
   const texts = ['slow.txt', 'slow (1).txt'].map((name) => readFileSync(join(folder, name), 'utf8'))
   assert.deepEqual(texts, ['mine', 'theirs'])
+})
+
+test('the person hears that the disk is full, once, whoever saves the download', async () => {
+  const { page, offer, told } = await begin()
+  for (let time = 0; time < 2; time += 1) await page.download(offer('film.mp4'))
+  await until('the word', () => told.length > 0)
+  assert.deepEqual(told, ['film.mp4'])
 })
 
 test('a download that fails is not shown, and one that somebody else saves is left alone', async () => {

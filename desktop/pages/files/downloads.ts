@@ -17,6 +17,7 @@ export function installDownloads({
   folder,
   reveal,
   isTakenCareOf,
+  tellNoRoom,
   now = () => performance.now(),
 }: {
   readonly profile: Profile
@@ -24,12 +25,20 @@ export function installDownloads({
   readonly reveal: Desk['reveal']
   /** Somebody else saves this one, such as the menu it was chosen from. */
   readonly isTakenCareOf: (download: Download) => boolean
+  /** Whatever saves it: nothing else says that a file doesn't come. */
+  readonly tellNoRoom: (name: string) => Promise<unknown>
   readonly now?: () => number
 }) {
   let shownAt = Number.NEGATIVE_INFINITY
   /** A page that saves by itself would have the file manager take the keyboard from whatever the person does. */
   let shownFor: number | undefined
+  let toldFor: number | undefined
   return profile.onDownload((download) => {
+    void download.ended.then(({ state }) => {
+      if (state !== 'no-room' || download.lastPress === toldFor) return
+      toldFor = download.lastPress
+      tellNoRoom(download.name).catch(() => {})
+    })
     if (isTakenCareOf(download)) return
     // It gets its name once it is whole: until then, another file may take any.
     const part = join(folder(), `.${randomUUID()}.part`)

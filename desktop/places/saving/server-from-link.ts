@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
+import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
@@ -83,7 +84,7 @@ export function createServerFromLink(needs: Needs) {
           {
             kind: 'info',
             message: t('native.dialog.connectFailed.title'),
-            detail: `${(error as Error).message}\n${t('native.dialog.connectFailed.detailOther')}`,
+            detail: `${toldError(error, t)}\n${t('native.dialog.connectFailed.detailOther')}`,
             buttons: [t('native.common.ok')],
           },
           mainWindow.current(),

@@ -1,6 +1,7 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { Hub, Sender } from '../../../platform/hub.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { toldError } from '../../ground/full-disk.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
 import type { SecureCredentialStore } from './secure-credential-store.ts'
@@ -65,7 +66,7 @@ async function resetUnreadableCredentials(
       await desk.ask({
         kind: 'error',
         message: t('native.dialog.resetSavedKeys.failed'),
-        detail: message,
+        detail: toldError(error, t),
         buttons: [t('native.common.ok')],
       })
       return 'failed'

@@ -88,7 +88,7 @@ test('a large download ends before the disk is full', async () => {
   await new Promise((next) => setImmediate(next))
   room = 1e8
   grow()
-  assert.equal((await (await large).ended).state, 'cancelled')
+  assert.equal((await (await large).ended).state, 'no-room')
 })
 
 test('what the person is saving still comes when they go on to another page', async () => {

@@ -180,29 +180,35 @@ export function createDownloads({
     const { promise: written, resolve: write } = Promise.withResolvers<boolean>()
     let path: Promise<string | undefined> | undefined
     let cancelled = false
+    let size = 0
 
-    const cancel = () => {
+    const cancel = (why: Ended['state'] = 'cancelled') => {
       if (cancelled) return
       cancelled = true
       stop()
-      finish('cancelled', '')
+      finish(why, '')
     }
     const finish = (state: Ended['state'], at: string) => {
       end({ state, path: at })
       if (state !== 'completed') rm(part, { force: true }).catch(() => {})
+    }
+    /** The engine doesn't say why it broke off, and has removed what it had written. */
+    const breakOff = async (where: string) => {
+      const room = await free(where).catch(() => Number.POSITIVE_INFINITY)
+      finish(room < size + small ? 'no-room' : 'interrupted', '')
     }
     const goTo = (where: Promise<string | undefined>) => {
       if (path) return
       path = where
       land(where).catch((error) => {
         log(`download not saved: ${error.message}`)
-        finish('interrupted', '')
+        void where.then((target) => breakOff(dirname(target ?? part)))
       })
     }
     const land = async (where: Promise<string | undefined>) => {
       const target = await where
       if (!target) return cancel()
-      if (!(await written) || cancelled) return finish(cancelled ? 'cancelled' : 'interrupted', target)
+      if (!(await written) || cancelled) return cancelled ? finish('cancelled', target) : breakOff(folder)
       await mkdir(dirname(target), { recursive: true })
       await moveWhole(part, target)
       finish('completed', target)
@@ -211,14 +217,14 @@ export function createDownloads({
     const leaveRoom = async () => {
       if ((await free(folder)) >= lastRoom || cancelled) return
       log('download stopped: the disk is nearly full')
-      cancel()
+      cancel('no-room')
     }
 
     const download: Download = {
       ...facts,
       saveTo: (to) => goTo(Promise.resolve(to)),
       proposeTo: (to) => goTo(pickSavePath(to, facts.page)),
-      cancel,
+      cancel: () => cancel(),
       onProgress: (run) => progress.on('got', run),
       ended,
     }
@@ -226,6 +232,7 @@ export function createDownloads({
       download,
       decided: () => cancelled || path !== undefined,
       progress(event: Progress | undefined) {
+        size = Math.max(size, event?.receivedBytes ?? 0, event?.totalBytes ?? 0)
         if (event) progress.emit('got', { received: event.receivedBytes, total: event.totalBytes })
         if (event?.state !== 'inProgress') write(event?.state === 'completed')
         else if (event.receivedBytes > small) leaveRoom().catch(() => {})
