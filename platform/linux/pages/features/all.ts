@@ -7,6 +7,7 @@ import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
 import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
+import { endlessFrames } from './endless-frames.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { hangingFrames } from './hanging-frames.ts'
 import { health } from './health.ts'
@@ -72,7 +73,7 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
-  ...(unextended ? [peerlessFrames] : []),
+  ...(unextended ? [peerlessFrames, endlessFrames({ patience })] : []),
   printing,
   debug({ root: engine.root }),
 ]

@@ -354,6 +354,21 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
+test('an app that shares its page’s process and never ends keeps nobody from that page', {
+  timeout: 20_000,
+}, async () => {
+  const page = open()
+  const hung = new Promise((done) => page.on('hung', done))
+  await page.load(`${site}/things`)
+  const endless = '<script>setInterval(() => { for (;;); }, 100)</script>'
+  await page.run(`document.querySelector('iframe').src = 'data:text/html,${endless}'`)
+  const pause = () => new Promise((done) => setTimeout(done, 500))
+  await pause()
+  await Promise.all([hung, page.run('0')])
+  await pause()
+  assert.equal(await page.run('document.querySelector("b").textContent'), 'mine')
+})
+
 test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that; one that asks without end is ended', async () => {
   const page = open()
   await page.load(`${site}/things`)
