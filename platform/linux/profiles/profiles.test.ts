@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import { createServer as createEncrypted } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { networkInterfaces } from 'node:os'
+import { networkInterfaces, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { openAuthority } from '../../../server/certificates.ts'
@@ -16,6 +16,7 @@ import { startProfiles } from './test-pages.ts'
 const heard: { readonly url: string; readonly headers: IncomingHttpHeaders }[] = []
 const server = createServer(({ url = '', headers }, response) => {
   heard.push({ url, headers })
+  if (url === '/marks') response.setHeader('Set-Cookie', 'far=1; SameSite=None; Secure')
   if (url === '/out') response.setHeader('Set-Cookie', 'sid=; Max-Age=0')
   if (url === '/jump') return response.writeHead(302, { Location: `${site}/file` }).end()
   if (url === '/keys') return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="your password"' }).end()
@@ -43,7 +44,13 @@ await once(server.listen(0), 'listening')
 const { port } = server.address() as AddressInfo
 const site = `http://localhost:${port}`
 
-const { profiles, pages, folder, stop } = await startProfiles({
+const folder = mkdtempSync(join(tmpdir(), 'profiles-'))
+mkdirSync(join(folder, 'engine', 'Default'), { recursive: true })
+// As some makers' engines have it by themselves.
+const open = { profile: { cookie_controls_mode: 0 } }
+writeFileSync(join(folder, 'engine', 'Default', 'Preferences'), JSON.stringify(open))
+const { profiles, pages, stop } = await startProfiles({
+  folder,
   switches: {
     'use-fake-device-for-media-stream': '',
     'host-resolver-rules': `MAP *.leads-here.example 127.0.0.1, MAP box.tail1234.ts.net 127.0.0.1:${port}, MAP *.gstatic.com 127.0.0.1:${port}`,
@@ -209,6 +216,13 @@ test('cookies belong to one session, and the app shares them with its pages', as
   assert.equal((await cookies.list(site)).length, 0)
   await own.run(askTwice)
   assert.equal(heard.filter(({ url }) => url === '/lasting').length, 2)
+})
+
+test('a site that a page has within it sets no cookies, which could keep the person from others of its domain', async () => {
+  await own.load(site)
+  await own.run(`fetch('http://127.0.0.1:${port}/marks', { mode: 'no-cors', credentials: 'include' }).then(() => {})`)
+  assert.ok(lastTo('/marks'))
+  assert.deepEqual(await profiles.get().cookies.list(), [])
 })
 
 test('a server gets no cookie of another one on the same host', async () => {

@@ -251,6 +251,9 @@ export function createProfiles({
       autofill: { profile_enabled: false, credit_card_enabled: false },
       history: { saving_disabled: true },
       profile: {
+        // Not every maker's engine keeps frames from setting cookies. Those reach a whole domain, and with so many of them
+        // a Cloud there, or a server, lets the person in no more.
+        cookie_controls_mode: 1,
         // It would ask its maker about each name and password that the person signs in with.
         password_manager_leak_detection: false,
         // It would wake a site's worker after its page is gone.
