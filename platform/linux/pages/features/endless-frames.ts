@@ -21,7 +21,8 @@ export const endlessFrames =
     events.on('hung', async () => {
       const own = hangs
       const session = await page.session()
-      await sleep(2 * patience, undefined, { ref: false })
+      // Nobody can tell whose script runs: one of the page's own would end, too.
+      await sleep(4 * patience, undefined, { ref: false })
       if (own !== hangs || session.ended()) return
       const frames = new Set([...scriptWorlds(session).values()].map(({ frame }) => frame))
       const emptied = [...frames]
@@ -32,7 +33,7 @@ export const endlessFrames =
       const over = Promise.allSettled(emptied).then(() => {
         isOver = true
       })
-      // An app can begin anew at once. What the page itself does is to go on.
+      // An app can begin anew at once.
       for (let orders = 0; !isOver && orders < most; orders += 1) {
         session.send('Runtime.terminateExecution')
         await Promise.race([over, sleep(pause, undefined, { ref: false })])
