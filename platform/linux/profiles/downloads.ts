@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, watch } from 'node:fs'
-import { constants, copyFile, mkdir, open, rename, rm, statfs } from 'node:fs/promises'
+import { constants, copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
@@ -11,6 +11,7 @@ import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { runInOwnWorld } from '../pages/features/own-world.ts'
 import type { Extension } from './extension.ts'
+import { freeBytes } from './full-disk.ts'
 
 /** So many files may pages save between two acts of the person's. They could fill the disk, and the screen with folders. */
 const most = 20
@@ -56,8 +57,7 @@ export function createDownloads({
   extension: Extension
   sourceOf(frame: string, url: string): Source
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
-  /** How much room the disk of a folder has. */
-  free?: (folder: string) => Promise<number>
+  free?: typeof freeBytes
   log: (line: string) => void
 }) {
   const events = createEmitter<{ download: Download }>()
@@ -240,11 +240,6 @@ export function createDownloads({
       },
     }
   }
-}
-
-async function freeBytes(folder: string) {
-  const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize
 }
 
 /** Tells that the person presses something on the page, at most once a second. */

@@ -1,0 +1,107 @@
+import { statfs } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { EnginePage } from '../pages/engine-page.ts'
+import type { KeptStorage } from './kept-storage.ts'
+
+/** How often the disk is looked at, in milliseconds. */
+const every = 10_000
+/** Bytes that are left of a disk which takes no more, of one that has room again, and of one that may soon be full. */
+const [full, roomy, low] = [2 ** 20, 10 * 2 ** 20, 2 ** 30]
+/** How long a page may take to say what it stores. */
+const patience = 3000
+
+/** How much room the disk of a folder has. */
+export async function freeBytes(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder)
+  return bavail * bsize
+}
+
+/**
+ * What pages store outlives a full disk, such as a letter that isn't sent yet. The engine would lose what they store then,
+ * and all that comes later, too: it can't read on in its file where a write broke off.
+ */
+export function mendStored({
+  folder,
+  pages,
+  storages,
+  endEngine,
+  free = freeBytes,
+  log,
+}: {
+  folder: string
+  pages: () => readonly Pick<EnginePage, 'run' | 'on' | 'reload'>[]
+  /** Those of all partitions in use. */
+  storages: () => readonly KeptStorage[]
+  /** The next one is there at once, and its pages load again. */
+  endEngine: () => void
+  free?: typeof freeBytes
+  log: (line: string) => void
+}) {
+  let wasFull = false
+  let looking = false
+  setInterval(() => {
+    // A disk that is away never answers, and would take one of the few threads at each look.
+    if (looking) return
+    looking = true
+    look()
+      .catch((error) => log(`what pages store may not outlive a full disk: ${error.message}`))
+      .finally(() => {
+        looking = false
+      })
+  }, every).unref()
+
+  async function look() {
+    const room = await free(folder)
+    if (room < full) wasFull = true
+    if (wasFull && room >= roomy) {
+      wasFull = false
+      if (storages().some(({ isLost }) => isLost())) await carryOver()
+      else for (const page of pages()) page.run(storeAnew).catch(() => {}) // Not every page can store something.
+    }
+    if (room < low) for (const { keep } of storages()) keep()
+  }
+
+  /** To an engine that writes to the disk again. */
+  async function carryOver() {
+    log('the engine keeps what pages store in memory alone: it starts anew')
+    const ask = async (page: ReturnType<typeof pages>[number]) => {
+      const stored = await Promise.race([page.run(read), sleep(patience, undefined, { ref: false })]).catch(() => {})
+      return { page, stored }
+    }
+    const asked = await Promise.all(pages().map(ask))
+    endEngine()
+    for (const { page, stored } of asked) {
+      if (typeof stored !== 'string') continue
+      const off = page.on('finished', async () => {
+        off()
+        if (await page.run(`(${write})(${JSON.stringify(stored)}, () => ${read})`).catch(() => false)) page.reload()
+      })
+    }
+  }
+}
+
+const read = 'JSON.stringify([location.origin, Object.entries(localStorage).sort()])'
+
+/** Answers whether the page had begun with anything else. */
+const write = /* js */ `(stored, now) => {
+  const [origin, entries] = JSON.parse(stored)
+  if (location.origin !== origin || stored === now()) return false
+  localStorage.clear()
+  for (const [name, value] of entries) localStorage.setItem(name, value)
+  return true
+}`
+
+/**
+ * So much at once has the engine begin another file. Only changes are written, so each value changes for a moment, which no
+ * other script sees.
+ */
+const storeAnew = /* js */ `(async () => {
+  const much = 'room-' + crypto.getRandomValues(new Uint32Array(1))
+  localStorage.setItem(much, 'x'.repeat(200_000))
+  await new Promise((written) => setTimeout(written, 1000))
+  localStorage.removeItem(much)
+  for (const [name, value] of Object.entries(localStorage)) {
+    localStorage.setItem(name, value + ' ')
+    localStorage.setItem(name, value)
+  }
+})()`
