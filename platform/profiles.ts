@@ -141,8 +141,11 @@ export interface Download {
   readonly name: string
   /** When the person had last pressed something on a page of the session. Zero if they never had. */
   readonly lastPress: number
-  /** Saves there without a question. Without it, or a proposal, the download is cancelled. */
-  saveTo(path: string): void
+  /**
+   * Saves there without a question, or at the other path where that can't be: its disk may be away by then. Without it, or a
+   * proposal, the download is cancelled.
+   */
+  saveTo(path: string, otherwise?: string): void
   /** Asks the person where, proposing this path. */
   proposeTo(path: string): void
   cancel(): void

@@ -46,6 +46,7 @@ export function wireFiles({
       installDownloads({
         profile: shell.profiles.get(),
         folder: () => life.folder('downloads'),
+        home: life.folder('home'),
         reveal: desk.reveal,
         isTakenCareOf: media.claim,
         tellNoRoom: (name) =>

@@ -19,7 +19,7 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
       const progress = createEmitter<{ got: { received: number; total: number } }>()
       const ended = Promise.withResolvers<End>()
       const end = (state: End['state'], path = '') => ended.resolve({ state, path })
-      const wanted: { path?: string; proposal?: string; cancelled?: boolean } = {}
+      const wanted: { path?: string; otherwise?: string | undefined; proposal?: string; cancelled?: boolean } = {}
       const named = /filename="?([^";]+)/.exec(response?.headers.get('content-disposition') ?? '')?.[1]
 
       events.emit('offered', {
@@ -28,8 +28,8 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
         type: response?.headers.get('content-type')?.replace(/;.*/, '') ?? '',
         name: named ?? (basename(new URL(urls.at(-1) ?? url).pathname) || 'download'),
         lastPress: 0,
-        saveTo(path) {
-          wanted.path = path
+        saveTo(path, otherwise) {
+          Object.assign(wanted, { path, otherwise })
         },
         proposeTo(path) {
           wanted.proposal = path
@@ -52,10 +52,10 @@ export function createDownloads({ open, pickSavePath }: DownloadNeeds) {
       const bytes = new Uint8Array(await response.arrayBuffer())
       progress.emit('got', { received: bytes.length, total: bytes.length })
       if (wanted.cancelled) return
-      await writeFile(path, bytes).then(
-        () => end('completed', path),
-        ({ code }) => end(code === 'ENOSPC' ? 'no-room' : 'interrupted', path),
-      )
+      const put = (to: string) => writeFile(to, bytes).then(() => end('completed', to))
+      await put(path)
+        .catch((error) => (wanted.otherwise ? put(wanted.otherwise) : Promise.reject(error)))
+        .catch(({ code }) => end(code === 'ENOSPC' ? 'no-room' : 'interrupted', path))
     },
   }
 

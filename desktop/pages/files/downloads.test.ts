@@ -7,13 +7,14 @@ import { until } from '../../../platform/memory/turns.ts'
 import { installDownloads } from './downloads.ts'
 import { collisionFreeDownloadPath, defaultSaveName } from './free-names.ts'
 
-const begin = async (now?: () => number) => {
+const begin = async (now?: () => number, isAway = false) => {
   const { shell, web, inside, openPage, seen } = createMemoryShell()
   const folder = shell.life.folder('downloads')
   const told: string[] = []
   installDownloads({
     profile: shell.profiles.get(),
-    folder: () => folder,
+    folder: () => (isAway ? join(folder, 'away') : folder),
+    home: folder,
     reveal: shell.desk.reveal,
     isTakenCareOf(download) {
       if (download.name === 'film.mp4') download.saveTo('/dev/full')
@@ -45,6 +46,13 @@ test('downloads replace nothing, not even each other, and one window shows all t
   assert.deepEqual(readdirSync(folder).sort(), [names[0], 'outside.txt', ...names.slice(1), 'report.tar.gz'])
   assert.equal(readFileSync(join(folder, 'report.tar.gz'), 'utf8'), 'older')
   assert.ok(!existsSync(join(folder, '../planted')))
+})
+
+test('while the disk for downloads is away, they come to the home folder, and are shown there', async () => {
+  const { folder, page, offer, seen } = await begin(undefined, true)
+  await page.download(offer('ticket.pdf'))
+  await until('the download', () => seen.revealed.length > 0)
+  assert.deepEqual([seen.revealed, readdirSync(folder)], [[join(folder, 'ticket.pdf')], ['ticket.pdf']])
 })
 
 test('a name that is too long for the disk is cut, and the file is there to be seen', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { renameSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Download, Profile } from '../../../platform/profiles.ts'
 import { collisionFreeDownloadPath, fittingName } from './free-names.ts'
@@ -15,6 +15,7 @@ const TOGETHER_MS = 5_000
 export function installDownloads({
   profile,
   folder,
+  home,
   reveal,
   isTakenCareOf,
   tellNoRoom,
@@ -22,6 +23,8 @@ export function installDownloads({
 }: {
   readonly profile: Profile
   readonly folder: () => string
+  /** Where they go while that one's disk is away. */
+  readonly home: string
   readonly reveal: Desk['reveal']
   /** Somebody else saves this one, such as the menu it was chosen from. */
   readonly isTakenCareOf: (download: Download) => boolean
@@ -41,12 +44,12 @@ export function installDownloads({
     })
     if (isTakenCareOf(download)) return
     // It gets its name once it is whole: until then, another file may take any.
-    const part = join(folder(), `.${randomUUID()}.part`)
-    download.saveTo(part)
-    void download.ended.then(({ state }) => {
+    const part = `.${randomUUID()}.part`
+    download.saveTo(join(folder(), part), join(home, part))
+    void download.ended.then(({ state, path }) => {
       if (state !== 'completed') return
-      const name = fittingName(folder(), download.name)
-      const file = renamed(part, collisionFreeDownloadPath(folder(), name))
+      const name = fittingName(dirname(path), download.name)
+      const file = renamed(path, collisionFreeDownloadPath(dirname(path), name))
       if (now() - shownAt < TOGETHER_MS || download.lastPress === shownFor) return
       shownAt = now()
       shownFor = download.lastPress

@@ -197,21 +197,24 @@ export function createDownloads({
       const room = await free(where).catch(() => Number.POSITIVE_INFINITY)
       finish(room < size + small ? 'no-room' : 'interrupted', '')
     }
-    const goTo = (where: Promise<string | undefined>) => {
+    const goTo = (where: Promise<string | undefined>, otherwise?: string) => {
       if (path) return
       path = where
-      land(where).catch((error) => {
+      land(where, otherwise).catch((error) => {
         log(`download not saved: ${error.message}`)
         void where.then((target) => breakOff(dirname(target ?? part)))
       })
     }
-    const land = async (where: Promise<string | undefined>) => {
+    const land = async (where: Promise<string | undefined>, otherwise?: string) => {
       const target = await where
       if (!target) return cancel()
       if (!(await written) || cancelled) return cancelled ? finish('cancelled', target) : breakOff(folder)
-      await mkdir(dirname(target), { recursive: true })
-      await moveWhole(part, target)
-      finish('completed', target)
+      const put = async (to: string) => {
+        await mkdir(dirname(to), { recursive: true })
+        await moveWhole(part, to)
+        finish('completed', to)
+      }
+      await put(target).catch((error) => (otherwise ? put(otherwise) : Promise.reject(error)))
     }
 
     const leaveRoom = async () => {
@@ -222,7 +225,7 @@ export function createDownloads({
 
     const download: Download = {
       ...facts,
-      saveTo: (to) => goTo(Promise.resolve(to)),
+      saveTo: (to, otherwise) => goTo(Promise.resolve(to), otherwise),
       proposeTo: (to) => goTo(pickSavePath(to, facts.page)),
       cancel: () => cancel(),
       onProgress: (run) => progress.on('got', run),
