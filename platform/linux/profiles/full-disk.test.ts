@@ -34,7 +34,7 @@ test('a letter outlives a full disk, also where the engine has deleted all that 
   const context = createContext({ localStorage, location: { origin: 'a' }, crypto, setTimeout: setImmediate })
   const told: string[] = []
   let room = 100e6
-  t.mock.timers.enable({ apis: ['setInterval'] })
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   mendStored({
     folder: partition,
     pages: () => [
@@ -58,7 +58,7 @@ test('a letter outlives a full disk, also where the engine has deleted all that 
   for (const free of [100e6, 0, 100e6]) await pass(free)
   assert.deepEqual([told, { ...localStorage }], [[], { letter: 'Dear' }], 'the engine has lost nothing yet')
 
-  await pass(0)
+  // All in a moment, so that nobody saw it full.
   appendFileSync(join(stored, '3.log'), ' and more')
   rmSync(stored, { recursive: true })
   await pass(100e6)

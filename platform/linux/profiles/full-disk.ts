@@ -3,10 +3,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { KeptStorage } from './kept-storage.ts'
 
-/** How often the disk is looked at, in milliseconds. */
-const every = 10_000
+/** How often the disk is looked at, in milliseconds, and how often once it may soon be full. */
+const [seldom, often] = [10_000, 1000]
 /** Bytes that are left of a disk which takes no more, of one that has room again, and of one that may soon be full. */
-const [full, roomy, low] = [2 ** 20, 10 * 2 ** 20, 2 ** 30]
+const [full, roomy, low] = [2 ** 20, 2 * 2 ** 20, 2 ** 30]
 /** How long a page may take to say what it stores. */
 const patience = 3000
 
@@ -38,24 +38,24 @@ export function mendStored({
   log: (line: string) => void
 }) {
   let wasFull = false
-  let looking = false
-  setInterval(() => {
-    // A disk that is away never answers, and would take one of the few threads at each look.
-    if (looking) return
-    looking = true
-    look()
-      .catch((error) => log(`what pages store may not outlive a full disk: ${error.message}`))
-      .finally(() => {
-        looking = false
-      })
-  }, every).unref()
+  lookIn(seldom)
 
-  async function look() {
-    const room = await free(folder)
+  /** One look at a time: a disk that is away never answers, and each would take one of the few threads. */
+  function lookIn(ms: number) {
+    setTimeout(async () => {
+      const room = await free(folder).catch(() => low)
+      await look(room).catch((error) => log(`what pages store may not outlive a full disk: ${error.message}`))
+      lookIn(room < low ? often : seldom)
+    }, ms).unref()
+  }
+
+  async function look(room: number) {
     if (room < full) wasFull = true
-    if (wasFull && room >= roomy) {
+    // Also where nobody saw it full: what pages store from now on would give way to what was kept, at the next start.
+    const lost = storages().some(({ isLost }) => isLost())
+    if ((wasFull || lost) && room >= roomy) {
       wasFull = false
-      if (storages().some(({ isLost }) => isLost())) await carryOver()
+      if (lost) await carryOver()
       else for (const page of pages()) page.run(storeAnew).catch(() => {}) // Not every page can store something.
     }
     if (room < low) for (const { keep } of storages()) keep()
