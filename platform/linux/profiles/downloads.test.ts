@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -91,8 +91,9 @@ test('a large download ends before the disk is full', async () => {
   assert.equal((await (await large).ended).state, 'no-room')
 })
 
-test('what the person is saving still comes when they go on to another page', async () => {
+test('what the person is saving still comes when they go on to another page, and half a file from a killed app goes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'downloads-'))
+  const [half, begun] = ['.1.half-download', '.2.half-download'].map((name) => join(folder, name)) as [string, string]
   const { engine, downloads } = begin({ folder, extension: async () => ({ state: 'complete' }) })
   const saved = new Promise((done) => {
     downloads.on((download) => {
@@ -101,9 +102,12 @@ test('what the person is saving still comes when they go on to another page', as
     })
   })
   engine.emit('Page.downloadWillBegin', { guid: '1', suggestedFilename: 'film' })
-  writeFileSync(join(folder, '1'), '')
+  for (const path of [join(folder, '1'), half, begun]) writeFileSync(path, '')
+  utimesSync(half, 0, 0)
   engine.emit('end', {})
   assert.deepEqual(await saved, { state: 'completed', path: join(folder, 'film') })
+  while (existsSync(half)) await new Promise(setImmediate)
+  assert.ok(existsSync(begun))
 })
 
 test('what a frame saves that is gone by then ends, since nobody counts it', async () => {

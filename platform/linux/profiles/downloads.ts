@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, watch } from 'node:fs'
-import { constants, copyFile, mkdir, open, rename, rm } from 'node:fs/promises'
+import { constants, copyFile, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
@@ -213,6 +213,7 @@ export function createDownloads({
         await mkdir(dirname(to), { recursive: true })
         await moveWhole(part, to)
         finish('completed', to)
+        await dropHalfCopies(dirname(to)).catch((error) => log(`half a download stays: ${error.message}`))
       }
       await put(target).catch((error) => (otherwise ? put(otherwise) : Promise.reject(error)))
     }
@@ -272,13 +273,26 @@ function shortened(name: string): string {
   return `${bytes.subarray(0, 150)}${bytes.subarray(-50)}`.replaceAll('\ufffd', '')
 }
 
+const halfCopy = '.half-download'
+/** No disk is so slow, in milliseconds. */
+const longestCopy = 24 * 3_600_000
+
+/** The app was killed as it wrote them to another disk. Nobody sees them there, and they can be large. */
+async function dropHalfCopies(folder: string) {
+  for (const name of await readdir(folder)) {
+    if (!name.startsWith('.') || !name.endsWith(halfCopy)) continue
+    const path = join(folder, name)
+    if (Date.now() - (await stat(path)).mtimeMs > longestCopy) await rm(path)
+  }
+}
+
 /** Also to another disk, where the file is first written out beside its place. */
 async function moveWhole(from: string, to: string) {
   try {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const beside = join(dirname(to), `.${randomUUID()}.part`)
+    const beside = join(dirname(to), `.${randomUUID()}${halfCopy}`)
     try {
       await copyFile(from, beside, constants.COPYFILE_EXCL)
       const file = await open(beside, 'r+')
