@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -25,7 +34,11 @@ test('a letter outlives a full disk, also where the engine has deleted all that 
   t.after(() => rmSync(partition, { recursive: true }))
   const stored = join(partition, 'Local Storage/leveldb')
   mkdirSync(stored, { recursive: true })
-  writeFileSync(join(stored, 'CURRENT'), '')
+  const open = (number: number) => {
+    writeFileSync(join(stored, 'new'), `MANIFEST-00000${number}\n`)
+    renameSync(join(stored, 'new'), join(stored, 'CURRENT'))
+  }
+  open(2)
   writeFileSync(join(stored, '3.log'), 'old letters')
   const storage = createKeptStorage(partition)
 
@@ -56,6 +69,9 @@ test('a letter outlives a full disk, also where the engine has deleted all that 
   }
 
   for (const free of [100e6, 0, 100e6]) await pass(free)
+  // The engine's own process for it ended, and another one took over.
+  open(4)
+  await pass(100e6)
   assert.deepEqual([told, { ...localStorage }], [[], { letter: 'Dear' }], 'the engine has lost nothing yet')
 
   // All in a moment, so that nobody saw it full.

@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
 export type KeptStorage = ReturnType<typeof createKeptStorage>
@@ -9,16 +9,27 @@ export type KeptStorage = ReturnType<typeof createKeptStorage>
  */
 export function createKeptStorage(partition: string) {
   const [stored, kept] = ['leveldb', 'Kept'].map((name) => join(partition, 'Local Storage', name)) as [string, string]
-  /** Made with the whole. */
-  const first = (folder: string) => statSync(join(folder, 'CURRENT'), { throwIfNoEntry: false })?.ino
-
-  const isLost = () => first(kept) !== undefined && first(kept) !== first(stored)
+  /** This file comes last, and names the one that lists all others. Its number grows each time that the engine opens them. */
+  function whole(folder: string) {
+    const current = join(folder, 'CURRENT')
+    const file = statSync(current, { throwIfNoEntry: false })
+    return file && { file: file.ino, number: Number(readFileSync(current, 'utf8').replace(/\D/g, '')) }
+  }
+  /** What became of the files since they got their second names. */
+  function fate(): 'none kept' | 'same' | 'opened anew' | 'lost' {
+    const [now, before] = [whole(stored), whole(kept)]
+    if (!before) return 'none kept'
+    if (now?.file === before.file) return 'same'
+    return now && now.number > before.number ? 'opened anew' : 'lost'
+  }
 
   return {
-    isLost,
+    isLost: () => fate() === 'lost',
     /** Again and again, for as long as the disk is nearly full: the engine begins new files. */
     keep() {
-      if (first(stored) === undefined || isLost()) return
+      const before = fate()
+      if (before === 'lost' || !whole(stored)) return
+      if (before === 'opened anew') rmSync(kept, { recursive: true })
       mkdirSync(kept, { recursive: true, mode: 0o700 })
       const names = readdirSync(kept)
       // The one that says that there is something comes last.
@@ -27,7 +38,7 @@ export function createKeptStorage(partition: string) {
     },
     /** Before the engine uses the partition. */
     restore() {
-      if (isLost()) {
+      if (fate() === 'lost') {
         rmSync(stored, { recursive: true, force: true })
         renameSync(kept, stored)
       } else rmSync(kept, { recursive: true, force: true })
