@@ -1,4 +1,5 @@
 import type { PermissionRequest, Profile } from '../../profiles.ts'
+import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import type { Asker } from './asks.ts'
@@ -34,10 +35,13 @@ const drawing = 1000
 /** A partition's permissions. The engine's gates are closed to every site; one opens when the rules say yes to it. */
 export function createPermissions({
   extension,
+  engine,
   inMemory,
   log,
 }: {
   extension: Extension
+  /** Given where the extension may not run. The engine's protocol opens gates in the app's own session alone. */
+  engine: Pick<Engine, 'root'> | undefined
   inMemory: boolean
   log: (line: string) => void
 }) {
@@ -50,18 +54,17 @@ export function createPermissions({
 
   /** Opens or closes gates for a site. Settles when the engine has them so. */
   function set(site: string, wanted: ReadonlyMap<string, boolean>): Promise<void> {
-    const changes: string[] = []
+    const changes = new Map<string, boolean>()
     for (const [gate, yes] of wanted) {
       const key = `${gate} ${site}`
       if (!doubtful.delete(key) && open.has(key) === yes) continue
       if (yes) open.add(key)
       else open.delete(key)
-      const details = { primaryPattern: patternOf(site), setting: yes ? 'allow' : 'block', scope }
-      changes.push(`chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`)
+      changes.set(gate, yes)
     }
-    if (changes.length)
+    if (changes.size)
       setting = setting
-        .then(() => extension(`Promise.all([${changes}]).then(() => true)`))
+        .then(() => (engine ? setByProtocol(engine, site, changes) : setByExtension(site, changes)))
         .then(
           () => {},
           (error) => {
@@ -70,6 +73,14 @@ export function createPermissions({
           },
         )
     return setting
+  }
+
+  function setByExtension(site: string, changes: ReadonlyMap<string, boolean>) {
+    const calls = Array.from(changes, ([gate, yes]) => {
+      const details = { primaryPattern: patternOf(site), setting: yes ? 'allow' : 'block', scope }
+      return `chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`
+    })
+    return extension(`Promise.all([${calls}]).then(() => true)`)
   }
 
   /** Brings a site's gates in line with what the rules say at once. What is open may be in use: only a new document closes it. */
@@ -127,6 +138,15 @@ export function createPermissions({
       await set(site, new Map(concerned.map(([gate]) => [gate, yes])))
       return yes
     },
+  }
+}
+
+/** Told by way of a page, the engine would forget it with that one. */
+async function setByProtocol(engine: Pick<Engine, 'root'>, origin: string, changes: ReadonlyMap<string, boolean>) {
+  const root = await engine.root()
+  for (const [gate, yes] of changes) {
+    const permission = { name: gate === 'clipboard' ? 'clipboard-read' : gate }
+    await root.send('Browser.setPermission', { permission, setting: yes ? 'granted' : 'denied', origin })
   }
 }
 

@@ -2,6 +2,8 @@ import { createEmitter } from '../../emitter.ts'
 import type { Page } from '../../pages.ts'
 import type { LocalRequest, Profile, StoredKind } from '../../profiles.ts'
 import type { OwnSecrets } from '../bus/secrets.ts'
+import type { Engine } from '../engine/engine.ts'
+import { limitsExtensions } from '../engine/forbidden.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { runInOwnWorld } from '../pages/features/own-world.ts'
@@ -46,6 +48,7 @@ else addEventListener('load', () => {
 /** One partition's session, put together from its parts. */
 export function createProfile({
   partition,
+  engine,
   folder,
   openPage,
   engineAgent,
@@ -61,6 +64,7 @@ export function createProfile({
   log,
 }: {
   partition: string | undefined
+  engine: Pick<Engine, 'root'>
   folder: ReturnType<typeof createEngineFolder>
   openPage(): EnginePage
   engineAgent(): string
@@ -84,7 +88,12 @@ export function createProfile({
   const pages = createLivePages({ openPage })
   const extension = createExtension({ openPage })
   const inMemory = partition !== undefined && !partition.startsWith('persist:')
-  const permissions = createPermissions({ extension, inMemory, log })
+  const permissions = createPermissions({
+    extension,
+    engine: partition === undefined && limitsExtensions() ? engine : undefined,
+    inMemory,
+    log,
+  })
   const plainHosts = createPlainHosts({ inEnginePage, log })
   const answers = createAnswers({ pages, cookiesSet: () => maybeChanged(), heard: plainHosts.heard })
   const place = { folder: folder.path(partition), pages, log }

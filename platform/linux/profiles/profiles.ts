@@ -185,6 +185,7 @@ export function createProfiles({
     const user = `session-${made.size}`
     const parts = createProfile({
       partition,
+      engine,
       folder: engineFolder,
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
