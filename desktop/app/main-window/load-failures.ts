@@ -138,9 +138,9 @@ export function handleLoadFailures(
       clock.after(SHOWING_MS, () => {
         if (!window.alive() || ahead !== url || page.loading()) return
         ahead = undefined
-        // The place's own page may well save a file.
-        if (webOrigin(page.url()) !== webOrigin(url))
-          failed({ url, main: true, code: -324, text: 'ERR_EMPTY_RESPONSE' })
+        // The place's own page may well save a file, and a page that the person has left may have begun one more load.
+        const there = [webOrigin(url), place.remote()?.origin ?? localOrigin()]
+        if (!there.includes(webOrigin(page.url()))) failed({ url, main: true, code: -324, text: 'ERR_EMPTY_RESPONSE' })
       })
     })
   }

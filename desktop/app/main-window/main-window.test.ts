@@ -203,8 +203,8 @@ test('a place that answers without a page gives way to this computer, but not wh
     t: englishText.t,
     log,
   })
-  const go = async (path: string) => {
-    await page.load(SAVED + path).catch(() => {})
+  const go = async (path: string, origin = SAVED) => {
+    await page.load(origin + path).catch(() => {})
     await until('the page to rest', () => !page.loading())
     await clock.pass(1_000)
   }
@@ -214,6 +214,11 @@ test('a place that answers without a page gives way to this computer, but not wh
   await go('/chat')
   await go('/file')
   assert.equal(left.length, 1)
+
+  // This computer's page, which the person has left, began one more load.
+  web.fail(`${LOCAL}/pair`, 'ERR_ABORTED')
+  await go('/pair', LOCAL)
+  assert.equal(page.url(), `${SAVED}/chat`)
 })
 
 test('only a page of the person’s home is told; another one gives way to it first', async () => {
