@@ -28,6 +28,14 @@ test('what an administrator set that no page shows with is named, and nothing el
   ] as const)
     assert.equal(named({ ...harmless, [name]: value }), name)
 
+  const asWritten = `\ufeff{
+    // No tools, see https://it.example/rules
+    "HomepageLocation": "https://it.example/*, }", /* "ProxyMode": "direct",
+    */ "DeveloperToolsAvailability": 2, // for now
+  }`
+  writeFileSync(join(folder, 'company.json'), asWritten)
+  assert.match(forbidden(folder) ?? '', /DeveloperToolsAvailability/)
+
   for (const [rules, limits] of [
     [harmless, false],
     [{ ...harmless, ExtensionSettings: { '*': { runtime_blocked_hosts: ['*://*'] } } }, true],

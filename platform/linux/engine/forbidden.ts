@@ -38,8 +38,16 @@ function filesIn(folder: string): string[] {
 
 function rulesIn(file: string): object {
   try {
-    return Object(JSON.parse(readFileSync(file, 'utf8')))
+    return Object(JSON.parse(plain(readFileSync(file, 'utf8'))))
   } catch {
     return {}
   }
+}
+
+/** The engine also takes what administrators leave in such files: a mark at the beginning, comments, and commas too many. */
+function plain(text: string): string {
+  const outsideTexts = (what: RegExp, from: string) =>
+    from.replace(new RegExp(`("(?:\\\\.|[^"\\\\])*")|${what.source}`, 'g'), (_, kept = '') => kept)
+  const uncommented = outsideTexts(/\/\/.*|\/\*[\s\S]*?\*\//, text.replace(/^\ufeff/, ''))
+  return outsideTexts(/,(?=\s*[\]}])/, uncommented)
 }
