@@ -52,12 +52,17 @@ test('a letter outlives a full disk, also where the engine has deleted all that 
     folder: partition,
     pages: () => [
       {
-        run: async (script) => runInContext(script, context),
+        async run(script) {
+          // The engine begins another file after so much.
+          if (script.includes('repeat')) writeFileSync(join(stored, '4.log'), '')
+          return runInContext(script, context)
+        },
         on: events.on as never,
+        partition: () => undefined,
         reload: () => told.push(`loads with ${localStorage.letter}`),
       },
     ],
-    storages: () => [storage],
+    storages: new Map([[undefined, storage]]),
     endEngine: () => told.push('ends'),
     free: async () => room,
     log() {},

@@ -10,6 +10,8 @@ const [full, roomy, low] = [2 ** 20, 2 * 2 ** 20, 2 ** 30]
 /** How long a page may take to say what it stores. */
 const patience = 3000
 
+type StoringPage = Pick<EnginePage, 'run' | 'on' | 'reload' | 'partition'>
+
 /** How much room the disk of a folder has. */
 export async function freeBytes(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder)
@@ -29,9 +31,9 @@ export function mendStored({
   log,
 }: {
   folder: string
-  pages: () => readonly Pick<EnginePage, 'run' | 'on' | 'reload'>[]
-  /** Those of all partitions in use. */
-  storages: () => readonly KeptStorage[]
+  pages: () => readonly StoringPage[]
+  /** By partition, those in use. */
+  storages: ReadonlyMap<string | undefined, KeptStorage>
   /** The next one is there at once, and its pages load again. */
   endEngine: () => void
   free?: typeof freeBytes
@@ -52,19 +54,30 @@ export function mendStored({
   async function look(room: number) {
     if (room < full) wasFull = true
     // Also where nobody saw it full: what pages store from now on would give way to what was kept, at the next start.
-    const lost = storages().some(({ isLost }) => isLost())
+    const lost = [...storages.values()].some(({ isLost }) => isLost())
     if ((wasFull || lost) && room >= roomy) {
       wasFull = false
       if (lost) await carryOver()
-      else for (const page of pages()) page.run(storeAnew).catch(() => {}) // Not every page can store something.
+      else for (const page of pages()) storeAnew(page).catch(() => {}) // Not every page can store something.
     }
-    if (room < low) for (const { keep } of storages()) keep()
+    if (room < low) for (const { keep } of storages.values()) keep()
+  }
+
+  /** In another file of the engine's, which it begins after so much. */
+  async function storeAnew(page: StoringPage) {
+    const storage = storages.get(page.partition())
+    const before = storage?.newest()
+    for (let time = 0; time < 30 && storage?.newest() === before; time += 1) {
+      await page.run(`localStorage.setItem('${much}', '${time % 10}'.repeat(200_000))`)
+      await new Promise((written) => setTimeout(written, 1000).unref())
+    }
+    await page.run(change)
   }
 
   /** To an engine that writes to the disk again. */
   async function carryOver() {
     log('the engine keeps what pages store in memory alone: it starts anew')
-    const ask = async (page: ReturnType<typeof pages>[number]) => {
+    const ask = async (page: StoringPage) => {
       const stored = await Promise.race([page.run(read), sleep(patience, undefined, { ref: false })]).catch(() => {})
       return { page, stored }
     }
@@ -91,17 +104,12 @@ const write = /* js */ `(stored, now) => {
   return true
 }`
 
-/**
- * So much at once has the engine begin another file. Only changes are written, so each value changes for a moment, which no
- * other script sees.
- */
-const storeAnew = /* js */ `(async () => {
-  const much = 'room-' + crypto.getRandomValues(new Uint32Array(1))
-  localStorage.setItem(much, 'x'.repeat(200_000))
-  await new Promise((written) => setTimeout(written, 1000))
-  localStorage.removeItem(much)
-  for (const [name, value] of Object.entries(localStorage)) {
-    localStorage.setItem(name, value + ' ')
-    localStorage.setItem(name, value)
-  }
-})()`
+const much = 'room for letters'
+
+/** Only changes are written, so each value changes for a moment, which no other script sees. */
+const change = /* js */ `
+localStorage.removeItem('${much}')
+for (const [name, value] of Object.entries(localStorage)) {
+  localStorage.setItem(name, value + ' ')
+  localStorage.setItem(name, value)
+}`

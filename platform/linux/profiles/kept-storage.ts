@@ -24,6 +24,12 @@ export function createKeptStorage(partition: string) {
   }
 
   return {
+    /** The file that the engine writes to now. */
+    newest: () =>
+      readdirSync(stored)
+        .filter((name) => name.endsWith('.log'))
+        .sort()
+        .at(-1),
     isLost: () => fate() === 'lost',
     /** Again and again, for as long as the disk is nearly full: the engine begins new files. */
     keep() {

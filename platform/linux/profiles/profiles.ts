@@ -147,7 +147,7 @@ export function createProfiles({
   mendStored({
     folder,
     pages: () => [...new Set([...bodies.values()].filter(({ left }) => !left).map(({ page }) => page))],
-    storages: () => [...keptStorages.values()],
+    storages: keptStorages,
     endEngine: () => endGroup(engine.pid()),
     log,
   })
