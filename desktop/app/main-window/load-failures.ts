@@ -14,8 +14,6 @@ const SUPERSEDED = -3
  * screen stands for it until then.
  */
 const EMPTY_MS = 8_000
-/** Nor for one that has begun to answer, and sends nothing to be seen. A slow network takes a while for a whole page. */
-const BLANK_MS = 30_000
 /** A load that is over shows something by then, if anything. */
 const SHOWING_MS = 1_000
 
@@ -85,24 +83,14 @@ export function handleLoadFailures(
   tellOfTrouble()
   tellOfNothing()
   let callOff = () => {}
-  let isBlank = true
-  window.on('painted', () => {
-    isBlank = false
-  })
   const off = window.page.on('asked', ({ url }) => {
-    if (window.page.url()) return off()
     // Another load has taken its place, and has a time of its own.
     callOff()
-    const giveUp = (ms: number, isEmpty: () => boolean) =>
-      clock.after(ms, () => {
-        if (!window.alive() || !isEmpty() || !place.remote()) return
-        callOff()
-        failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
-      })
-    const waits = [giveUp(EMPTY_MS, () => !window.page.url()), giveUp(BLANK_MS, () => isBlank)]
-    callOff = () => {
-      for (const end of waits) end()
-    }
+    if (window.page.url()) return off()
+    callOff = clock.after(EMPTY_MS, () => {
+      const isEmpty = window.alive() && !window.page.url()
+      if (isEmpty && place.remote()) failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
+    })
   })
   return failed
 

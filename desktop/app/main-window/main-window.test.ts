@@ -131,20 +131,14 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.equal(shownHere, 3, 'told once')
 })
 
-test('a window opens with no server that says or shows nothing, or is in trouble, and leaves none that comes into trouble', async () => {
-  for (const [status, left, leftLater = left] of [
+test('a window opens with no server that says nothing, or is in trouble, and leaves none that comes into trouble', async () => {
+  for (const [status, left] of [
     [200, 0],
     [502, 1],
     [undefined, 1],
-    ['nothing to be seen', 0, 1],
   ] as const) {
     const { shell, web, inside } = createMemoryShell()
-    const made = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
-    const paints = status !== 'nothing to be seen'
-    const window: typeof made = {
-      ...made,
-      on: (event, run) => (paints || event !== 'painted' ? made.on(event, run) : () => {}),
-    }
+    const window = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
     inside(window.page).answerScripts(() => status)
     const clock = createMadeUpClock()
     let shownHere = 0
@@ -183,8 +177,6 @@ test('a window opens with no server that says or shows nothing, or is in trouble
     if (status) await window.page.load(`${SAVED}/chat`)
     await clock.pass(2_000)
     assert.equal(shownHere, left)
-    await clock.pass(25_000)
-    assert.equal(shownHere, leftLater)
   }
 })
 

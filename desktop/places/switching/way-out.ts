@@ -1,0 +1,114 @@
+import type { Desk } from '../../../platform/desk.ts'
+import type { Page } from '../../../platform/pages.ts'
+import type { AppWindow } from '../../../platform/windows.ts'
+import { webOrigin } from '../../app/main-window/navigation-fences.ts'
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { activeRemote } from '../../ground/saved-places/environments.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import type { SavedPlaces } from '../environments/saved-places.ts'
+
+/** How often the page is looked at. */
+const LOOK_MS = 6_000
+/** In how many looks in a row it may offer nothing: a slow network takes a while for a whole page. */
+const MOST_IN_VAIN = 4
+/** Nobody can use a page that had more new documents than that since the last look. */
+const MOST_DOCUMENTS = 3
+/** How long a person who chose to wait is left alone. */
+const ASK_AGAIN_MS = 60_000
+
+/**
+ * Asks whether to wait for a saved place or to leave it, for as long as its page hangs, never comes to rest, or has nothing
+ * that the person could press: they would have to know the keys of the app's menu.
+ */
+export function offerWayOut(
+  window: AppWindow,
+  {
+    places,
+    desk,
+    leave,
+    t,
+    clock = realClock,
+  }: {
+    places: Pick<SavedPlaces, 'current'>
+    desk: Pick<Desk, 'ask'>
+    /** Takes the window to this computer. */
+    leave: () => void
+    t: NativeText
+    clock?: Clock
+  },
+) {
+  const { page } = window
+  const place = () => activeRemote(places.current())
+  let hangs = false
+  let inVain = 0
+  let documents = 0
+  let question: AbortController | undefined
+
+  for (const end of ['back-again', 'navigated', 'gone', 'destroyed'] as const)
+    page.on(end, () => {
+      hangs = false
+      renew()
+    })
+  page.on('hung', () => {
+    hangs = true
+    renew()
+  })
+  page.on('navigated', () => {
+    documents += 1
+  })
+  window.on('focus', renew)
+  void look()
+
+  async function look() {
+    let before = place()?.id
+    while (window.alive()) {
+      await wait(clock, LOOK_MS)
+      if (!window.alive()) return
+      const { id, origin } = place() ?? {}
+      if (id !== before) inVain = 0
+      before = id
+      const rests = documents <= MOST_DOCUMENTS
+      if (origin !== undefined) inVain = rests && (await offersAnything(page, origin)) ? 0 : inVain + 1
+      documents = 0
+      renew()
+    }
+  }
+
+  function renew() {
+    const isStuck = window.alive() && place() !== undefined && (hangs || inVain >= MOST_IN_VAIN)
+    if (isStuck === (question !== undefined)) return
+    // Nobody is stuck who is busy elsewhere.
+    if (isStuck && !window.state().focused) return
+    question?.abort()
+    question = isStuck ? new AbortController() : undefined
+    if (question) void ask(question.signal)
+  }
+
+  async function ask(signal: AbortSignal) {
+    while (!signal.aborted) {
+      const question = {
+        kind: 'warning',
+        message: t('native.dialog.hanging.title', { name: place()?.name ?? '' }),
+        buttons: [t('native.dialog.hanging.wait'), t('native.dialog.hanging.leave')],
+        // Whoever types on finds the words again when the page comes back.
+        preferred: 0,
+        cancel: 0,
+      } as const
+      const leaves = (await desk.ask(question, window, signal)) === 1
+      if (leaves && !signal.aborted) return leave()
+      await wait(clock, ASK_AGAIN_MS)
+    }
+  }
+}
+
+/** Whether the place's page has anything that the person could press. Answers once the page does. */
+async function offersAnything(page: Page, origin: string): Promise<boolean> {
+  const shown = webOrigin(page.url())
+  // A screen of the app's own may stand in for the place.
+  if (shown !== undefined && shown !== origin) return true
+  return (await page.run(anyControl).catch(() => false)) === true
+}
+
+const anyControl = `
+  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')]
+    .some((one) => one.checkVisibility() && one.offsetWidth > 1)`
