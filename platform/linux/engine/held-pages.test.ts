@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import fs, { readFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { workOf } from '../processes.ts'
@@ -47,6 +48,13 @@ test('a page that keeps the engine busy stands still until what the person waits
   const [busy = ''] = said.split('\n')
   const standsStill = (pid: string) => readFileSync(`/proc/${pid}/stat`, 'latin1').includes(') T ')
   const menu = Promise.withResolvers<void>()
+  // For a moment, this computer has no more files to give.
+  const short = () => {
+    setImmediate(syncBuiltinESMExports)
+    throw Object.assign(new Error('too many open files'), { code: 'EMFILE' })
+  }
+  t.mock.method(fs, 'readdirSync', short, { times: 1 })
+  syncBuiltinESMExports()
   createHurry({ pid: () => engine.pid })(menu.promise)
   while (!standsStill(busy)) await sleep(50)
   engine.kill('SIGSTOP')

@@ -49,7 +49,8 @@ export function createHurry(engine: Pick<Engine, 'pid'>, most = longestWork) {
     const tried = new Set<number>()
     for (let looks = 0; late.size && looks < mostLooks; looks += 1) {
       const pid = engine.pid()
-      const page = await (pid ? busiestPage(pid, tried) : pause(moment))
+      // A computer that is short of files can't be looked at for now.
+      const page = await (pid ? busiestPage(pid, tried).catch(() => pause(moment)) : pause(moment))
       if (!pid || !page || !late.size) continue
       const letGo = hold(page)
       const since = performance.now()
@@ -87,7 +88,8 @@ function hold(page: number): () => void {
   held.add(page)
   return () => {
     held.delete(page)
-    holder.stdin.destroy()
+    // One that couldn't be started has none.
+    holder.stdin?.destroy()
   }
 }
 
