@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { nothingSent } from '../moves/cloud-send/notice.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
@@ -16,21 +17,19 @@ export function wireOneHome(needs: MovesNeeds) {
   const hasLine = () => Boolean(needs.ownHome.line() ?? needs.teamMove())
   const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>
-  let opening: Promise<Moves> | undefined
   let opened: Moves | undefined
   let closed = false
   /** A page was told that there is nothing to say, and hears when there is. */
   let told = false
 
-  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
-  async function open(): Promise<Moves> {
-    opening ??= import('./open-moves.ts').then(({ openMoves }) => openMoves(needs))
-    opened = await opening
+  /** The launch doesn't wait for all this to load. */
+  const { open, opening } = onFirstUse(async () => {
+    const { openMoves } = await import('./open-moves.ts')
+    opened = openMoves(needs)
     if (closed) opened.close()
-    if (told && !closed) opened.pages.tell()
-    told = false
+    else if (told) opened.pages.tell()
     return opened
-  }
+  })
 
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
@@ -74,7 +73,7 @@ export function wireOneHome(needs: MovesNeeds) {
   shell.hub.answer(
     'cloud-send:notice',
     eitherPage('cloud-send:notice', async () => {
-      if (opening || hasAccount() || hasMoved() || has('cloud-send.json') || hasLine())
+      if (opening() || hasAccount() || hasMoved() || has('cloud-send.json') || hasLine())
         return (await open()).pages.notice()
       told = true
       return nothingSent()

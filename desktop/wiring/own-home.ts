@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { onFirstUse } from '../ground/first-use.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
@@ -21,9 +22,13 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
   const changed = () => runSteps(drawn, log)
   const file = (name: string) => moveFile({ path: join(shell.life.folder('data'), name), log })
   const [journal, toCloud] = [file('own-home.json'), file('one-home.json')]
-  type Move = ReturnType<typeof openOwnHome>
-  let opening: Promise<Move> | undefined
-  let opened: Move | undefined
+  let opened: ReturnType<typeof openOwnHome> | undefined
+  /** The launch doesn't wait for all this to load. */
+  const { open } = onFirstUse(async () => {
+    const { openOwnHome } = await import('./open-own-home.ts')
+    opened = openOwnHome({ ...needs, home, changed })
+    return opened
+  })
 
   const home = createOwnHome({
     fetch: knownServers.plainFetch,
@@ -33,12 +38,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     choice: file('own-home-choice.json'),
     met: file('own-home-servers.json'),
     phase: () => (opened ? opened.journal()?.phase : phaseIn(journal.read())),
-    /** The launch doesn't wait for all this to load: it comes when it is first needed. */
-    async move() {
-      opening ??= import('./open-own-home.ts').then(({ openOwnHome }) => openOwnHome({ ...needs, home, changed }))
-      opened = await opening
-      return opened
-    },
+    move: open,
     movingToCloud: () => decidesHome(phaseIn(toCloud.read())),
     changed,
     begun: () => runSteps(chosen, log),

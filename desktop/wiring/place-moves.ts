@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Sender } from '../../platform/hub.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { openPlaceMoves, PlaceMovesNeeds } from './open-place-moves.ts'
 import type { wireSenders } from './senders.ts'
@@ -13,20 +14,18 @@ const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] 
 export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: ReturnType<typeof wireSenders> }) {
   const { shell, senders, log } = needs
   const journal = join(shell.life.folder('data'), 'place-moves.json')
-  type Moves = ReturnType<typeof openPlaceMoves>
-  let opening: Promise<Moves> | undefined
-  let opened: Moves | undefined
+  let opened: ReturnType<typeof openPlaceMoves> | undefined
 
-  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
-  async function open(): Promise<Moves> {
-    opening ??= import('./open-place-moves.ts').then(({ openPlaceMoves }) => openPlaceMoves(needs))
-    opened = await opening
+  /** The launch doesn't wait for all this to load. */
+  const { open, opening } = onFirstUse(async () => {
+    const { openPlaceMoves } = await import('./open-place-moves.ts')
+    opened = openPlaceMoves(needs)
     return opened
-  }
+  })
 
   /** Nothing loads for moves that are over and have been told of. */
   async function goOn() {
-    if (!opening) {
+    if (!opening()) {
       const [{ moveFile }, { readMoves }] = await Promise.all([
         import('../moves/one-home/move-file.ts'),
         import('../moves/bot-moves/move-record.ts'),
@@ -59,7 +58,7 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: Retu
     },
     /** Something may have changed for a move: the places, the sign-in, or where all bots go. */
     look() {
-      if (opening || existsSync(journal)) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))
+      if (opening() || existsSync(journal)) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))
     },
     stop: {
       name: 'bots between places',

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Sender } from '../../platform/hub.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { SharedHere } from '../moves/bot-moves/into-team.ts'
 import { TEAM_CHANNELS } from '../moves/bot-moves/team-channels.ts'
@@ -98,16 +99,12 @@ export function wireTeamMoves({
   }
 
   let loaded: Awaited<ReturnType<typeof open>>['moves'] | undefined
-  let opening: ReturnType<typeof open> | undefined
-  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
-  const opened = () => {
-    opening ??= open()
-    return opening
-  }
+  /** The launch doesn't wait for all this to load. */
+  const { open: opened, opening } = onFirstUse(open)
 
   /** Nothing loads for moves that are over and that the person has seen. */
   async function goOn() {
-    if (!opening) {
+    if (!opening()) {
       const [{ moveFile }, { lineOf, readMoves }] = await Promise.all([
         import('../moves/one-home/move-file.ts'),
         import('../moves/bot-moves/move-record.ts'),
@@ -134,7 +131,7 @@ export function wireTeamMoves({
     /** Something may have changed for a move: the sign-in, or what it lists. */
     look() {
       const isSignedIn = account.client()?.state().status === 'connected'
-      if (opening || (isSignedIn && existsSync(path('team-moves.json'))))
+      if (opening() || (isSignedIn && existsSync(path('team-moves.json'))))
         goOn().catch((error) => log(`team move: ${reasonOf(error)}`))
     },
     stop: { name: 'bots into teams', run: () => loaded?.close(), limitMs: SIGN_OUT_MS },

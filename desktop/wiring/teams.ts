@@ -1,6 +1,7 @@
 import { join as joinPath } from 'node:path'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Team } from '../moves/teams/team-join.ts'
 import type { Account } from './account.ts'
@@ -76,11 +77,7 @@ export function wireTeams({
     return { landing, join, profiles }
   }
   /** Nothing of it is needed before the account says something, or a link does. */
-  let opening: ReturnType<typeof open> | undefined
-  const opened = () => {
-    opening ??= open()
-    return opening
-  }
+  const { open: opened, opening } = onFirstUse(open)
   if (launching.teamLink) void opened().then(({ join }) => join.request(launching.teamLink ?? '', { launch: true }))
 
   return {
@@ -102,7 +99,7 @@ export function wireTeams({
     async ready() {
       await account.restoring()
       canOpen = true
-      const { join } = (await opening) ?? {}
+      const { join } = (await opening()) ?? {}
       join?.deliver()
     },
   }

@@ -1,4 +1,5 @@
 import { realClock } from '../ground/clock.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { wireMainWindow } from './main-window.ts'
@@ -18,13 +19,12 @@ export function wireTwoPlaces({
 }) {
   const { hub } = needs.shell
   type TwoPlaces = ReturnType<typeof openTwoPlaces>
-  let opening: Promise<TwoPlaces> | undefined
-  /** The launch doesn't wait for all this to load: it comes when it is first needed. */
-  function open() {
-    const changed = () => void tellThisComputer(mainWindow.current(), 'two-places:changed')
-    opening ??= import('./open-two-places.ts').then(({ openTwoPlaces }) => openTwoPlaces({ ...needs, changed }))
-    return opening
-  }
+  const changed = () => void tellThisComputer(mainWindow.current(), 'two-places:changed')
+  /** The launch doesn't wait for all this to load. */
+  const { open } = onFirstUse(async () => {
+    const { openTwoPlaces } = await import('./open-two-places.ts')
+    return openTwoPlaces({ ...needs, changed })
+  })
   const failed = (error: unknown) => needs.log(`two places: ${reasonOf(error)}`)
 
   const channels: Readonly<Record<string, (places: TwoPlaces, key: string) => unknown>> = {

@@ -1,0 +1,18 @@
+/**
+ * Opens something when it is first needed, and once. What couldn't be opened, as while this computer has no more files to
+ * give, is tried again by whoever needs it next.
+ */
+export function onFirstUse<Opened>(make: () => Promise<Opened>) {
+  let opening: Promise<Opened> | undefined
+  return {
+    open(): Promise<Opened> {
+      opening ??= make().catch((error) => {
+        opening = undefined
+        throw error
+      })
+      return opening
+    },
+    /** Nothing before somebody needed it. */
+    opening: () => opening,
+  }
+}
