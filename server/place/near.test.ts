@@ -12,7 +12,7 @@ test('a private address is taken for the way here only from a network that it ca
   const isNear = (host: string, from?: string, before?: string) =>
     isNamedFromNear({ host, ...(before && { 'x-forwarded-for': before }) }, from, interfaces)
 
-  const near = ['::ffff:192.168.1.9', '127.0.0.1', 'fe80::1%eth0', '100.70.1.2', '198.51.100.9', '2001:db8:0:a02::9']
+  const near = ['::ffff:192.168.1.9', '127.0.0.1', 'fe80::1%eth0', '100.70.1.2', '198.51.100.9', '2001:db8:0:2::9']
   const far = ['203.0.113.9', '::ffff:203.0.113.9', '2001:db8:1:a01::9']
   for (const host of ['192.168.1.20:8799', 'garage.local', 'garage.tail1234.ts.net', '[fd00::1]:8799']) {
     for (const from of near) assert.ok(isNear(host, from) && isNear(host, '127.0.0.1', `10.0.0.3, ${from}`), from)

@@ -4,8 +4,8 @@ import { networkInterfaces } from 'node:os'
 import { isPrivateHost } from '../../desktop/places/servers/server-address.ts'
 import { isWithin } from '../../desktop/places/servers/tailnet.ts'
 
-/** A home with several networks has them all within its share of the provider's. */
-const HOME_BITS = 56
+/** A home with several networks has them all within its share of the provider's, which is no larger than this. */
+const HOME_BITS = 48
 
 /**
  * Whether the address that a request names can have led it here. A private one does so only from near: whoever names one
