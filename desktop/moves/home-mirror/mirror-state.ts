@@ -64,7 +64,7 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       account !== undefined && [...clouds.values()].some((one) => one.account !== undefined && one.account !== account),
     /** The bots here have copies there, or soon will. */
     know({ origin, account }: { readonly origin: string; readonly account: string }) {
-      if (clouds.has(origin)) return
+      if (state.accountOf(origin) !== undefined) return
       entry(origin).account = account
       isOwed = true
       state.save()

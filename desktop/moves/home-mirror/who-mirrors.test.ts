@@ -63,6 +63,13 @@ test('bots are another account’s while that one waits, and never while it is i
   assert.equal(state.isAnothers(undefined, [ben]), false)
 })
 
+test('whose copies are on a Cloud is still known once they have left, also where an earlier version had noted the Cloud alone', () => {
+  const ana = 'https://ana.example'
+  const state = openMirrorState({ file: { read: () => ({ v: 1, clouds: { [ana]: { on: false } } }), write() {} } })
+  state.know({ origin: ana, account: 'ana' })
+  assert.deepEqual([state.knowsOther('ana'), state.knowsOther('ben')], [false, true])
+})
+
 test('another computer is known by its install id, and by its name only where no id is known', () => {
   const me = { holder: 'h1', environmentId: 'e1', names: ['Laptop', 'Ana’s laptop'] }
   const cases: [string | null, object | null][] = [
