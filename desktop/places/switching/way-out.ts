@@ -109,6 +109,9 @@ async function offersAnything(page: Page, origin: string): Promise<boolean> {
   return (await page.run(anyControl).catch(() => false)) === true
 }
 
+/** Whatever lies over a button takes its clicks. */
 const anyControl = `
-  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')]
-    .some((one) => one.checkVisibility() && one.offsetWidth > 1)`
+  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')].some((one) => {
+    const { x, y, width, height } = one.getBoundingClientRect()
+    return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })`
