@@ -24,6 +24,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
   /** What names the person's places, and the one that is their home. */
   const drawnPlaces = [
     { name: 'menu', run: () => app.menu.refresh() },
+    { name: 'tray', run: () => app.native.tray()?.relabel() },
     { name: 'window title', run: () => mainWindow.renewTitle() },
     { name: 'rail', run: () => rail.changed() },
   ]

@@ -29,6 +29,7 @@ export function wireApp(
     reveal: links.reveal,
     windowForTray: () => startupScreen.current()?.window ?? mainWindow.current() ?? links.open(),
     menuChanged: () => menu.refresh(),
+    wayHome: needs.switching.wayHome,
   })
   const buying = wireBuying({
     ...needs,

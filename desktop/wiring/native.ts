@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { MenuItem } from '../../platform/desk.ts'
 import type { Picture } from '../../platform/pictures.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow } from '../../platform/windows.ts'
@@ -25,13 +26,15 @@ interface Needs {
   readonly windowForTray: () => AppWindow | undefined
   readonly icon: Picture
   readonly menuChanged: () => void
+  readonly wayHome: () => readonly MenuItem[]
   readonly t: NativeText
   readonly log: Log
 }
 
 /** What the app shows and offers on the desktop itself: tray, context menus, its start with the computer. */
 export function wireNative(needs: Needs) {
-  const { shell, appWindows, mainWindow, localOrHome, reveal, windowForTray, icon, menuChanged, t, log } = needs
+  const { shell, appWindows, mainWindow, localOrHome, reveal, windowForTray, icon, menuChanged, wayHome, t, log } =
+    needs
   const { life, desk, hub, profiles, windows } = shell
   const loginItem = createLoginItem({
     packaged: life.facts.packaged,
@@ -57,12 +60,14 @@ export function wireNative(needs: Needs) {
     tray: () => tray,
     /** The desktop's tray may take its time to answer: nothing waits for it. */
     openTray() {
-      void openSystemTray({ desk, icon, getWindow: windowForTray, onQuit: life.quit, t, log }).then((opened) => {
-        tray = opened
-      })
+      void openSystemTray({ desk, icon, getWindow: windowForTray, onQuit: life.quit, wayHome, t, log }).then(
+        (opened) => {
+          tray = opened
+        },
+      )
     },
     watch(window: AppWindow) {
-      installContextMenu(window, { desk, profile: profiles.get(), downloads: media, t, log })
+      installContextMenu(window, { desk, profile: profiles.get(), downloads: media, wayHome, t, log })
       needsYou.watch(window)
     },
   }

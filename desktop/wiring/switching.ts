@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import * as v from 'valibot'
+import type { MenuItem } from '../../platform/desk.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
@@ -223,8 +224,18 @@ export function wireSwitching(needs: Needs) {
     toThisComputer().catch((error) => log(`way back to this computer: ${reasonOf(error)}`))
   }
 
+  /** For menus that no page can take from the person: the way to their bots, while the window is neither here nor there. */
+  function wayHome(): MenuItem[] {
+    const shown = mainWindow.place.remote()?.origin
+    const cloud = home.cloudOrigin()
+    if (!shown || shown === (cloud ?? needs.ownHome().origin())) return []
+    if (cloud) return [{ label: t('native.menu.backToMyCloud'), click: () => void run(connectCloud) }]
+    return [{ label: t('native.dialog.hanging.leave'), click: leave }]
+  }
+
   return {
     ...saving,
+    wayHome,
     openFirst: start.openFirst,
     lookAhead: start.look,
     stop: start.stop,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { MenuItem } from '../../../platform/desk.ts'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { until } from '../../../platform/memory/turns.ts'
 import type { ContextMenu } from '../../../platform/pages.ts'
@@ -18,11 +19,13 @@ function start(platform: NodeJS.Platform = 'darwin') {
   const { shell, seen, person, inside } = createMemoryShell()
   const window = shell.windows.make({ title: '', box: { width: 800, height: 600 } })
   const asked: string[][] = []
+  const way: MenuItem[] = []
   installContextMenu(window, {
     desk: shell.desk,
     profile: shell.profiles.get(),
     downloads: { start: (_page, ...what) => asked.push(what) > 0 },
     platform,
+    wayHome: () => way,
     t: createNativeText({ saved: 'en' }).t,
     log: assert.fail,
   })
@@ -38,11 +41,11 @@ function start(platform: NodeJS.Platform = 'darwin') {
     person.rightClick(window.page, spot)
     await person.choose(row)
   }
-  return { shell, seen, asked, page: inside(window.page), menu, labels, choose }
+  return { shell, seen, asked, way, page: inside(window.page), menu, labels, choose }
 }
 
 test('each spot has its own menu, and none is empty', async () => {
-  const { labels } = start()
+  const { way, labels } = start()
   const link = (path: string) => ({ link: path.startsWith('/') ? SITE + path : path })
   const [copy, save, open] = ['Copy Link', 'Save Link As…', 'Open in Default App']
   const spots: [Partial<ContextMenu>, string[]][] = [
@@ -65,6 +68,8 @@ test('each spot has its own menu, and none is empty', async () => {
     ),
   ]
   for (const [spot, expected] of spots) assert.deepEqual(await labels({ can, ...spot }), expected, JSON.stringify(spot))
+  way.push({ label: 'Open this computer' })
+  assert.deepEqual(await labels({ can }), [...PLAIN, '-', 'Open this computer'])
 })
 
 test('its rows do what they say', async () => {

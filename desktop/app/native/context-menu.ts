@@ -15,6 +15,8 @@ interface Needs {
   /** The session of the window's page. */
   readonly profile: Pick<Profile, 'spellcheck' | 'setSpellcheck'>
   readonly downloads: Pick<MediaDownloads, 'start'>
+  /** Whoever is stuck on a page looks here for a step back. */
+  readonly wayHome: () => readonly MenuItem[]
   readonly platform?: NodeJS.Platform
   readonly t: NativeText
   readonly log: (line: string) => void
@@ -47,6 +49,7 @@ async function contextMenuItems(spot: ContextMenu, page: Page, needs: Needs): Pr
     media,
     hasText ? await editItems(spot, page, needs) : plain,
     spellingItems(spot, needs),
+    spot.editable ? [] : needs.wayHome(),
   ]
   return sections.filter(({ length }) => length > 0).flatMap((items, index) => (index ? [separator, ...items] : items))
 }

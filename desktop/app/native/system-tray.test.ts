@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { MenuItem } from '../../../platform/desk.ts'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { nextTurn } from '../../../platform/memory/turns.ts'
 import { createNativeText } from '../../ground/words/native-text.ts'
@@ -8,6 +9,7 @@ import { openSystemTray } from './system-tray.ts'
 async function start() {
   const { shell, seen, person } = createMemoryShell()
   const told: string[] = []
+  const way: MenuItem[] = []
   const words = { ...createNativeText({ saved: 'en' }) }
   const window = shell.windows.make({ title: '', box: { width: 800, height: 600 } })
   const tray = await openSystemTray({
@@ -15,12 +17,13 @@ async function start() {
     icon: shell.pictures.read(''),
     getWindow: () => window,
     onQuit: () => told.push('quit'),
+    wayHome: () => way,
     t: (key) => words.t(key),
     log: assert.fail,
   })
   assert.ok(tray)
   const shown = () => [seen.tray?.tooltip, ...(seen.tray?.items ?? []).map(({ label }) => label ?? '-')]
-  return { tray, words, window, seen, person, told, shown }
+  return { tray, words, window, seen, person, told, way, shown }
 }
 const plain = ['Marlzelk', 'Open Marlzelk', '-', 'Quit Marlzelk']
 
@@ -45,8 +48,12 @@ test('a click brings back a window that was minimised and then hidden', async ()
   assert.equal(tray.show(), false)
 })
 
-test('lent rows stand above the app’s own, and outlast a change of language', async () => {
-  const { tray, words, shown } = await start()
+test('lent rows stand above the app’s own, the way home among them, and outlast a change of language', async () => {
+  const { tray, words, way, shown } = await start()
+  way.push({ label: 'Open this computer' })
+  tray.relabel()
+  assert.deepEqual(shown(), ['Marlzelk', 'Open Marlzelk', 'Open this computer', '-', 'Quit Marlzelk'])
+  way.pop()
   tray.lending({ tooltip: 'Marlzelk: in use', items: [{ label: 'Pause' }] })
   assert.deepEqual(shown(), ['Marlzelk: in use', 'Pause', '-', ...plain.slice(1)])
   words.t = (key) => key
@@ -82,7 +89,13 @@ test('a borrowed icon is the borrower’s until handed back, but for its clicks'
 
 test('without a place for icons the app runs on, and the log says so', async () => {
   const { shell } = createMemoryShell({ without: ['tray'] })
-  const needs = { icon: shell.pictures.read(''), getWindow: () => undefined, onQuit() {}, t: (key: string) => key }
+  const needs = {
+    icon: shell.pictures.read(''),
+    getWindow: () => undefined,
+    onQuit() {},
+    wayHome: () => [],
+    t: (key: string) => key,
+  }
   const lines: string[] = []
   const log = (line: string) => void lines.push(line)
   const broken = { addTray: async () => Promise.reject(new Error('no bus')) }

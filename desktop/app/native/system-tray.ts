@@ -35,10 +35,12 @@ interface TrayNeeds {
   /** The window that Open shows. */
   readonly getWindow: () => AppWindow | undefined
   readonly onQuit: () => void
+  /** Stands below Open, while the window shows a place that isn't the person's home. */
+  readonly wayHome: () => readonly MenuItem[]
   readonly t: NativeText
 }
 
-function createSystemTray({ tray, getWindow, onQuit, t }: TrayNeeds) {
+function createSystemTray({ tray, getWindow, onQuit, wayHome, t }: TrayNeeds) {
   let hidden = false
   let lent: Lent | undefined
   let borrowed: Tray | undefined
@@ -57,6 +59,7 @@ function createSystemTray({ tray, getWindow, onQuit, t }: TrayNeeds) {
     tray.setMenu([
       ...(lent ? [...lent.items, separator] : []),
       { label: t('native.tray.open'), click: () => void show() },
+      ...wayHome(),
       separator,
       { label: t('native.tray.quit'), click: onQuit },
     ])
@@ -80,7 +83,7 @@ function createSystemTray({ tray, getWindow, onQuit, t }: TrayNeeds) {
       hidden = false
       window.setOffTaskbar(false)
     },
-    /** Draws the words again, in the language of now. */
+    /** Draws the rows again: the language changed, or the place on screen. */
     relabel,
     /** Shows another area's items above the app's own, until it lends none. */
     lending(next: Lent | undefined) {
