@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createOneStart } from './one-start.ts'
 
 const module = new URL('one-start.ts', import.meta.url).href
@@ -72,6 +73,29 @@ test('the holder hears refused starts also with no file watch left, and on a ful
   assert.ok(!createOneStart({ folder, log: assert.fail }).take(['app', 'link']))
   const alive = setInterval(() => {}, 1000)
   assert.deepEqual(await heard, [], 'somebody wants the app')
+  clearInterval(alive)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+})
+
+test('a start that comes while this computer is short of files is heard once it has some', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const holder = createOneStart({ folder, log: assert.fail })
+  t.after(() => holder.giveBack())
+  assert.ok(holder.take(['app']))
+  const heard = new Promise((done) => holder.onOther(done, assert.fail))
+  const read = fs.readdirSync
+  let isShort = true
+  t.mock.method(fs, 'readdirSync', (path: string) => {
+    if (isShort) throw new Error('EMFILE')
+    return read(path)
+  })
+  syncBuiltinESMExports()
+  fs.writeFileSync(join(folder, 'starts', 'link.json'), '["app", "link"]')
+  await sleep(200)
+  isShort = false
+  const alive = setInterval(() => {}, 1000)
+  assert.deepEqual(await heard, ['app', 'link'])
   clearInterval(alive)
   t.mock.restoreAll()
   syncBuiltinESMExports()

@@ -24,6 +24,8 @@ import { BUSY, isNetworkDisk, knowsLocks } from './network-disk.ts'
 
 /** Longer than the app takes to end, with its server and a word to a Cloud. */
 const longestEnd = 30_000
+/** How soon it is looked for starts again where nothing tells of them, in milliseconds. */
+const lookAgain = 500
 
 /**
  * Lets one process of this user run the app. The lock is that of an open database file: the kernel lets go of it when
@@ -85,12 +87,20 @@ export function createOneStart({
     },
     /** Reads the command lines of refused starts, those from before the call too. */
     onOther(run: (commandLine: readonly string[]) => void, end: () => void) {
+      let again: NodeJS.Timeout | undefined
       const collect = () => {
+        clearTimeout(again)
+        if (!held) return
         if (ownScreen && readText(runningOn) === '') {
           noteScreen(ownScreen)
           end()
         }
-        for (const commandLine of unheard()) run(commandLine)
+        try {
+          for (const commandLine of unheard()) run(commandLine)
+        } catch {
+          // This computer has no more files to give, or the folder's disk is away. Nobody says when that is over.
+          again = setTimeout(collect, lookAgain).unref()
+        }
       }
       watcher = watchStarts(collect)
       collect()
@@ -161,7 +171,7 @@ export function createOneStart({
     } catch {
       // Other programs have used up this user's few watches.
     }
-    const timer = setInterval(collect, 500).unref()
+    const timer = setInterval(collect, lookAgain).unref()
     return { close: () => clearInterval(timer) }
   }
 
