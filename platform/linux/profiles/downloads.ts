@@ -11,7 +11,7 @@ import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
 import { runInOwnWorld } from '../pages/features/own-world.ts'
 import type { Extension } from './extension.ts'
-import { freeBytes } from './full-disk.ts'
+import { freeBytes } from './free-bytes.ts'
 
 /** So many files may pages save between two acts of the person's. They could fill the disk, and the screen with folders. */
 const most = 20

@@ -71,7 +71,7 @@ export function createProfile({
   /** By the partition's way into the network. */
   fetch: typeof globalThis.fetch
   /** Told of an origin whose data was cleared, before anything else goes there. */
-  cleared(origin: string): Promise<void>
+  cleared(what: Parameters<Profile['clear']>[0]): Promise<void>
   /** Where each address has a document with nothing in it. */
   emptyPage: string
   screen: ReturnType<typeof createDisplayCapture>
@@ -165,7 +165,7 @@ export function createProfile({
         const origins = JSON.stringify([what.origin])
         await extension(`chrome.browsingData.remove({ origins: ${origins} }, { cache: true })`)
       }
-      await cleared(what.origin)
+      await cleared(what)
       maybeChanged()
       if (part) pages.rest()
     },

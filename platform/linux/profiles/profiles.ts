@@ -21,8 +21,7 @@ import { createDisplayCapture, screenPartition } from './display-capture.ts'
 import { createEngineFolder } from './engine-folder.ts'
 import { extensionFlag, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
-import { mendStored } from './full-disk.ts'
-import { createKeptStorage, type KeptStorage } from './kept-storage.ts'
+import { createKeptStorage } from './kept-storage.ts'
 import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isElsewhere, isLoopback, isOwnHost, plainAlone, type ShownPage } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
@@ -94,8 +93,7 @@ export function createProfiles({
   const storages = new Map<string, ReturnType<typeof createMovedStorage>>()
   const flagsOf = new Map<string | undefined, Promise<readonly string[]>>()
   const engineFolder = createEngineFolder({ folder, log })
-  /** By partition, those that the engine writes to the disk. */
-  const keptStorages = new Map<string | undefined, KeptStorage>()
+  const keptStorage = createKeptStorage({ folder, log })
   const apart = createApart({ folder: engineFolder })
   const dictionaries = spellingLanguages({ folder, locale, log })
   const later = () => {
@@ -144,13 +142,6 @@ export function createProfiles({
     (error) => log(`no road to this computer for pages: ${error.message}`),
   )
 
-  mendStored({
-    folder,
-    pages: () => [...new Set([...bodies.values()].filter(({ left }) => !left).map(({ page }) => page))],
-    storages: keptStorages,
-    endEngine: () => endGroup(engine.pid()),
-    log,
-  })
   engine.onUp((root) => {
     // Not before: the first work with files in the background takes 15 ms to begin with.
     void engineFolder.sweep()
@@ -190,7 +181,10 @@ export function createProfiles({
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
       fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), ownPorts, log }),
-      cleared: ownPorts.forget,
+      cleared({ origin, kinds }) {
+        if (kinds?.includes('local-storage') ?? true) keptStorage.forget(engineFolder.path(partition))
+        return ownPorts.forget(origin)
+      },
       emptyPage,
       screen,
       pickSavePath: async (path, page) => rest.get()?.pickSavePath(path, page),
@@ -234,15 +228,7 @@ export function createProfiles({
     })
     const [port] = await Promise.all([engineReady, systemRead])
     engineFolder.forgetAddresses(partition)
-    if (!partition || partition.startsWith('persist:')) {
-      const storage = createKeptStorage(engineFolder.path(partition))
-      try {
-        storage.restore()
-      } catch (error) {
-        log(`what pages stored before the disk was full isn't back: ${(error as Error).message}`)
-      }
-      keptStorages.set(partition, storage)
-    }
+    if (!partition || partition.startsWith('persist:')) keptStorage.begin(engineFolder.path(partition))
     engineFolder.lockStored(partition)
     await ready()
     const origin = apart.originOf(partition)
