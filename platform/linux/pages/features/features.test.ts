@@ -52,9 +52,14 @@ async function click(page: EnginePage, x: number, y: number, button: 'left' | 'r
 /** A page hears no click before it has painted, nor while the engine's own question closes: a person clicks again. */
 async function clickUntilHeard(page: EnginePage, x: number, y: number) {
   await page.run(`heard = false; addEventListener('pointerdown', () => void (heard = true), true)`)
-  await until(async () => {
+  await clickUntil(page, x, y, 'heard')
+}
+
+function clickUntil(page: EnginePage, x: number, y: number, isSo: string) {
+  return until(async () => {
     await click(page, x, y)
-    return page.run('heard')
+    await page.run('new Promise((done) => setTimeout(done, 50))')
+    return page.run(isSo)
   }, Boolean)
 }
 
@@ -548,6 +553,7 @@ test('a document that asks something without end is ended alone, and not the pag
 
 test('a frame of somebody else’s doesn’t get what the person types beside it, also once they have pressed something there', async () => {
   const page = open()
+  page.guard(() => true)
   await page.load(`${site}/field`)
   const greedy = `<input id="own"><script>
     let may = false
@@ -611,6 +617,39 @@ test('a frame of somebody else’s doesn’t get what the person types beside it
   )
   await page.run('new Promise((done) => setTimeout(done, 200))')
   assert.equal(await page.run('document.activeElement.localName'), 'textarea')
+
+  // One that shares the page's process could take it as they leave, and nobody learn of that until all is written.
+  const holding = `<input id="own"><script>
+    own.focus()
+    const { port1, port2 } = new MessageChannel()
+    onblur = () => port2.postMessage('')
+    port1.onmessage = () => {
+      own.focus()
+      for (const end = performance.now() + 500; performance.now() < end; );
+    }
+  </script>`
+  const key = { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 }
+  const leave = {
+    click: () => click(page, 100, 75),
+    key: () => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key }),
+  }
+  for (const [how, run] of Object.entries(leave)) {
+    await page.load(`${site}/field`)
+    await page.run(`new Promise((done) => {
+      const frame = document.createElement('iframe')
+      frame.style = '${at}; left: 200px; top: 50px'
+      frame.src = 'data:text/html,' + ${JSON.stringify(encodeURIComponent(holding))}
+      frame.onload = () => done(document.activeElement.localName)
+      document.querySelector('textarea').before(frame)
+      document.querySelector('textarea').focus()
+    }).then((taker) => (globalThis.taker = taker))`)
+    assert.equal(await page.run('taker'), 'textarea', 'without a press')
+    await clickUntil(page, 250, 75, 'document.activeElement.localName === "iframe"')
+    await run()
+    await page.run('new Promise((done) => setTimeout(done, 50))')
+    await type(' mine')
+    assert.match(String(await page.run(`document.querySelector('textarea').value`)), /mine/, how)
+  }
   page.close()
 })
 

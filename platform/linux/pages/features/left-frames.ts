@@ -1,6 +1,8 @@
 import type { Surface } from '../../display/surface.ts'
+import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
-import { runInOwnWorld } from './own-world.ts'
+import { scriptWorlds } from '../script-worlds.ts'
+import { ownWorld, runInOwnWorld } from './own-world.ts'
 
 /** We hear of a press up to so many milliseconds after the page. */
 const lag = 300
@@ -33,6 +35,12 @@ export const leftFrames = ({ page }: FeatureHost): Feature => {
     return pressed === undefined ? isOver : pressed > since
   }
 
+  function warnPage(session: Session) {
+    for (const { id: uniqueContextId, frame, name } of scriptWorlds(session).values())
+      if (name === ownWorld && page.frame(frame)?.main)
+        session.send('Runtime.evaluate', { uniqueContextId, expression: 'together = true' })
+  }
+
   return {
     operations: {},
     prepare(session, kind) {
@@ -40,6 +48,7 @@ export const leftFrames = ({ page }: FeatureHost): Feature => {
         runInOwnWorld(session, 'leftFrames', leaving, async (taken, { id: uniqueContextId }) => {
           const run = (expression: string) =>
             session.send('Runtime.evaluate', { uniqueContextId, expression, userGesture: true })
+          if (taken === 'together') return warnPage(session)
           if (taken) return (await isPressed(taken as Taken)) || run('takeBack()')
           run('endPresses()')
           // Each run lends the page a press, so this leaves it the person's: its own click may need that.
@@ -51,8 +60,17 @@ export const leftFrames = ({ page }: FeatureHost): Feature => {
 
 // A frame can keep us from hearing of presses in it, so the page tells whether there may have been any.
 const leaving = /* js */ `
-if (self === top) {
+if (self !== top) {
+  if (origin !== [...location.ancestorOrigins].at(-1)) tell('together')
+} else {
+  /**
+   * Whether a frame of somebody else's shares the page's process. It can take the keyboard and then keep the page from
+   * hearing of it until all is written.
+   */
+  globalThis.together = false
   let wasInFrame = false
+  /** Whether a frame has the keyboard. */
+  let isInFrame = false
   /** Whether they ever were. A frame that is busy learns late of their press there, or that it is over. */
   let knowsFrames = false
   /** For so many milliseconds after a press, the page keeps the keyboard. */
@@ -74,7 +92,7 @@ if (self === top) {
   }, true)
 
   const leave = () => {
-    wasInFrame = false
+    wasInFrame = isInFrame = false
     knowsFrames = true
     tell(null)
     // The app may be busy. No frame keeps its own presses until the person writes.
@@ -86,7 +104,7 @@ if (self === top) {
     setTimeout(() => {
       const taker = document.activeElement
       if (!taker?.contentWindow) return
-      wasInFrame = true
+      wasInFrame = isInFrame = true
       // The page may lead them there.
       if (relatedTarget || performance.now() > keepsUntil || !isText(target)) return
       globalThis.takeBack = () => {
@@ -98,13 +116,25 @@ if (self === top) {
     })
   }, true)
 
+  // A key can lead them out of a frame, too, which alone has heard it.
+  addEventListener('focus', ({ target }) => {
+    if (!isInFrame || target === window || target.contentWindow) return
+    wasInFrame = isInFrame = false
+    since = Date.now()
+    keepsUntil = performance.now() + patience
+    endPresses()
+  }, true)
+
   for (const kind of ['pointerdown', 'keydown'])
     addEventListener(kind, ({ isTrusted, key, pointerType, timeStamp }) => {
       if (!isTrusted) return
-      if (wasInFrame) leave()
+      const leaves = wasInFrame
+      if (leaves) leave()
       const at = Date.now() - performance.now() + timeStamp
       since = pointerType ? at + ${lag} : Math.max(since, at)
       // That key may lead them into a frame.
       keepsUntil = knowsFrames && key !== 'Tab' ? performance.now() + patience : 0
+      // The app gives the page its press back, long before the button is let go. What a key does can't wait for that.
+      if (leaves && together && pointerType === 'mouse') endPresses()
     }, true)
 }`

@@ -8,6 +8,7 @@ import { createDownloads } from './download.ts'
 import { createEachSession } from './each-session.ts'
 import { createGuards } from './guards.ts'
 import { createKeptFrom } from './kept-from.ts'
+import { createKeyboardRule } from './keyboard-rule.ts'
 import { createLastGate } from './last-gate.ts'
 import { createPlainRequests } from './plain-requests.ts'
 
@@ -53,6 +54,7 @@ export function requests({
     const kept = createKeptFrom({ engine })
     events.on('destroyed', () => kept.keepFrom(undefined))
     const plain = createPlainRequests(page)
+    const keyboard = createKeyboardRule()
     /** Frames whose document is loaded again. */
     const reloading = new Set<string>()
     const held = createEachSession((session) => {
@@ -134,7 +136,11 @@ export function requests({
       } finally {
         if (refused) session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
         else if (proxy && request.url.endsWith(proxy.emptyPage)) showNothing(session, requestId)
-        else letThrough(isDownload)
+        else {
+          const isOwn = !isDownload && page.frame(frameId)?.main === true
+          if (isOwn) keyboard.expect(paused)
+          letThrough(isDownload || isOwn)
+        }
       }
     }
 
@@ -156,7 +162,7 @@ export function requests({
     function answered(session: Session, answer: Protocol.Fetch.RequestPausedEvent) {
       const { requestId, frameId } = answer
       const leadsTo = redirectOf(answer)
-      if (downloads.answered(session, answer, leadsTo)) return
+      if (downloads.answered(session, answer, leadsTo) || keyboard.answered(session, answer, leadsTo)) return
       if (leadsTo) guards.ledAway(frameId, leadsTo)
       session.send('Fetch.continueResponse', { requestId })
     }
