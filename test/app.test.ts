@@ -18,6 +18,7 @@ import { createServer, type Server } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { fetchNewPackages } from '../desktop/app/launch/new-packages.js'
+import { ANY_CONTROL } from '../desktop/places/switching/way-out.ts'
 import { LEASE_NAME } from '../desktop/this-computer/lease/lease-record.ts'
 import { DESKTOP_PORTS } from '../desktop/this-computer/server-child/local-server.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
@@ -171,6 +172,14 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const there = await pagesAt(port).showing('Your team is at home')
   const { profileName } = (await there.run('fwb.workspaces.state()')) as { profileName?: string }
   assert.deepEqual([profileName, starts()], ['Café', before + 1], 'in its workspace, on its first server')
+
+  // Somebody has read on to the middle of a long text, and then something comes over all of it.
+  const offersControl = (change: string) => there.run(`${change}; ${ANY_CONTROL}`)
+  const text = `<a href="/">Back</a><p style="height: 4000px">A long text</p>`
+  const read = `document.body.innerHTML = '<div style="height: 300px; overflow: auto">${text}</div>'
+    document.querySelector('div').scrollTo(0, 2000)`
+  const cover = `document.body.insertAdjacentHTML('beforeend', '<p style="position: fixed; inset: 0; margin: 0">')`
+  assert.deepEqual([await offersControl(read), await offersControl(cover)], [true, false])
   again.kill('SIGKILL')
   await again.ended
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)

@@ -106,12 +106,18 @@ async function offersAnything(page: Page, origin: string): Promise<boolean> {
   const shown = webOrigin(page.url())
   // A screen of the app's own may stand in for the place.
   if (shown !== undefined && shown !== origin) return true
-  return (await page.run(anyControl).catch(() => false)) === true
+  return (await page.run(ANY_CONTROL).catch(() => false)) === true
 }
 
-/** Whatever lies over a button takes its clicks. */
-const anyControl = `
-  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')].some((one) => {
-    const { x, y, width, height } = one.getBoundingClientRect()
-    return one.contains(document.elementFromPoint(x + width / 2, y + height / 2))
-  })`
+/**
+ * Whatever lies over a button takes its clicks. Whoever has read on and scrolled it away can come back to it, unless
+ * something lies over all that scrolls.
+ */
+export const ANY_CONTROL = `
+  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')].some(
+    function isInReach(one) {
+      const { x, y, width, height } = one.getBoundingClientRect()
+      const top = document.elementFromPoint(x + width / 2, y + height / 2)
+      if (top) return one.contains(top)
+      return x >= 0 && (!one.parentElement || isInReach(one.parentElement))
+    })`
