@@ -110,6 +110,18 @@ test('what the person is saving still comes when they go on to another page, and
   assert.ok(existsSync(begun))
 })
 
+test('a download ends where the person couldn’t be asked for its place', async () => {
+  const { engine, downloads } = begin({ pickSavePath: () => Promise.reject(new Error('no page could be opened')) })
+  const ended = new Promise<Download['ended']>((done) => {
+    downloads.on((download) => {
+      download.proposeTo('film')
+      done(download.ended)
+    })
+  })
+  engine.emit('Page.downloadWillBegin', { guid: '1', suggestedFilename: 'film' })
+  assert.equal((await ended).state, 'interrupted')
+})
+
 test('what a frame saves that is gone by then ends, since nobody counts it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'downloads-'))
   const [told, stray] = [randomUUID(), randomUUID()]

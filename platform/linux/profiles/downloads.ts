@@ -200,9 +200,10 @@ export function createDownloads({
     const goTo = (where: Promise<string | undefined>, otherwise?: string) => {
       if (path) return
       path = where
-      land(where, otherwise).catch((error) => {
+      land(where, otherwise).catch(async (error) => {
         log(`download not saved: ${error.message}`)
-        void where.then((target) => breakOff(dirname(target ?? part)))
+        const target = await where.catch(() => undefined)
+        await breakOff(dirname(target ?? part))
       })
     }
     const land = async (where: Promise<string | undefined>, otherwise?: string) => {
