@@ -128,8 +128,10 @@ test('a shortage doesn’t end the app, whatever met it; another error does', ()
   const script = `
     const { outliveShortages } = await import(${JSON.stringify(new URL('shortages.ts', import.meta.url))})
     outliveShortages((line) => console.log(line))
-    setTimeout(() => { throw Object.assign(new Error('too many open files'), { code: 'EMFILE' }) })
+    const short = (code) => Object.assign(new Error('short'), { code })
+    setTimeout(() => { throw short('EMFILE') })
+    setTimeout(() => { throw new Error('The place was not saved.', { cause: short('ENOSPC') }) })
     setTimeout(() => { throw new Error('broken') }, 20)`
   const { stdout, status } = spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' })
-  assert.deepEqual([stdout, status], ['the app goes on: that was a shortage\n', 1])
+  assert.deepEqual([stdout, status], ['the app goes on: that was a shortage\n'.repeat(2), 1])
 })

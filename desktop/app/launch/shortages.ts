@@ -18,7 +18,8 @@ export function outliveShortages(log: Log) {
 }
 
 function isShort(error: unknown): boolean {
-  if (SHORT.includes(Object(error).code) || isNoRoom(error)) return true
+  const { code, cause } = Object(error)
+  if (SHORT.includes(code) || isNoRoom(error) || (cause && isShort(cause))) return true
   // A program that couldn't be started has no output, and whoever wants to read that fails with other words.
   try {
     closeSync(openSync('/dev/null', 'r'))
