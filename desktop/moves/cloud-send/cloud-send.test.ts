@@ -216,11 +216,11 @@ test('a source that sends far more than it can have to say fills no memory', asy
   await assert.rejects(source.json('/api/config'), { code: 'local' })
 })
 
-test('after another account signed in, what the Cloud before had doesn’t count as sent to its own', async (t) => {
+test('after another account signed in, nothing goes there that was asked for before, and what the Cloud before had doesn’t count as sent', async (t) => {
   const { world, to, start } = await withScout(t)
   const other = await world.cloud({ name: 'Other' })
   let mine: typeof to = to
-  const { send, setItem, waiting } = await start({
+  const { send, setItem, waiting, mirror, sendWritten } = await start({
     cloud: {
       origin: () => mine.origin,
       asleep: () => false,
@@ -229,7 +229,12 @@ test('after another account signed in, what the Cloud before had doesn’t count
     },
   })
   await send({ reason: 'move' })
+  const waited = Promise.allSettled([send(), mirror({ records: true }), sendWritten('scout', null)])
   mine = other
+  assert.deepEqual(
+    (await waited).map((one) => one.status === 'rejected' && Object(one.reason).code),
+    ['no_cloud', 'session', 'session'],
+  )
   assert.equal(waiting(), null)
   setItem('bot:scout', true)
   assert.ok((await send({ reason: 'move' })).result.bots.includes('Scout'))

@@ -131,7 +131,7 @@ export function createCloudSend({
     carriers,
     t,
     origin: () => cloud.origin() ?? throwNoCloud(),
-    open: () => open('mirror'),
+    open: (origin) => open('mirror', origin),
     record: records.cloud,
     meet,
     quietly(work) {
@@ -173,7 +173,9 @@ export function createCloudSend({
 
     /** Sends what waits, after whatever is being sent. Fails when it had to stop as a whole. */
     send(options: SendOptions = {}): Promise<SendOutcome> {
-      const sent = turn.then(() => sendNow(options))
+      // Somebody else can be signed in by the time that its turn comes.
+      const { to = cloud.origin() ?? undefined } = options
+      const sent = turn.then(() => sendNow({ ...options, ...(to !== undefined && { to }) }))
       turn = sent.catch(() => {})
       return sent
     },

@@ -486,3 +486,30 @@ test('a Cloud that falls asleep runs nothing: the bots stay here until it says s
   assert.equal(mode(), 'running')
   ranOnce(runs(dozesAt), 40 * SECOND)
 })
+
+test('a pass that My Cloud holds up ends with its account: nothing of it reaches the next person’s Cloud', async (t) => {
+  const { open, start, pass, world, there, to, clock } = await twoSides(t)
+  const his = await world.cloud({ name: 'Ben’s Cloud' })
+  const atHis = { ...(await ownerAt(world, his)), close: async () => {} }
+  let isBen = false
+  const session = async () => (isBen ? atHis : { ...there, close: async () => {} })
+  const cloud = () => (isBen ? { account: 'ben', origin: his.origin } : { account: 'ana', origin: to.origin })
+  const send = await start({
+    clock,
+    cloud: {
+      origin: () => cloud().origin,
+      asleep: () => false,
+      read: async (route) => (await session()).call('GET', route),
+      open: session,
+    },
+  })
+  // It wakes.
+  to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, after: 20 * SECOND }] })
+  const { leave } = await open({ send, session, cloud, active: () => (isBen ? 'no' : 'yes') })
+  await Promise.all([leave(), pass(10 * SECOND)])
+  isBen = true
+  await pass(MINUTE)
+  const { body } = await atHis.call('GET', '/api/bots?messages=0')
+  assert.ok(!Object(body).bots.some(({ id }: { id: string }) => id === 'scout'))
+  assert.equal(Object((await atHis.call('GET', '/api/home-lease')).body).home, undefined)
+})

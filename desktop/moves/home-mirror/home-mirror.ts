@@ -51,6 +51,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let notedBefore: readonly string[] = []
   /** Whose bots are shared, and the way to that very Cloud. */
   let shared: (MirroredCloud & { readonly session: OwnerSession }) | undefined
+  /** The Cloud that the last pass began with. */
+  let met: MirroredCloud | undefined
   let since = { records: NEVER, memory: NEVER }
   let sole = false
   let passing: Promise<void> | undefined
@@ -75,6 +77,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   const lease = createLease({ session: needs.session, holder: () => holder, computer: () => name })
   const hasLeft = () => leaving !== undefined && needs.inUse()?.account !== leaving
   const isOver = () => closed || (paused() < PAUSE_MS && !hasLeft())
+  /** Somebody else is signed in by now: what was begun for this Cloud would go on at theirs. */
+  function isAnothers(cloud: MirroredCloud | undefined) {
+    const now = needs.cloud()
+    return cloud !== undefined && now !== undefined && (now.account !== cloud.account || now.origin !== cloud.origin)
+  }
   /** My Cloud hasn't yet been told that each goes its own way. */
   function isSharing() {
     if (turn.mode() !== 'off') return true
@@ -102,7 +109,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     failed: new Map(),
     held: new Set(),
     isStill: false,
-    over: isOver,
+    over: () => isOver() || isAnothers(met),
     computer: () => name,
     async meet() {
       holder ??= (await needs.me().catch(() => null))?.holder
@@ -130,7 +137,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     deliver: createDelivery({
       ...needs,
       holder: () => holder,
-      isOn: () => !isOver() && turn.mode() === 'running',
+      isOn: () => !mirror.over() && turn.mode() === 'running',
       delivered: () => void tick(),
     }),
   }
@@ -287,8 +294,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (isOver()) return
     if (turn.isSilent()) lose(OLD)
     const cloud = needs.cloud()
+    met = cloud
     await goOnWithout()
     if (cloud) await follow(cloud)
+    if (isAnothers(cloud)) return
 
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
@@ -302,7 +311,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     for (const { before, ends } of PASS) {
       const wasRunning = turn.mode() === 'running'
       if (before && wasRunning) continue
-      if (isOver() || (await ends(mirror, look))) break
+      if (mirror.over() || (await ends(mirror, look))) break
       if (wasRunning && turn.mode() !== 'running') {
         // The lease got lost on the way: the order begins anew.
         mirror.soon()
@@ -359,15 +368,15 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
 
   async function renew() {
     await turn.repeat()
-    if (isOver() || turn.mode() !== 'running' || needs.comingHome()) return
+    if (mirror.over() || turn.mode() !== 'running' || needs.comingHome()) return
     const routines = await mirror.askHere()
     // My Cloud must not rest for bots that nobody runs.
-    if (isOver() || !routines || mirror.isStill || turn.mode() !== 'running') return
+    if (mirror.over() || !routines || mirror.isStill || turn.mode() !== 'running') return
     // An ask would stop My Cloud in the middle of what it does.
     if (turn.isSilent()) return lose(OLD)
     const asked = startWatch()
     const answer = await lease.ask(routines, BEAT_MS)
-    if (isOver() || turn.mode() !== 'running') return
+    if (mirror.over() || turn.mode() !== 'running') return
     if (answer.said === 'asleep') turn.rests()
     else if (answer.said === 'other') lose(othersTurn(answer.computer), answer.computer)
     // It may have run out and been given anew: what My Cloud did meanwhile comes first.

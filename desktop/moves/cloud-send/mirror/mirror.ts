@@ -66,7 +66,8 @@ interface Needs {
   readonly t: NativeText
   /** Fails while this computer has no My Cloud. */
   origin(): string
-  open(): Promise<OwnerSession>
+  /** Fails when My Cloud is another one by now. */
+  open(origin: string): Promise<OwnerSession>
   record(origin: string): SendRecord
   /** Fails when My Cloud takes no move. */
   meet(origin: string, session: OwnerSession): Promise<void>
@@ -80,16 +81,16 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
   let last: { readonly origin: string; readonly there: SendSummary } | undefined
 
   return {
-    mirror: (options: MirrorOptions = {}): Promise<SendResult> =>
-      quietly(() => {
-        const to = origin()
-        return signedIn((session) => pass(to, session, options))
-      }),
+    async mirror(options: MirrorOptions = {}): Promise<SendResult> {
+      // Somebody else can be signed in by the time that its turn comes.
+      const to = origin()
+      return quietly(() => signedIn(to, (session) => pass(to, session, options)))
+    },
 
     /** Whether the bots may run here alone now. `sole`: no other computer of the person's uses My Cloud. */
     async mirrorable({ sole }: { readonly sole: boolean }): Promise<MayRunHere> {
       const to = origin()
-      return signedIn(async (session) => {
+      return signedIn(to, async (session) => {
         const { here, there } = await lookAtBoth(session)
         const sides = { source, session, record: record(to), here: here.items, there: there.items }
         return sole ? mayRunAlone(sides) : mayRunBesideOthers(sides)
@@ -100,8 +101,8 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
      * This computer goes on by itself: what is on here stops there, and what will be on again. Answers how many
      * automations did. With a session that is left of an account, also after that has signed out.
      */
-    mirrorLeave: (soonOn: readonly string[] = [], left?: OwnerSession): Promise<number> =>
-      left ? stopThere(left, soonOn) : signedIn((session) => stopThere(session, soonOn)),
+    mirrorLeave: async (soonOn: readonly string[] = [], left?: OwnerSession): Promise<number> =>
+      left ? stopThere(left, soonOn) : signedIn(origin(), (session) => stopThere(session, soonOn)),
 
     /** The automations that are on here and went to that Cloud, as far as this computer knows by itself. */
     async sharedWith(to: string): Promise<readonly string[]> {
@@ -140,16 +141,18 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
       }),
 
     /** What a bot wrote here goes there, where it is about to leave. Answers what didn't. */
-    sendWritten: (bot: string, computer: string | null): Promise<readonly SendFailure[]> =>
-      quietly(() => {
-        const went = record(origin())
-        return signedIn(async (into) => {
+    async sendWritten(bot: string, computer: string | null): Promise<readonly SendFailure[]> {
+      const to = origin()
+      return quietly(() => {
+        const went = record(to)
+        return signedIn(to, async (into) => {
           const { here, there } = await lookAtBoth(into)
           const known = (path: string) => went.get('files', path)
           const sides = { source, into, here: here.items, there: there.items }
           return bringWritten({ ...sides, bot, known, record: went, carriers, computer, t })
         })
-      }),
+      })
+    },
   }
 
   async function stopThere(session: OwnerSession, soonOn: readonly string[]): Promise<number> {
@@ -173,8 +176,8 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
     return keys
   }
 
-  async function signedIn<Result>(work: (session: OwnerSession) => Promise<Result>): Promise<Result> {
-    const session = await open()
+  async function signedIn<Result>(to: string, work: (session: OwnerSession) => Promise<Result>): Promise<Result> {
+    const session = await open(to)
     try {
       return await work(session)
     } finally {
