@@ -75,7 +75,12 @@ export function createBotLinks(given: Needs) {
   const { awakeNow, asleepSince } = createCloudWord(needs)
   const cloudLink = createCloudLink({ ...needs, awakeNow, noted: note })
   const servers = createOwnServerLinks({ ...needs, look: () => void look() })
-  const serverClouds = createServerCloudLinks({ ...needs, awake: awakeNow, isDropped: own.isDropped })
+  const serverClouds = createServerCloudLinks({
+    ...needs,
+    awake: awakeNow,
+    isDropped: own.isDropped,
+    mayLinkCloud: servers.mayLinkCloud,
+  })
   const between = createCommandsBetween({
     ...needs,
     servers: servers.ready,

@@ -87,6 +87,23 @@ test('a link ends when the person says so, at the server and at My Cloud', async
   }
 })
 
+test('a server links the My Cloud of the next account only once that lets its bots work with theirs', async (t) => {
+  const { facts, world, window, clock, look, seen, launch, ask } = await createOffice(t)
+  const his = await world.cloud({ name: 'Ben’s Cloud', wakesMs: 0 })
+  await window.signIn(his)
+  Object.assign(facts, { origin: his.origin, account: 'ben', since: 2 })
+  async function dialled(app?: ReturnType<typeof launch>) {
+    for (let minutes = 0; minutes < 3; minutes += 1) {
+      await look(app)
+      await clock.pass(MINUTE)
+    }
+    return (await ask('office', '/api/bot-link/dial')).origin
+  }
+  assert.deepEqual([await dialled(), seen.questions.length], [undefined, 1])
+  facts.presses = 0
+  assert.equal(await dialled(launch()), his.origin)
+})
+
 test('an end that somebody can’t hear yet is told later, through restarts too', async (t) => {
   const { places, facts, links, launch, clock, turn, guests, kept, id, seen } = await createOffice(t)
   clock.sleep(60 * DAY)
@@ -177,7 +194,7 @@ test('a server that links another Cloud leaves it first', async (t) => {
   const { world, facts, window, links, clock, ask, dials } = await createOffice(t)
   const other = await world.cloud({ name: 'Other', wakesMs: 0 })
   await window.signIn(other)
-  Object.assign(facts, { origin: other.origin, account: 'ben' })
+  Object.assign(facts, { origin: other.origin, account: 'ben', presses: 0 })
   await links.lookAnew()
   await clock.pass(3 * MINUTE)
   assert.deepEqual([await dials(), (await ask('office', '/api/bot-link/dial')).origin], [true, other.origin])
@@ -194,7 +211,7 @@ test('what one Cloud refuses, another account’s doesn’t wait for', async (t)
   assert.equal(status(), 'cloud-outdated')
   const other = await world.cloud({ name: 'Other', wakesMs: 0 })
   await window.signIn(other)
-  Object.assign(facts, { origin: other.origin, account: 'ben' })
+  Object.assign(facts, { origin: other.origin, account: 'ben', presses: 0 })
   await clock.pass(3 * MINUTE)
   assert.deepEqual([await dials(), (await ask('computer', '/api/bot-link')).origin], [true, other.origin])
 })

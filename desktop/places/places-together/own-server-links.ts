@@ -275,6 +275,11 @@ export function createOwnServerLinks({
   return {
     /** Brings every link in line with the switch, the list and the tunnels. Fails when this computer's server does. */
     reconcile,
+    /** Whether a server may link the My Cloud of the account in use: another one's word counts for theirs alone. */
+    mayLinkCloud({ key }: Pick<LinkedServer, 'key'>): boolean {
+      const place = own.places()?.find((one) => one.key === key)
+      return place !== undefined && mayLink(place)
+    },
     /** At once, and not only with the next look: a port without its tunnel may be anybody's. */
     tunnelsChanged() {
       for (const link of known.filter(({ via }) => via === 'tunnel')) {

@@ -104,6 +104,7 @@ export function createServerCloudLinks({
   cloudName,
   awake,
   isDropped,
+  mayLinkCloud,
   fetch,
   cookieFetch,
   clock,
@@ -116,6 +117,8 @@ export function createServerCloudLinks({
   awake: (after?: number) => Promise<number | undefined>
   /** Whether the person turned a server off, or forgot it. */
   isDropped: (environmentId: string) => boolean
+  /** Whether whoever is signed in lets that server's bots work with theirs. */
+  mayLinkCloud: (server: LinkedServer) => boolean
   fetch: Fetch
   /** With the window's sign-ins. */
   cookieFetch: Fetch
@@ -203,7 +206,7 @@ export function createServerCloudLinks({
       return passSleepOn(server, link, mine.origin, look)
     }
 
-    if (mine.asleep || (await awake()) === undefined) return
+    if (!mayLinkCloud(server) || mine.asleep || (await awake()) === undefined) return
     const outcome = await pair(server, mine.origin, look).catch(reasonOf)
     if (outcome === 'later') return
     if (outcome !== 'linked') {
