@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { BoundSocket, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -181,6 +181,17 @@ test('a child that can not be started ends with a line in the log', async () => 
   assert.equal(await next(child, 'exit'), -1)
   assert.equal(child.pid, undefined)
   assert.match(lines.join(), /^huge did not start: /)
+
+  // No more files can be opened.
+  execFileSync('prlimit', ['--pid', `${process.pid}`, '--nofile=200:'])
+  const files: number[] = []
+  assert.throws(() => {
+    for (;;) files.push(openSync('/dev/null', 'r'))
+  }, /EMFILE/)
+  const late = next(startChild('none.ts', { name: 'late', env: {} }), 'exit')
+  for (const file of files) closeSync(file)
+  assert.equal(await late, -1)
+  assert.match(lines.at(-1) ?? '', /^late did not start: .*EMFILE/)
 })
 
 test('a child ends when the process that started it is killed, also one that has no program yet', async () => {

@@ -75,7 +75,8 @@ export function createStartChild({
     function start(): ChildProcess | undefined {
       try {
         const started = spawnChild({ name, env, port })
-        started.send(program, () => {})
+        // Where no file can be opened for it, it has nothing but an error, which comes soon.
+        started.send?.(program, () => {})
         return started
       } catch (error) {
         setImmediate(failed, error)
