@@ -92,6 +92,8 @@ export function handleLoadFailures(
       if (isEmpty && place.remote()) failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
     })
   })
+  // Its server has answered. The window is empty again for a moment when this page makes way for the next place's.
+  window.page.on('navigated', () => callOff())
   return failed
 
   /**

@@ -138,8 +138,10 @@ test('a window opens with no server that says nothing, or is in trouble, and lea
     [undefined, 1],
   ] as const) {
     const { shell, web, inside } = createMemoryShell()
-    const window = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
-    inside(window.page).answerScripts(() => status)
+    const made = shell.windows.make({ title: '', box: { width: 800, height: 600 }, bridge: { script: '' } })
+    let makesWay = false
+    const window = { ...made, page: { ...made.page, url: () => (makesWay ? '' : made.page.url()) } }
+    inside(made.page).answerScripts(() => status)
     const clock = createMadeUpClock()
     let shownHere = 0
     handleLoadFailures(window, {
@@ -171,9 +173,11 @@ test('a window opens with no server that says nothing, or is in trouble, and lea
     assert.equal(shownHere, 0)
     if (status) answer()
     await until('the page', () => !status || window.page.url() !== '')
+    makesWay = status === 200
     await clock.pass(2_000)
     assert.equal(shownHere, left)
-    inside(window.page).answerScripts(() => 502)
+    makesWay = false
+    inside(made.page).answerScripts(() => 502)
     if (status) await window.page.load(`${SAVED}/chat`)
     await clock.pass(2_000)
     assert.equal(shownHere, left)
