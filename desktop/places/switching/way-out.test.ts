@@ -69,6 +69,12 @@ test('a server’s page with nothing to press, or never at rest, can be left, an
   now.offers = true
   await clock.pass(10_000)
   assert.equal(boxes(), 0, 'it came after all')
+  await page.load('data:text/html,an error')
+  await clock.pass(30_000)
+  assert.equal(boxes(), 1)
+  await page.load('http://127.0.0.1:8799/home')
+  await clock.pass(30_000)
+  assert.equal(boxes(), 0, 'a screen says what is going on')
 
   for (let second = 0; second < 30; second += 1) {
     await page.load('https://office.example/')

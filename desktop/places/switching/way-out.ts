@@ -104,8 +104,8 @@ export function offerWayOut(
 /** Whether the place's page has anything that the person could press. Answers once the page does. */
 async function offersAnything(page: Page, origin: string): Promise<boolean> {
   const shown = webOrigin(page.url())
-  // A screen of the app's own may stand in for the place.
-  if (shown !== undefined && shown !== origin) return true
+  // This computer's server may have a screen that stands in for the place. An error page leads nowhere.
+  if (shown !== origin) return shown !== undefined
   return (await page.run(ANY_CONTROL).catch(() => false)) === true
 }
 
