@@ -177,6 +177,13 @@ test('a sandboxed frame can’t slip out before anybody listens to it', async ()
   assert.equal(hits('/out'), 0)
 })
 
+test('a page also shows where somebody on the way to its server answers with a number of their own', async () => {
+  const page = open()
+  page.guard(() => true)
+  await page.load(`${site}/521`)
+  assert.equal(await page.run('document.body.textContent'), '/521')
+})
+
 test('a page gains no click by leading its frame to a page without a server', async () => {
   const page = open()
   page.guard(() => true)

@@ -23,7 +23,10 @@ export function createKeyboardRule() {
       // The name of a file to be saved could lose its letters on this way.
       const isFile = responseHeaders?.some(({ name }) => name.toLowerCase() === 'content-disposition')
       const changed = responseHeaders && { responseCode, responseHeaders: [...responseHeaders, rule] }
-      session.send('Fetch.continueResponse', { requestId, ...(leadsTo === undefined && !isFile && changed) })
+      session
+        .send('Fetch.continueResponse', { requestId, ...(leadsTo === undefined && !isFile && changed) })
+        // The engine takes no changes to some answers, such as those with a number that isn't in the standard.
+        .catch(() => void session.send('Fetch.continueResponse', { requestId }))
       return true
     },
   }

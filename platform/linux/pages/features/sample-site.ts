@@ -17,7 +17,7 @@ import type { FileWish } from './file-choosers.ts'
 
 /**
  * Real pages with all their features, and a site for them to show. "OTHER" in a document stands for the same server as
- * another site, "/to?…" leads to any address, and "/never" doesn't answer.
+ * another site, "/to?…" leads to any address, "/never" doesn't answer, and "/521" does so with that number.
  */
 export async function startSite(
   documents: Readonly<Record<string, string>>,
@@ -33,6 +33,7 @@ export async function startSite(
     const [, to] = /^\/to\?(.*)/.exec(path) ?? []
     if (to) return void response.writeHead(302, { location: decodeURIComponent(to) }).end()
     const document = documents[path] ?? path
+    if (/^\/\d{3}$/.test(path)) response.statusCode = Number(path.slice(1))
     if (path.endsWith('.png')) return void response.end(Buffer.from(document, 'base64'))
     response.setHeader('content-type', path.endsWith('.js') ? 'text/javascript' : 'text/html')
     response.end(document.replaceAll('OTHER', other))
