@@ -86,14 +86,17 @@ export function handleLoadFailures(
   const off = window.page.on('asked', ({ url }) => {
     // Another load has taken its place, and has a time of its own.
     callOff()
-    if (window.page.url()) return off()
     callOff = clock.after(EMPTY_MS, () => {
       const isEmpty = window.alive() && !window.page.url()
       if (isEmpty && place.remote()) failed({ url, main: true, code: -118, text: 'ERR_CONNECTION_TIMED_OUT' })
     })
   })
-  // Its server has answered. The window is empty again for a moment when this page makes way for the next place's.
-  window.page.on('navigated', () => callOff())
+  // From then on the person is asked before a slow server is left. The window is empty again for a moment whenever its page
+  // makes way for another place's.
+  window.page.on('navigated', () => {
+    callOff()
+    off()
+  })
   return failed
 
   /**
