@@ -64,7 +64,7 @@ test('a server’s page with nothing to press, or never at rest, can be left, an
   await clock.pass(60_000)
   assert.equal(boxes(), 0, 'nobody waits for it')
   window.show()
-  await settle()
+  await clock.pass(24_000)
   assert.equal(boxes(), 1)
   now.offers = true
   await clock.pass(10_000)

@@ -7,8 +7,8 @@ import { activeRemote } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
-/** How often the page is looked at. */
-const LOOK_MS = 6_000
+/** How soon a page is looked at again that may offer nothing, and one that did. */
+const [SOON_MS, SELDOM_MS] = [6_000, 30_000]
 /** In how many looks in a row it may offer nothing: a slow network takes a while for a whole page. */
 const MOST_IN_VAIN = 4
 /** Nobody can use a page that had more new documents than that since the last look. */
@@ -43,6 +43,9 @@ export function offerWayOut(
   let inVain = 0
   let documents = 0
   let question: AbortController | undefined
+  let before: string | undefined
+  let isCalm = true
+  let callOff = () => {}
 
   for (const end of ['back-again', 'navigated', 'gone', 'destroyed'] as const)
     page.on(end, () => {
@@ -56,22 +59,39 @@ export function offerWayOut(
   page.on('navigated', () => {
     documents += 1
   })
-  window.on('focus', renew)
-  void look()
+  page.on('started', lookSoon)
+  window.on('focus', () => {
+    renew()
+    lookSoon()
+  })
+
+  /** Where nobody uses the window, or no other place's page is in it, nothing is looked at until that changes. */
+  function lookSoon() {
+    if (!isCalm) return
+    isCalm = false
+    lookIn(SOON_MS)
+  }
+
+  function lookIn(ms: number) {
+    callOff()
+    callOff = clock.after(ms, () => void look())
+  }
 
   async function look() {
-    let before = place()?.id
-    while (window.alive()) {
-      await wait(clock, LOOK_MS)
-      if (!window.alive()) return
-      const { id, origin } = place() ?? {}
-      if (id !== before) inVain = 0
-      before = id
-      const rests = documents <= MOST_DOCUMENTS
-      if (origin !== undefined) inVain = rests && (await offersAnything(page, origin)) ? 0 : inVain + 1
-      documents = 0
-      renew()
+    const { id, origin } = place() ?? {}
+    if (id !== before) inVain = 0
+    before = id
+    const isInUse = window.alive() && (question !== undefined || window.state().focused)
+    if (origin === undefined || !isInUse) {
+      isCalm = true
+      return renew()
     }
+    const rests = documents <= MOST_DOCUMENTS
+    documents = 0
+    inVain = rests && (await offersAnything(page, origin)) ? 0 : inVain + 1
+    isCalm = inVain === 0
+    lookIn(isCalm ? SELDOM_MS : SOON_MS)
+    renew()
   }
 
   function renew() {
