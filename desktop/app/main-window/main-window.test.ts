@@ -297,8 +297,10 @@ test('a window that waited for the server gets its page, at the latest with the 
   await page.load('data:text/html,elsewhere')
   windows.add(window)
   for (elsewhere of [true, false]) await windows.recover()
+  elsewhere = true
+  windows.failed(window)
   await nextTurn()
-  assert.equal(page.url(), 'data:text/html,elsewhere')
+  assert.deepEqual([page.url(), page.loading()], ['data:text/html,elsewhere', false])
 })
 
 test('a page that dies is shown again, but not over and over, nor over what has come in its place', async () => {

@@ -31,6 +31,8 @@ export function createUnavailableWindows({
     add: (window: AppWindow) => void unavailable.add(window),
     /** This computer's page didn't load: the window says so in the app's own words, and the page comes back by itself. */
     failed(window: AppWindow) {
+      // Told late, it would take the window from where the person has gone.
+      if (remoteShown()) return
       unavailable.add(window)
       window.page.load(errorPage()).catch(() => {})
       // A server that is ready already won't tell of it again.
