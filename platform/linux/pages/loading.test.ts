@@ -32,3 +32,35 @@ test('a load that meets an engine on its way out waits for the next one', async 
   await settle()
   assert.deepEqual(sent, ['ended', 'next'])
 })
+
+test('an error page that says late why it is there ends no newer load', async () => {
+  const heard = new Map<string, (detail: object) => unknown>()
+  const reason = Promise.withResolvers<object>()
+  const sent: string[] = []
+  const body = {
+    ended: () => false,
+    on(method: string, run: (detail: object) => unknown) {
+      heard.set(method, run)
+      return () => {}
+    },
+    send(method: string, { url }: { url?: string } = {}) {
+      if (url) sent.push(url)
+      return method === 'Runtime.evaluate' ? reason.promise : new Promise(() => {})
+    },
+  } as unknown as Session
+  const ready = Promise.withResolvers<Session>()
+  const loading = createLoading({
+    events: createEmitter<PageEvents>(),
+    frames: createFrames(1),
+    session: () => ready.promise,
+  })
+  loading.follow(body, 'page')
+  heard.get('Page.frameNavigated')?.({ frame: { loaderId: 'error', unreachableUrl: 'https://away.example/' } })
+  void heard.get('Page.domContentEventFired')?.({})
+  void loading.load('https://office.example/')
+  reason.resolve({ result: { value: 'ERR_CONNECTION_REFUSED' } })
+  await settle()
+  ready.resolve(body)
+  await settle()
+  assert.deepEqual(sent, ['https://office.example/'])
+})

@@ -13,6 +13,8 @@ interface Asked {
   /** The engine's id of the document it leads to, once the engine has answered. */
   document?: string | undefined
   answered: boolean
+  /** The engine has been told of it. */
+  sent?: boolean
   /** Counts how often the engine was told to load it. */
   attempts: number
   /** That document is on screen, or was. */
@@ -104,7 +106,7 @@ export function createLoading({
 
   async function go(load: Asked, free = false) {
     const attempt = load.attempts + 1
-    Object.assign(load, { answered: false, attempts: attempt, begun: false })
+    Object.assign(load, { answered: false, sent: false, attempts: attempt, begun: false })
     const isLatest = () => asked === load && load.attempts === attempt
     let body: Session | undefined
     try {
@@ -112,6 +114,7 @@ export function createLoading({
       // A document that nobody is asked for can be there before a new process tells of any.
       if (isNew && load.url.startsWith('data:')) await body.send('Page.enable')
       if (!isLatest()) return
+      load.sent = true
       const answer = body.send('Page.navigate', { url: load.url })
       // A new page stands still until it knows where to.
       body.send('Runtime.runIfWaitingForDebugger')
@@ -181,24 +184,27 @@ export function createLoading({
 
   /** Tells why there is an error page, before anything else is told about it. */
   function explain(from: Session, url: string) {
-    if (asked?.reason && asked.document === shown.document) return failed(url, asked.reason)
+    if (asked?.reason && asked.document === shown.document) return failed(url, asked.reason, asked)
     const waiting: (() => void)[] = []
     held = waiting
+    // The person may go on before the reason is known.
+    const load = asked?.sent ? asked : undefined
     const off = from.on('Page.domContentEventFired', async () => {
       off()
       const { result } = await from
         .send('Runtime.evaluate', { expression: 'loadTimeDataRaw.errorCode' })
         .catch(() => ({ result: { value: '' } }))
       if (held !== waiting) return
-      waiting.unshift(() => failed(url, String(result.value ?? '')))
+      waiting.unshift(() => failed(url, String(result.value ?? ''), load))
       release()
     })
   }
 
-  function failed(url: string, reason: string) {
+  /** `load`: the one that it ends, if any. */
+  function failed(url: string, reason: string, load: Asked | undefined) {
     const error = new LoadError(url, reason)
     tell('failed', error)
-    settle(error)
+    if (load === asked) settle(error)
   }
 
   function tell<Name extends keyof PageEvents>(name: Name, detail: PageEvents[Name]) {
