@@ -7,6 +7,7 @@ import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
 import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
+import { endingFrames } from './ending-frames.ts'
 import { endlessFrames } from './endless-frames.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
 import { hangingFrames } from './hanging-frames.ts'
@@ -73,7 +74,7 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
-  ...(unextended ? [peerlessFrames, endlessFrames({ patience })] : []),
+  ...(unextended ? [peerlessFrames, endlessFrames({ patience }), endingFrames] : []),
   printing,
   debug({ root: engine.root }),
 ]

@@ -359,8 +359,8 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('an app that shares its page’s process and never ends keeps nobody from that page', {
-  timeout: 20_000,
+test('an app that shares its page’s process, and never ends or ends it each time, keeps nobody from that page', {
+  timeout: 40_000,
 }, async () => {
   const page = open()
   const hung = new Promise((done) => page.on('hung', done))
@@ -372,6 +372,25 @@ test('an app that shares its page’s process and never ends keeps nobody from t
   await Promise.all([hung, page.run('0')])
   await pause()
   assert.equal(await page.run('document.querySelector("b").textContent'), 'mine')
+
+  // Nor does one that ends their process each time.
+  const runsAnew = async () => {
+    await page.load(`${site}/things`)
+    return page.run(`new Promise((done) => {
+      onmessage = () => done(true)
+      setTimeout(done, 500, false)
+      document.querySelector('iframe').src = "data:text/html,<p><script>parent.postMessage('', '*')</script>"
+    })`)
+  }
+  for (const end of ['first', 'second']) {
+    assert.equal(await runsAnew(), true, end)
+    const gone = new Promise((done) => page.on('gone', done))
+    const session = await page.session()
+    session.send('Page.crash').catch(() => {})
+    await gone
+  }
+  assert.deepEqual([await runsAnew(), await runsAnew()], [false, true])
+  page.close()
 })
 
 test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that; one that asks without end is ended', async () => {
