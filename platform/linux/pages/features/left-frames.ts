@@ -61,7 +61,8 @@ export const leftFrames = ({ page }: FeatureHost): Feature => {
 // A frame can keep us from hearing of presses in it, so the page tells whether there may have been any.
 const leaving = /* js */ `
 if (self !== top) {
-  if (origin !== [...location.ancestorOrigins].at(-1)) tell('together')
+  // Each frame begins there as a blank one.
+  if (location.href !== 'about:blank' && origin !== [...location.ancestorOrigins].at(-1)) tell('together')
 } else {
   /**
    * Whether a frame of somebody else's shares the page's process. It can take the keyboard and then keep the page from
@@ -109,6 +110,7 @@ if (self !== top) {
       if (relatedTarget || performance.now() > keepsUntil || !isText(target)) return
       globalThis.takeBack = () => {
         if (document.activeElement !== taker) return
+        isInFrame = false
         target.focus({ preventScroll: true })
         leave()
       }
