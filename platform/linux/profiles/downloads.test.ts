@@ -29,9 +29,13 @@ test('what a server proposes becomes a name that every disk takes', () => {
 function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
   const [engine, frame] = [createEmitter<Record<string, object>>(), createEmitter<Record<string, object>>()]
   const behaviours: string[] = []
+  const cancelled: string[] = []
   const sessionOf = ({ on }: typeof engine) => {
-    const send = (method: string, { behavior = '' }) =>
-      method === 'Page.setDownloadBehavior' && behaviours.push(behavior)
+    const send = (method: string, { behavior = '', guid = '' } = {}) => {
+      if (method === 'Page.setDownloadBehavior') behaviours.push(behavior)
+      if (method === 'Browser.cancelDownload') cancelled.push(guid)
+      return Promise.resolve({ targetInfo: {} })
+    }
     return { on, onEnd: (run: () => void) => on('end', run), send } as unknown as Session
   }
   const downloads = createDownloads({
@@ -44,7 +48,7 @@ function begin(more: Partial<Parameters<typeof createDownloads>[0]> = {}) {
   })
   downloads.prepare({} as EnginePage, sessionOf(engine), 'page')
   downloads.prepare({} as EnginePage, sessionOf(frame), 'frame')
-  return { engine, frame, behaviours, downloads }
+  return { engine, frame, behaviours, cancelled, downloads }
 }
 
 test('a page that saves file after file by itself is stopped until the person does something there', () => {
@@ -72,9 +76,10 @@ test('a page that saves file after file by itself is stopped until the person do
   assert.deepEqual(behaviours, ['allowAndName', 'deny', 'allowAndName', 'deny'])
 })
 
-test('a large download ends before the disk is full', async () => {
+test('a large download ends before the disk is full, also where the extension can’t run', async () => {
   let room = 10e9
-  const { engine, downloads } = begin({ free: async () => room })
+  const extension = () => Promise.reject(new Error('blocked'))
+  const { engine, cancelled, downloads } = begin({ free: async () => room, extension })
   const large = new Promise<Download>((done) => {
     downloads.on((download) => {
       download.saveTo('/nowhere/large')
@@ -89,6 +94,8 @@ test('a large download ends before the disk is full', async () => {
   room = 1e8
   grow()
   assert.equal((await (await large).ended).state, 'no-room')
+  await new Promise((next) => setImmediate(next))
+  assert.deepEqual(cancelled, ['1'])
 })
 
 test('what the person is saving still comes when they go on to another page, and half a file from a killed app goes', async () => {

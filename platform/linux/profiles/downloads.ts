@@ -146,7 +146,7 @@ export function createDownloads({
     },
   }
 
-  /** The engine's protocol can't end a download of every session. The extension knows it once its file has a name. */
+  /** The engine's protocol can't end a download without a page of its session. The extension knows it once its file has a name. */
   function cancel(guid: string) {
     const script = `(async () => {
       for (let tries = 0; tries < 50; tries++) {
@@ -156,7 +156,17 @@ export function createDownloads({
         await new Promise((done) => setTimeout(done, 100))
       }
     })()`
-    extension(script).catch((error) => log(`download not ended: ${error.message}`))
+    extension(script)
+      .catch(() => cancelByPage(guid))
+      .catch((error) => log(`download not ended: ${error.message}`))
+  }
+
+  /** A company's rules can keep the extension from running. One that goes on would fill the disk. */
+  async function cancelByPage(guid: string) {
+    const [session] = sessions
+    if (!session) throw new Error('no page is there')
+    const { browserContextId = '' } = (await session.send('Target.getTargetInfo')).targetInfo
+    await session.send('Browser.cancelDownload', { guid, browserContextId })
   }
 
   /** How a download gets on whose page is gone. */
