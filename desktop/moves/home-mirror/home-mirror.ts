@@ -79,8 +79,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   const isOver = () => closed || (paused() < PAUSE_MS && !hasLeft())
   /** Somebody else is signed in by now: what was begun for this Cloud would go on at theirs. */
   function isAnothers(cloud: MirroredCloud | undefined) {
-    const now = needs.cloud()
-    return cloud !== undefined && now !== undefined && (now.account !== cloud.account || now.origin !== cloud.origin)
+    const now = needs.inUse()
+    if (!cloud || !now) return false
+    // While the service is silent, nobody knows where their Cloud is.
+    return now.account !== cloud.account || (now.origin !== null && now.origin !== cloud.origin)
   }
   /** My Cloud hasn't yet been told that each goes its own way. */
   function isSharing() {

@@ -87,6 +87,22 @@ export const ACCOUNTS: readonly Happening[] = [
     }),
   ),
   {
+    name: 'turns to the other account while My Cloud wakes',
+    weight: 1,
+    can: isOn,
+    async run(life, { between }) {
+      const { laptop } = life
+      life.trouble('cloud', { after: between(15, 60) * 1_000 })
+      await laptop.kill()
+      await laptop.start()
+      await pass(between(1, 20) * 1_000)
+      const { email } = Object(await perhaps(laptop.ask('accounts:who')))
+      await life.turnTo(laptop, (others) => others.find((other) => other.email !== email))
+      await pass(2 * MINUTE)
+      life.trouble('cloud')
+    },
+  },
+  {
     name: 'opens the team that both are in',
     weight: 2,
     can: isOn,
