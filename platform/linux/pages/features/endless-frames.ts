@@ -22,7 +22,11 @@ export const endlessFrames =
       const own = hangs
       const session = await page.session()
       // Nobody can tell whose script runs: one of the page's own would end, too.
-      await sleep(4 * patience, undefined, { ref: false })
+      await sleep(3 * patience, undefined, { ref: false })
+      // Also answered while a script runs, but not by a page that stands still, as on a computer short of memory. That one
+      // goes on by itself.
+      await session.send('Performance.getMetrics').catch(() => {})
+      await sleep(patience, undefined, { ref: false })
       if (own !== hangs || session.ended()) return
       const frames = new Set([...scriptWorlds(session).values()].map(({ frame }) => frame))
       const emptied = [...frames]

@@ -6,6 +6,7 @@ import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
+import { processesOf, signal } from '../../processes.ts'
 import type { EnginePage } from '../engine-page.ts'
 import { ownWorld } from './own-world.ts'
 import { startSite } from './sample-site.ts'
@@ -359,15 +360,36 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('an app that shares its page’s process, and never ends or ends it each time, keeps nobody from that page', {
-  timeout: 40_000,
+test('an app that shares its page’s process, and never ends or ends it each time, keeps nobody from that page; one that is only slow stays', {
+  timeout: 50_000,
 }, async () => {
   const page = open()
   const hung = new Promise((done) => page.on('hung', done))
   await page.load(`${site}/things`)
-  const endless = '<script>setInterval(() => { for (;;); }, 100)</script>'
-  await page.run(`document.querySelector('iframe').src = 'data:text/html,${endless}'`)
-  const pause = () => new Promise((done) => setTimeout(done, 500))
+  const show = (app: string) =>
+    page.run(`new Promise((done) => {
+      const frame = document.querySelector('iframe')
+      frame.onload = () => done(frame.onload = null)
+      frame.src = 'data:text/html,${app}'
+    })`)
+  const pause = (ms = 500) => new Promise((done) => setTimeout(done, ms))
+
+  await show('<script>onmessage = () => top.postMessage("here", "*")</script>')
+  const pages = processesOf(engine.pid() ?? 0, 'renderer')
+  for (const one of pages) signal(one, 'SIGSTOP')
+  const back = page.run('0')
+  await pause(3500)
+  for (const one of pages) signal(one, 'SIGCONT')
+  await Promise.all([hung, back])
+  await pause()
+  const answer = `new Promise((done) => {
+    onmessage = ({ data }) => done(data)
+    frames[0].postMessage('', '*')
+    setTimeout(done, 2000, 'gone')
+  })`
+  assert.equal(await page.run(answer), 'here')
+
+  await show('<script>setInterval(() => { for (;;); }, 100)</script>')
   await pause()
   await Promise.all([hung, page.run('0')])
   await pause()
