@@ -15,6 +15,8 @@ interface Asked {
   answered: boolean
   /** The engine has been told of it. */
   sent?: boolean
+  /** The page that is to be left has set out for elsewhere since. */
+  crossed?: boolean
   /** Counts how often the engine was told to load it. */
   attempts: number
   /** That document is on screen, or was. */
@@ -31,8 +33,11 @@ export function createLoading({
 }: {
   events: Emitter<PageEvents>
   frames: ReturnType<typeof createFrames>
-  /** Waits for the page's body. `free`: no earlier load is still waiting for its server, which keeps the page from answering. */
-  session: (free: boolean) => Promise<Session>
+  /**
+   * Waits for the page's body. "free": no earlier load is still waiting for its server, which keeps the page from answering.
+   * "kept": the page has ended the load to go elsewhere itself.
+   */
+  session: (how?: 'free' | 'kept') => Promise<Session>
 }) {
   const busy = new Set<string>()
   let shown = { document: '', finished: false }
@@ -58,6 +63,9 @@ export function createLoading({
         const frame = frames.get(frameId)
         const inPlace = navigationType === 'sameDocument' || navigationType === 'historySameDocument'
         if (frame) tell('started', { url, frame, inPlace })
+      })
+      from.on('Page.frameRequestedNavigation', () => {
+        if (asked?.sent && !asked.answered) asked.crossed = true
       })
       const begun = new Set<string>()
       from.on('Page.frameStartedLoading', ({ frameId }) => {
@@ -100,17 +108,17 @@ export function createLoading({
     asked = load
     wanted = url
     loading = true
-    go(load, free)
+    go(load, free ? 'free' : undefined)
     return load.promise
   }
 
-  async function go(load: Asked, free = false) {
+  async function go(load: Asked, how?: 'free' | 'kept') {
     const attempt = load.attempts + 1
-    Object.assign(load, { answered: false, sent: false, attempts: attempt, begun: false })
+    Object.assign(load, { answered: false, sent: false, crossed: false, attempts: attempt, begun: false })
     const isLatest = () => asked === load && load.attempts === attempt
     let body: Session | undefined
     try {
-      body = await session(free)
+      body = await session(how)
       // A document that nobody is asked for can be there before a new process tells of any.
       if (isNew && load.url.startsWith('data:')) await body.send('Page.enable')
       if (!isLatest()) return
@@ -118,8 +126,11 @@ export function createLoading({
       const answer = body.send('Page.navigate', { url: load.url })
       // A new page stands still until it knows where to.
       body.send('Runtime.runIfWaitingForDebugger')
-      const { loaderId, errorText } = await answer
-      if (isLatest()) answered(load, loaderId, errorText)
+      const { loaderId, errorText, isDownload } = await answer
+      if (!isLatest()) return
+      // After a press in it, a page goes first with the engine: it could keep the person for as long as it likes.
+      if (errorText === 'net::ERR_ABORTED' && load.crossed && !isDownload) return void go(load, 'kept')
+      answered(load, loaderId, errorText)
     } catch {
       // Where the engine has ended, `lost` goes on with it.
       if (!isLatest() || body?.ended()) return

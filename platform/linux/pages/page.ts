@@ -183,7 +183,7 @@ export function createPage({
   }
 
   /** A page that hangs can't even be left: the next document may want the same process. */
-  async function sessionToLoadIn(free: boolean): Promise<Session> {
+  async function sessionToLoadIn(how?: 'free' | 'kept'): Promise<Session> {
     const asked = await next.promise
     const to = wanted
     // What is shown stays until then, and for good where that fails.
@@ -193,8 +193,8 @@ export function createPage({
         throw error
       })
     if (!alive || body !== asked) return asked.session
-    if (partition !== wanted) replaceBody(asked, 'elsewhere')
-    else if (free && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
+    if (partition !== wanted || how === 'kept') replaceBody(asked, 'elsewhere')
+    else if (how === 'free' && frames.main.url() && !(await answers(asked.session)) && alive && body === asked)
       replaceBody(asked, 'hangs')
     return asked.session
   }

@@ -36,9 +36,8 @@ const server = createServer((request, response) => {
   response.setHeader('content-type', request.url === '/worker.js' ? 'text/javascript' : 'text/html')
   if (request.url === '/worker.js') return response.end(`globalThis.postMessage?.(0); onpush = () => fetch('/woken')`)
   if (request.url === '/woken') woken += 1
-  response.end(
-    `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`,
-  )
+  const page = `<title>${request.url}</title><iframe src="about:blank"></iframe><a target="_blank" href="/linked">more</a>`
+  setTimeout(() => response.end(page), request.url === '/late' ? 300 : 0)
 })
 let pages: EnginePages
 let site = ''
@@ -75,6 +74,16 @@ test('a page that hangs can be left, also for one of the same site', { timeout: 
     await page.load(`${site}/next`)
     assert.deepEqual([page.url(), await page.run('document.title')], [`${site}/next`, '/next'], way)
   }
+  page.close()
+})
+
+test('a page can’t keep the person by setting out for elsewhere as they leave', { timeout: 30_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/keeps`)
+  const expression = `onbeforeunload = () => void setInterval(() => { location.href = '/never' }, 20)`
+  await (await page.session()).send('Runtime.evaluate', { expression, userGesture: true })
+  await page.load(`${site}/late`)
+  assert.equal(page.url(), `${site}/late`)
   page.close()
 })
 
