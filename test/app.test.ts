@@ -179,7 +179,12 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const read = `document.body.innerHTML = '<div style="height: 300px; overflow: auto">${text}</div>'
     document.querySelector('div').scrollTo(0, 2000)`
   const cover = `document.body.insertAdjacentHTML('beforeend', '<p style="position: fixed; inset: 0; margin: 0">')`
-  assert.deepEqual([await offersControl(read), await offersControl(cover)], [true, false])
+  // Its only button is within an element of the page's own.
+  const ownButton = `document.body.innerHTML = '<p>A text</p><div>Write</div>'
+    document.querySelector('div').attachShadow({ mode: 'open' }).innerHTML = '<button><slot></slot></button>'`
+  const offered = []
+  for (const change of [read, cover, ownButton, cover]) offered.push(await offersControl(change))
+  assert.deepEqual(offered, [true, false, true, false])
   again.kill('SIGKILL')
   await again.ended
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)

@@ -131,13 +131,21 @@ async function offersAnything(page: Page, origin: string): Promise<boolean> {
 
 /**
  * Whatever lies over a button takes its clicks. Whoever has read on and scrolled it away can come back to it, unless
- * something lies over all that scrolls.
+ * something lies over all that scrolls. A page can have its buttons within elements of its own.
  */
 export const ANY_CONTROL = `
-  [...document.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')].some(
+  (function offersAny(root) {
+    const controls = root.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')
+    if ([...controls].some(isInReach)) return true
+    return [...root.querySelectorAll('*')].some(({ shadowRoot }) => shadowRoot && offersAny(shadowRoot))
+
     function isInReach(one) {
       const { x, y, width, height } = one.getBoundingClientRect()
-      const top = document.elementFromPoint(x + width / 2, y + height / 2)
-      if (top) return one.contains(top)
-      return x >= 0 && (!one.parentElement || isInReach(one.parentElement))
-    })`
+      const { host } = one.getRootNode()
+      const top = one.getRootNode().elementFromPoint(x + width / 2, y + height / 2)
+      // The words on such a button can be its host's.
+      if (top) return one.contains(top) || top === host
+      const around = one.parentElement ?? host
+      return x >= 0 && (!around || isInReach(around))
+    }
+  })(document)`
