@@ -67,7 +67,7 @@ test('a server’s page with nothing to press, or never at rest, can be left, an
   await clock.pass(24_000)
   assert.equal(boxes(), 1)
   now.offers = true
-  await clock.pass(10_000)
+  await clock.pass(1_000)
   assert.equal(boxes(), 0, 'it came after all')
   await page.load('data:text/html,an error')
   await clock.pass(30_000)

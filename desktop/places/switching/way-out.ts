@@ -9,9 +9,11 @@ import type { SavedPlaces } from '../environments/saved-places.ts'
 
 /** How soon a page is looked at again that may offer nothing, and one that did. */
 const [SOON_MS, SELDOM_MS] = [6_000, 30_000]
+/** The same while the person is asked about it: once it is there after all, they write there, not in the box. */
+const ASKED_MS = 1_000
 /** In how many looks in a row it may offer nothing: a slow network takes a while for a whole page. */
 const MOST_IN_VAIN = 4
-/** Nobody can use a page that had more new documents than that since the last look. */
+/** Nobody can use a page that has more new documents than that in `SOON_MS`. */
 const MOST_DOCUMENTS = 3
 /** How long a person who chose to wait is left alone. */
 const ASK_AGAIN_MS = 60_000
@@ -41,7 +43,7 @@ export function offerWayOut(
   const place = () => activeRemote(places.current())
   let hangs = false
   let inVain = 0
-  let documents = 0
+  let documents: number[] = []
   let question: AbortController | undefined
   let before: string | undefined
   let isCalm = true
@@ -57,7 +59,7 @@ export function offerWayOut(
     renew()
   })
   page.on('navigated', () => {
-    documents += 1
+    documents.push(clock.now())
   })
   page.on('started', lookSoon)
   window.on('focus', () => {
@@ -86,12 +88,12 @@ export function offerWayOut(
       isCalm = true
       return renew()
     }
-    const rests = documents <= MOST_DOCUMENTS
-    documents = 0
+    documents = documents.filter((at) => clock.now() - at < SOON_MS)
+    const rests = documents.length <= MOST_DOCUMENTS
     inVain = rests && (await offersAnything(page, origin)) ? 0 : inVain + 1
     isCalm = inVain === 0
-    lookIn(isCalm ? SELDOM_MS : SOON_MS)
     renew()
+    lookIn(isCalm ? SELDOM_MS : question ? ASKED_MS : SOON_MS)
   }
 
   function renew() {
