@@ -127,6 +127,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
       together.dropSessions(origin)
       await moves.links.drop(origin)
     },
+    letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }

@@ -30,6 +30,7 @@ export function wireSaving({
   lookAtHome,
   toThisComputer,
   dropMadeWith,
+  letIn,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'knownServers' | 'defaultDir' | 't' | 'log'> & {
@@ -45,6 +46,8 @@ export function wireSaving({
   toThisComputer: Switching['toThisComputer']
   /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
   dropMadeWith: (origin: string) => Promise<void>
+  /** The person said yes to the server that answers at a saved place now. */
+  letIn: (id: string, environmentId: string) => void
 }) {
   const { hub, desk, profiles, life } = shell
   const window = mainWindow.current
@@ -65,6 +68,7 @@ export function wireSaving({
       await dropMadeWith(origin)
       knownServers.meetAnew(origin, environmentId)
     },
+    letIn: (id, { environmentId }) => letIn(id, environmentId),
     session: profiles.get,
     t,
   })

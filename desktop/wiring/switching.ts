@@ -60,6 +60,8 @@ interface Needs extends Ground {
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
   /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
   readonly dropMadeWith: (origin: string) => Promise<void>
+  /** The person said yes to the server that answers at a saved place now. */
+  readonly letIn: (id: string, environmentId: string) => void
   /** Takes the account in use off this computer. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>

@@ -100,6 +100,8 @@ export interface OwnServers {
   knows(key: string): boolean
   /** Who proved to be the person's at a saved entry, by its id. */
   pin(entryId: string): string | undefined
+  /** The person has let in whoever answers there now, such as a server that was set up anew. */
+  letIn(entryId: string, environmentId: string): void
   /** The person turned that server off, or forgot it. True whatever runs or answers now. */
   isDropped(environmentId: string): boolean
   switchedOff(): void

@@ -8,6 +8,7 @@ export const noServers: OwnServers = {
   look() {},
   again: async () => {},
   pin: () => undefined,
+  letIn() {},
   places: () => null,
   isRead: () => false,
   place: () => null,

@@ -132,9 +132,12 @@ test('only a server that is the person’s own is listed, and another one at its
   assert.deepEqual(kept().pins, { Office: office.identity(), Attic: kept().pins.Attic })
   assert.notEqual(kept().pins.Attic, ANOTHER)
 
-  attic.wish({})
+  // It was set up anew, and the person has followed its link.
+  own.letIn('Attic', ANOTHER)
+  own.letIn('Office', office.identity())
   await minute()
   assert.deepEqual(states(), ['Office ready Zelk', 'Attic ready Zelk'])
+  assert.deepEqual(kept().pins, { Office: office.identity(), Attic: ANOTHER })
   assert.equal(statSync(path).mode & 0o777, 0o600)
   assert.doesNotMatch(readFileSync(path, 'utf8'), /https|127\.|Between us/)
 })

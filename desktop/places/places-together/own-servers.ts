@@ -295,6 +295,11 @@ export function createOwnServers({
     },
     row: (key, botId) => find(key)?.server.bots.find(({ id }) => id === botId) ?? null,
     pin: seen.pin,
+    letIn(id, environmentId) {
+      if ((seen.pin(id) ?? environmentId) === environmentId) return
+      seen.unpin(id)
+      forget()
+    },
     knows: (key) => offer.on && seen.pins().some((pin) => serverKey(pin) === key),
     isDropped: (environmentId) =>
       placeOff(serverKey(environmentId)) ||

@@ -86,6 +86,12 @@ export function createSeenServers({ file, log }: { file: JsonFile; log: Log }) {
   return {
     /** Who was first at a saved server. */
     pin: (id: string): string | undefined => current().pins[id],
+    /** Whoever proves to be the person's there next is the first again. */
+    unpin(id: string) {
+      const { pins, seen } = current()
+      const { [id]: _, ...others } = pins
+      change({ pins: others, seen })
+    },
     pins: () => Object.values(current().pins).filter((pin) => pin !== undefined),
     of: (account: string, key: ServerKey): KeptServer | undefined => current().seen[account]?.[key],
     /** Keeps what all saved servers are known by after a look, and what this account's gave. */

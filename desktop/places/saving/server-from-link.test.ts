@@ -33,6 +33,7 @@ async function linked(copied: string, taken?: string) {
     connect: connectAsking,
     isStranger: async (origin) => origin === taken,
     meetAnew: async () => {},
+    letIn() {},
     session: shell.profiles.get,
     t: englishText.t,
   })

@@ -22,6 +22,8 @@ interface Needs {
   readonly isStranger: (origin: string) => Promise<boolean>
   /** Whoever answers there now gets nothing that was made with that server, and has its name from now on. */
   readonly meetAnew: (found: FoundServer) => Promise<void>
+  /** The person said yes to the one who answers at a saved place now. */
+  readonly letIn: (id: string, found: FoundServer) => unknown
   /** The window's own. */
   readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
@@ -29,7 +31,7 @@ interface Needs {
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink(needs: Needs) {
-  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, session, t } = needs
+  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, letIn, session, t } = needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -64,6 +66,7 @@ export function createServerFromLink(needs: Needs) {
         await dropSignIn(origin, session())
       }
       places.persistEnvironments(withActive(next, entry.id))
+      letIn(entry.id, found)
       // In the fragment, the code reaches neither a proxy nor a server's log.
       await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)
     })
