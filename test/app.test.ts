@@ -185,6 +185,8 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const offered = []
   for (const change of [read, cover, ownButton, cover]) offered.push(await offersControl(change))
   assert.deepEqual(offered, [true, false, true, false])
+  const slides = `document.body.lastChild.requestFullscreen().then(() => ${ANY_CONTROL})`
+  assert.equal(await there.run(slides), true, 'nobody is interrupted who shows them')
   again.kill('SIGKILL')
   await again.ended
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
