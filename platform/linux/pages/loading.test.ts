@@ -33,9 +33,9 @@ test('a load that meets an engine on its way out waits for the next one', async 
   assert.deepEqual(sent, ['ended', 'next'])
 })
 
-test('an error page that says late why it is there ends no newer load', async () => {
+/** A page that tells of what happens, and answers as it is told to. */
+function createBody(answer: (method: string) => Promise<object>) {
   const heard = new Map<string, (detail: object) => unknown>()
-  const reason = Promise.withResolvers<object>()
   const sent: string[] = []
   const body = {
     ended: () => false,
@@ -45,9 +45,17 @@ test('an error page that says late why it is there ends no newer load', async ()
     },
     send(method: string, { url }: { url?: string } = {}) {
       if (url) sent.push(url)
-      return method === 'Runtime.evaluate' ? reason.promise : new Promise(() => {})
+      return answer(method)
     },
   } as unknown as Session
+  return { body, sent, tell: (method: string, detail: object) => void heard.get(method)?.(detail) }
+}
+
+test('an error page that says late why it is there ends no newer load', async () => {
+  const reason = Promise.withResolvers<object>()
+  const { body, sent, tell } = createBody((method) =>
+    method === 'Runtime.evaluate' ? reason.promise : new Promise(() => {}),
+  )
   const ready = Promise.withResolvers<Session>()
   const loading = createLoading({
     events: createEmitter<PageEvents>(),
@@ -55,12 +63,27 @@ test('an error page that says late why it is there ends no newer load', async ()
     session: () => ready.promise,
   })
   loading.follow(body, 'page')
-  heard.get('Page.frameNavigated')?.({ frame: { loaderId: 'error', unreachableUrl: 'https://away.example/' } })
-  void heard.get('Page.domContentEventFired')?.({})
+  tell('Page.frameNavigated', { frame: { loaderId: 'error', unreachableUrl: 'https://away.example/' } })
+  tell('Page.domContentEventFired', {})
   void loading.load('https://office.example/')
   reason.resolve({ result: { value: 'ERR_CONNECTION_REFUSED' } })
   await settle()
   ready.resolve(body)
   await settle()
   assert.deepEqual(sent, ['https://office.example/'])
+})
+
+test('a refused load isn’t begun anew because a frame went elsewhere meanwhile', async () => {
+  const refused = Promise.withResolvers<object>()
+  const { body, sent, tell } = createBody(() => refused.promise)
+  const frames = createFrames(1)
+  frames.begin('main')
+  const loading = createLoading({ events: createEmitter<PageEvents>(), frames, session: async () => body })
+  loading.follow(body, 'page')
+  const loaded = loading.load('https://office.example/')
+  await settle()
+  tell('Page.frameRequestedNavigation', { frameId: 'app' })
+  refused.resolve({ errorText: 'net::ERR_ABORTED' })
+  await assert.rejects(loaded, /ERR_ABORTED/)
+  assert.equal(sent.length, 1)
 })

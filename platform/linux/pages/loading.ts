@@ -64,8 +64,8 @@ export function createLoading({
         const inPlace = navigationType === 'sameDocument' || navigationType === 'historySameDocument'
         if (frame) tell('started', { url, frame, inPlace })
       })
-      from.on('Page.frameRequestedNavigation', () => {
-        if (asked?.sent && !asked.answered) asked.crossed = true
+      from.on('Page.frameRequestedNavigation', ({ frameId }) => {
+        if (frames.isMain(frameId) && asked?.sent && !asked.answered) asked.crossed = true
       })
       const begun = new Set<string>()
       from.on('Page.frameStartedLoading', ({ frameId }) => {
