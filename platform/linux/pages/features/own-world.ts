@@ -12,12 +12,13 @@ export function runInOwnWorld(
   session: Session,
   name: string,
   script: string,
-  heard: (message: unknown, from: ScriptWorld) => void,
+  heard: (message: unknown, from: ScriptWorld) => unknown,
 ) {
   const worlds = scriptWorlds(session)
-  session.on('Runtime.bindingCalled', ({ name: called, payload, executionContextId }) => {
+  session.on('Runtime.bindingCalled', async ({ name: called, payload, executionContextId }) => {
     const from = worlds.get(executionContextId)
-    if (called === name && from?.name === ownWorld) heard(JSON.parse(payload), from)
+    // The document may be gone by the time that it gets an answer, which must not end the app.
+    if (called === name && from?.name === ownWorld) await heard(JSON.parse(payload), from)
   })
   session.send('Runtime.addBinding', { name, executionContextName: ownWorld })
   session.send('Page.addScriptToEvaluateOnNewDocument', {
