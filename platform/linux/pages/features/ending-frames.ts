@@ -27,10 +27,10 @@ export const endingFrames = ({ page, events }: FeatureHost): Feature => {
     const script = { source: withoutApps, runImmediately: true }
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', script)
     allow = () =>
-      void added.then(
-        ({ identifier }) => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }),
-        () => {},
-      )
+      void added
+        .then(({ identifier }) => session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }))
+        // Another engine's page may have come in its place, which knows nothing of that.
+        .catch(() => {})
   })
   return { operations: {} }
 }
