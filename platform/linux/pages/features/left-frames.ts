@@ -69,10 +69,11 @@ if (self !== top) {
    * hearing of it until all is written.
    */
   globalThis.together = false
+  /** Whether the person may have pressed something in a frame since they last did so beside it. */
   let wasInFrame = false
   /** Whether a frame has the keyboard. */
   let isInFrame = false
-  /** Whether they ever were. A frame that is busy learns late of their press there, or that it is over. */
+  /** Whether the person was ever in one. A frame that is busy learns late of their press there, or that it is over. */
   let knowsFrames = false
   /** For so many milliseconds after a press, the page keeps the keyboard. */
   const patience = 5000
