@@ -134,11 +134,11 @@ async function offersAnything(page: Page, origin: string): Promise<boolean> {
 /**
  * Whatever lies over a button takes its clicks. Whoever has read on and scrolled it away can come back to it, unless
  * something lies over all that scrolls. A page can have its buttons within elements of its own. Esc leads out of a film or
- * slides that fill the screen, and of a dialog.
+ * slides that fill the screen, and of a dialog. The engine shows PDF files with buttons that no script sees.
  */
 export const ANY_CONTROL = `
   (function offersAny(root) {
-    if (root.querySelector(':modal')) return true
+    if (root.contentType === 'application/pdf' || root.querySelector(':modal')) return true
     const controls = root.querySelectorAll('a, button, input, select, textarea, [contenteditable], iframe, frame')
     if ([...controls].some(isInReach)) return true
     return [...root.querySelectorAll('*')].some(({ shadowRoot }) => shadowRoot && offersAny(shadowRoot))
