@@ -214,7 +214,7 @@ test('what the person does is reported with its point in the page, at any zoom a
 test('editing reaches the focused field, and a picture of another site the clipboard', async () => {
   const page = open()
   await page.load(`${site}/things`)
-  await click(page, 120, 20)
+  await clickUntil(page, 120, 20, 'document.activeElement.localName === "input"')
   for (const [action, value] of [
     ['selectAll', 'some words'],
     ['cut', ''],
