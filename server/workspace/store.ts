@@ -1,6 +1,6 @@
 import { closeSync, fdatasyncSync, openSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import type { SQLInputValue, StatementSync } from 'node:sqlite'
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
 import { LISTS_LOST } from './damaged-pages.ts'
 import { copyReadable, damaged, isDamaged, isWhole, openTables, openWhole, renewFirstPage } from './database.ts'
@@ -55,7 +55,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   const isGone = wasThere && !statSync(file, { throwIfNoEntry: false })?.size
   // SQLite would delete the log of an empty file.
   if (isGone) renewFirstPage(file)
-  let db = openWhole(file)
+  /** Nothing while the disk is away. */
+  let db: DatabaseSync | undefined = openWhole(file)
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
   let together = false
@@ -147,22 +148,22 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     /** All of it is kept, or none. */
     atOnce<Result>(run: () => Result): Result {
       if (together) return run()
-      together = true
-      try {
-        db.exec('begin immediate')
-        const result = run()
-        db.exec('commit')
-        return result
-      } catch (error) {
-        // A full disk ends it by itself.
-        if (db.isTransaction) db.exec('rollback')
-        kinds.clear()
-        if (!isDamaged(error)) throw error
-      } finally {
-        together = false
-      }
-      mend()
-      return store.atOnce(run)
+      return mending(() => {
+        together = true
+        try {
+          opened().exec('begin immediate')
+          const result = run()
+          opened().exec('commit')
+          return result
+        } catch (error) {
+          // A full disk ends it by itself.
+          if (db?.isTransaction) db.exec('rollback')
+          kinds.clear()
+          throw error
+        } finally {
+          together = false
+        }
+      })
     },
     /** For what no request waits for: false when the disk is full. Nothing of it is kept then, and it can be tried again. */
     fits(run: () => void): boolean {
@@ -202,7 +203,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     },
     close() {
       clearTimeout(soon)
-      db.close()
+      db?.close()
     },
   }
   return store
@@ -216,32 +217,41 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   }
 
   function mending<Answer>(answer: () => Answer): Answer {
-    try {
-      return answer()
-    } catch (error) {
-      if (together || !isDamaged(error)) throw error
-      mend()
-      return answer()
+    // A network disk that was away for a moment has lost nothing: it is enough to open the file again.
+    for (const cure of [shut, mend]) {
+      try {
+        return answer()
+      } catch (error) {
+        if (together || !isDamaged(error)) throw error
+        cure()
+      }
     }
+    return answer()
   }
 
   function prepared(text: string): StatementSync {
     const known = statements.get(text)
     if (known) return known
-    const made = db.prepare(text)
+    const made = opened().prepare(text)
     statements.set(text, made)
     return made
   }
 
   /** One page that a bad disk damaged would keep the person from all conversations, and everything from moving. */
   function mend() {
+    shut()
+    damagedFile = copyReadable(file)
+  }
+
+  function shut() {
     statements.clear()
-    db.close()
-    try {
-      damagedFile = copyReadable(file)
-    } finally {
-      db = openTables(file)
-    }
+    db?.close()
+    db = undefined
+  }
+
+  function opened(): DatabaseSync {
+    db ??= openTables(file)
+    return db
   }
 
   function write(text: string, ...values: SQLInputValue[]) {
