@@ -137,7 +137,7 @@ export interface PageEvents {
   blur: undefined
   /** Every key, click, move and wheel turn that the person gives the page. */
   input: InputReport
-  /** A right click that the page left to the app. */
+  /** A right click that the page left to the app, or by which the person insists. */
   'context-menu': ContextMenu
 }
 
@@ -154,6 +154,8 @@ export interface ContextMenu extends Point {
   readonly hasPicture: boolean
   readonly selection: string
   readonly editable: boolean
+  /** The person clicked there again and again: what they look for wasn't in the page's own menu, nor in the last ones. */
+  readonly insists: boolean
   readonly misspelled: string
   readonly suggestions: readonly string[]
   readonly can: { readonly [Action in EditAction]: boolean }

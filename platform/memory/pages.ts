@@ -78,6 +78,7 @@ const emptySpot = {
   hasPicture: false,
   selection: '',
   editable: false,
+  insists: false,
   misspelled: '',
   suggestions: [],
   can: {

@@ -70,6 +70,9 @@ test('each spot has its own menu, and none is empty', async () => {
   for (const [spot, expected] of spots) assert.deepEqual(await labels({ can, ...spot }), expected, JSON.stringify(spot))
   way.push({ label: 'Open this computer' })
   assert.deepEqual(await labels({ can }), [...PLAIN, '-', 'Open this computer'])
+  const field = { can, editable: true }
+  assert.deepEqual(await labels(field), EDIT)
+  assert.deepEqual(await labels({ ...field, insists: true }), [...EDIT, '-', 'Open this computer'])
 })
 
 test('its rows do what they say', async () => {

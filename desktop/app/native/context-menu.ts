@@ -49,7 +49,7 @@ async function contextMenuItems(spot: ContextMenu, page: Page, needs: Needs): Pr
     media,
     hasText ? await editItems(spot, page, needs) : plain,
     spellingItems(spot, needs),
-    spot.editable ? [] : needs.wayHome(),
+    spot.editable && !spot.insists ? [] : needs.wayHome(),
   ]
   return sections.filter(({ length }) => length > 0).flatMap((items, index) => (index ? [separator, ...items] : items))
 }

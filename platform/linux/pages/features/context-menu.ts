@@ -1,30 +1,55 @@
+import type { Point } from '../../../geometry.ts'
 import type { ContextMenu } from '../../../pages.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
+type Found = Omit<ContextMenu, 'frame' | 'insists' | 'misspelled' | 'suggestions'> & {
+  readonly isRefused: boolean
+  /** Whether the person pressed something else in the document since its last right click. */
+  readonly isFirst: boolean
+}
+
+/** By so many right clicks in a row, so many pixels and milliseconds apart at most, the person shows that they got nothing. */
+const insisting = { clicks: 3, pixels: 9, ms: 5_000 }
+
 /**
- * Tells of the right clicks that a page leaves to the app. The engine's own menu never opens.
+ * Tells of the right clicks that a page leaves to the app, and of those by which the person insists: the way back to their
+ * bots can stand in that menu alone. The engine's own menu never opens.
  * The engine tells nobody which words it finds misspelled, so none is ever reported.
  */
-export const contextMenu = ({ page, events }: FeatureHost): Feature => ({
-  operations: {},
-  prepare(session) {
-    runInOwnWorld(session, 'contextMenu', clicked, (message, from) => {
-      const frame = page.frame(from.frame)
-      if (!frame) return
-      const found = message as Omit<ContextMenu, 'frame' | 'misspelled' | 'suggestions'>
-      const zoom = page.zoom()
-      events.emit('context-menu', {
-        ...found,
-        x: Math.round(found.x / zoom),
-        y: Math.round(found.y / zoom),
-        frame,
-        misspelled: '',
-        suggestions: [],
+export const contextMenu = ({ page, events }: FeatureHost): Feature => {
+  let last = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY, count: 0 }
+
+  return {
+    operations: {},
+    prepare(session) {
+      runInOwnWorld(session, 'contextMenu', clicked, (message, from) => {
+        const frame = page.frame(from.frame)
+        if (!frame) return
+        const { isRefused, isFirst, ...found } = message as Found
+        const insists = insistsAt(found, isFirst)
+        if (isRefused && !insists) return
+        const zoom = page.zoom()
+        events.emit('context-menu', {
+          ...found,
+          x: Math.round(found.x / zoom),
+          y: Math.round(found.y / zoom),
+          frame,
+          insists,
+          misspelled: '',
+          suggestions: [],
+        })
       })
-    })
-  },
-})
+    },
+  }
+
+  function insistsAt({ x, y }: Point, isFirst: boolean) {
+    const at = performance.now()
+    const isNear = Math.hypot(x - last.x, y - last.y) < insisting.pixels && at - last.at < insisting.ms
+    last = { x, y, at, count: isNear && !isFirst ? last.count + 1 : 1 }
+    return last.count >= insisting.clicks
+  }
+}
 
 // The engine opens its menu unless the event is refused, and a page may keep the event from whoever comes last. So the
 // first to see it refuses it, gives the page a copy, and learns from that what the page thinks.
@@ -39,12 +64,17 @@ const mediaOf = (element) =>
   : ['video', 'audio', 'canvas'].includes(element.localName) ? element.localName
   : 'none'
 
+let isFirst = false
+addEventListener('pointerdown', ({ button }) => {
+  if (button !== 2) isFirst = true
+}, true)
+
 addEventListener('contextmenu', (event) => {
   if (!event.isTrusted) return
   event.preventDefault()
   event.stopImmediatePropagation()
   const path = event.composedPath()
-  if (!path[0].dispatchEvent(new PointerEvent('contextmenu', event))) return
+  const isRefused = !path[0].dispatchEvent(new PointerEvent('contextmenu', event))
 
   const elements = path.filter((node) => node instanceof Element)
   const element = elements[0] ?? document.documentElement
@@ -54,6 +84,8 @@ addEventListener('contextmenu', (event) => {
   const editable = isEditable(element)
   const can = (command) => document.queryCommandEnabled(command)
   tell({
+    isRefused,
+    isFirst,
     x: event.screenX - screenX,
     y: event.screenY - screenY,
     link: typeof link?.href === 'string' ? link.href : '',
@@ -74,4 +106,5 @@ addEventListener('contextmenu', (event) => {
       selectAll: can('selectAll'),
     },
   })
+  isFirst = false
 }, true)`

@@ -172,6 +172,15 @@ test('the app hears of the right clicks that a page leaves alone, with all there
       ['', true, false, true, true],
     ],
   ])
+
+  // A page that refuses all of them keeps nobody from the way back that stands in the app's own menu.
+  menus.length = 0
+  for (let clicks = 0; clicks < 3; clicks += 1) await click(page, 250, 20, 'right')
+  const [menu] = await until(
+    () => menus,
+    ({ length }) => length > 0,
+  )
+  assert.deepEqual([menu?.x, menu?.insists, menus.length], [250, true, 1])
 })
 
 test('what the person does is reported with its point in the page, at any zoom and in frames', async () => {
