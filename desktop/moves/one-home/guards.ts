@@ -23,6 +23,7 @@ export const GUARDS: readonly Guard[] = [
   { name: 'another account is signed in', ends: anotherAccount },
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
+  { name: 'the home goes on after all', ends: livesAgain },
   { name: 'this computer stands still again', ends: standsStillAgain },
   { name: 'bots that live in teams work here again', ends: workHereAgain },
   { name: 'the person keeps the bots here', ends: keptHere },
@@ -103,6 +104,11 @@ async function homeGone(move: Move, { said }: Look) {
 async function switchingBack(move: Move) {
   const journal = move.journal.read()
   return journal?.phase === 'back' && journal.switchBack !== undefined && ((await move.ways.switchBack?.(move)) ?? true)
+}
+
+async function livesAgain(move: Move, look: Look) {
+  await move.ways.lives?.(move, look)
+  return false
 }
 
 /**

@@ -110,6 +110,8 @@ const fields = {
   wentOn: texts,
 
   endedAt: time,
+  /** The Cloud that had ended goes on, and has stopped what runs here. */
+  lives: yes,
   lost: yes,
   restoreId: text,
   /** What to switch on here once the backup is in place. */

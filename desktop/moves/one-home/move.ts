@@ -39,6 +39,8 @@ export interface WaysHome {
   ended(move: Move, look: Look): Promise<unknown>
   /** It is gone, by the service's word. `from` is the move, or what this computer's own stop says of one. */
   gone(move: Move, from: OneHomeJournal, word: 'deleted' | 'ended'): Promise<unknown>
+  /** The Cloud that had ended may go on after all. */
+  lives(move: Move, look: Look): Promise<unknown>
   /** Automations go on here once a backup is in place. Answers whether the look ends with it. */
   switchBack(move: Move): Promise<boolean>
   /** The app may bring them home by itself. */

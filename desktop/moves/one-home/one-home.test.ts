@@ -387,3 +387,21 @@ test('whoever puts this computer’s folder back to a day before their home ende
   assert.deepEqual(did(), ['unfreeze', 'open local'])
   assert.deepEqual(told, ['/api/bot-moves/scout moving', '/api/bot-moves/scout moved'], 'it lives in its team')
 })
+
+test('a Cloud that had ended and goes on after all does nothing that is done here, and becomes home anew', async () => {
+  const stop = 'POST /api/cloud-send/automations-off'
+  for (const phase of ['home-again', 'back'] as const) {
+    const { start, did, ends, journal, clock } = madeUpMove({ phase, endedAt: NOON })
+    ends.status = (request) => (request === stop ? 503 : 200)
+    ends.choosing = () => true
+    const home = start()
+    await home.kick()
+    ends.status = () => 200
+    await clock.pass(MINUTE)
+    await home.kick()
+    assert.deepEqual(did(), [stop, stop])
+    ends.choosing = () => false
+    await home.kick()
+    assert.equal(journal()?.phase, 'done')
+  }
+})

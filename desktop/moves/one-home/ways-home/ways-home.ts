@@ -1,6 +1,7 @@
 import type { WaysHome } from '../move.ts'
 import { homeEnded } from './ended.ts'
 import { homeGone } from './gone.ts'
+import { homeLives } from './home-lives.ts'
 import { keepHere } from './keep-here.ts'
 import { switchBack } from './switch-back.ts'
 
@@ -8,6 +9,7 @@ import { switchBack } from './switch-back.ts'
 export const waysHome: Omit<WaysHome, 'byThemselves' | 'nextLook'> = {
   ended: homeEnded,
   gone: homeGone,
+  lives: homeLives,
   switchBack,
   keepHere,
 }
