@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
 import type { CloudExport } from '../cloud/cloud-account/opening.ts'
 import type { CloudHomeGrant } from '../cloud/clouds/pairing-grant.ts'
+import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
 import { createBackupHome } from '../moves/one-home/backup-home.ts'
 import type { HomeHere } from '../moves/one-home/needs.ts'
@@ -25,6 +26,7 @@ export function wireHomecoming({
   readonly movedTo: () => string | undefined
   readonly local: HomeHere
   readonly request: ServerRequest
+  readonly came: CloudSend['came']
 }) {
   const folders = [tmpdir(), life.folder('data')].map((folder) => join(folder, FOLDER))
   const signedIn = () => {

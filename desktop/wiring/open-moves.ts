@@ -157,6 +157,7 @@ export function openMoves(given: MovesNeeds) {
     account,
     local,
     request,
+    came: send.came,
     installation: thisComputer.installation,
     movedTo: () => home.journal()?.cloud.origin,
   })

@@ -4,7 +4,7 @@ import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { attentiveSession } from './attentive-session.ts'
 import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
-import { itemKey } from './kinds.ts'
+import { aboutKind, itemKey, type SendSummary } from './kinds.ts'
 import { letGo } from './let-go.ts'
 import { createMirror } from './mirror/mirror.ts'
 import { CloudSendError, emptyResult, type SendOutcome, sentence } from './outcome.ts'
@@ -237,6 +237,14 @@ export function createCloudSend({
       record.atOnce(() => {
         record.put('off', itemKey.bot(bot), 'removed')
         record.put('sent', itemKey.bot(bot), undefined)
+      })
+    },
+
+    /** That Cloud's backup takes the place of what is here. */
+    came(from: string, items: SendSummary['items']) {
+      const record = records.cloud(from)
+      record.atOnce(() => {
+        for (const { key, kind, parts } of items.values()) if (aboutKind(kind).byContent) record.put('came', key, parts)
       })
     },
 

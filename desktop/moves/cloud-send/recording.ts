@@ -78,6 +78,21 @@ export function settle(record: SendRecord, key: string, pairs: Iterable<readonly
   if (fresh.length || !known) record.put('sent', key, new Map([...(known ?? []), ...fresh]))
 }
 
+/** Both sides had the same once its backup was in place: whatever is otherwise here by now is newer. */
+export function settleCame(record: SendRecord, here: Items) {
+  record.atOnce(() => {
+    for (const [key, parts] of [...record.all('came')]) {
+      if (here.has(key))
+        settle(
+          record,
+          key,
+          [...parts].map(([part, hash]) => [part, [hash, hash]]),
+        )
+      record.put('came', key, undefined)
+    }
+  })
+}
+
 /**
  * Bots that the Cloud was asked to make are this computer's own if it has them. They may have another name there, so
  * theirs counts as sent.

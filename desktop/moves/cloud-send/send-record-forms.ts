@@ -56,6 +56,10 @@ export const MAPS: { readonly [Name in keyof RecordMaps]: MapForm<RecordMaps[Nam
     isKey: anyKey,
     read: (value) => (isRecord(value) ? readMap<SentPair>(value, { isKey: anyKey, read: sentPair }) : undefined),
   },
+  came: {
+    isKey: anyKey,
+    read: (value) => (isRecord(value) ? readMap(value, { isKey: anyKey, read: textOf(/^/) }) : undefined),
+  },
   off: { isKey: anyKey, read: cleaner(v.picklist(['you', 'removed'])) },
   chats: {
     isKey: thread,

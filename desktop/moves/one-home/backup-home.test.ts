@@ -46,6 +46,7 @@ async function endedCloud(t: TestContext) {
     local: createHomeHere({ request, holding: (work) => work() }),
     request,
     folders,
+    came() {},
   })
   return {
     ...made,

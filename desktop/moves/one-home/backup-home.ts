@@ -7,7 +7,10 @@ import { listOf } from '../../cloud/clouds/forms.ts'
 import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { SendSummary } from '../cloud-send/kinds.ts'
+import { summaryRoute } from '../cloud-send/one-pass.ts'
 import { sentence } from '../cloud-send/outcome.ts'
+import { readSummary } from '../cloud-send/summary.ts'
 import { type CloudAnswer, type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import type { BackupHome, BroughtHome, HomeHere } from './needs.ts'
 import { removeStaged, stageFile } from './staged-file.ts'
@@ -41,6 +44,8 @@ interface Staged {
   readonly confined: readonly string[]
   /** The bots and rooms that were there, also those that had gone on. */
   readonly there: ReadonlySet<string>
+  /** What it had for a send to compare. */
+  readonly items: SendSummary['items']
 }
 
 /**
@@ -54,6 +59,7 @@ export function createBackupHome({
   local,
   request,
   folders,
+  came,
 }: {
   readonly grant: () => Promise<CloudExport>
   readonly open: (grant: CloudHomeGrant) => Promise<OwnerSession>
@@ -64,6 +70,8 @@ export function createBackupHome({
   readonly request: ServerRequest
   /** Where a backup may lie on its way, the best first. */
   readonly folders: readonly string[]
+  /** Hears what is in a backup that takes the place of everything here. */
+  readonly came: (origin: string, items: SendSummary['items']) => void
 }): BackupHome {
   let staged: Staged | undefined
 
@@ -86,6 +94,7 @@ export function createBackupHome({
     try {
       const automations = readAutomations(await session.call('GET', '/api/cloud-send/manifest'))
       const there = readResidents(await session.call('GET', '/api/bots?messages=0'))
+      const items = readSummary((await session.call('GET', summaryRoute(true))).body)?.items ?? new Map()
       const made = await session.call('POST', `${BACKUP}/export`, { password, clientState: {} }, WORK)
       const download = await session.fetch(
         `${BACKUP}/download/${encodeURIComponent(idIn(made, 'My Cloud could not make its backup.'))}`,
@@ -96,7 +105,7 @@ export function createBackupHome({
       // The server needs the room for what is in it.
       await rm(file, { force: true })
       const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
-      return { id: idIn(opened, "This computer could not open My Cloud's backup."), there, ...automations }
+      return { id: idIn(opened, "This computer could not open My Cloud's backup."), there, items, ...automations }
     } finally {
       await Promise.allSettled([session.close(), file && rm(file, { force: true })])
     }
@@ -114,7 +123,7 @@ export function createBackupHome({
     async bring(keep = async () => {}): Promise<BroughtHome> {
       const ready = await stage()
       if (!('id' in ready)) return ready
-      const { id, switches, there } = ready
+      const { id, switches, there, items } = ready
       const { state } = withState((await local.call('GET', `${BACKUP}/state`)).body) ?? {}
       await keep(there)
       const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE', state }, WORK)
@@ -122,6 +131,7 @@ export function createBackupHome({
       if (answer.status === 409) return { later: BUSY_MS }
       staged = undefined
       if (!answer.ok) throw refused(answer, "This computer could not restore My Cloud's backup.")
+      came(movedTo() ?? '', items)
       return { restored: withRestore(answer.body)?.restoreId ?? id, switches }
     },
     drop() {

@@ -40,6 +40,11 @@ async function junoMoved(t: TestContext) {
       await from.start()
     },
     say,
+    /** All bots move to My Cloud again. */
+    leave() {
+      rmSync(join(home, 'one-home-keep.json'))
+      return two.run()
+    },
     journal: jsonFile(join(home, 'one-home.json')),
     /** The app brings her home, and opens again after every end. */
     async comeHome(blade: Blade = createBlade()) {
@@ -139,4 +144,13 @@ test('bots that My Cloud lost, as it was put back to an earlier day, are not los
   await comeHome()
   assert.match(await read('/api/bots'), /"Juno".*"Nova"|"Nova".*"Juno"/)
   assert.match(await read('/api/routines'), /"enabled":true/)
+})
+
+test('a bot that was changed there, came home and was changed here goes back as it is here', async (t) => {
+  const { here, there, comeHome, leave } = await junoMoved(t)
+  await there.call('PATCH', '/api/bots/juno', { soul: 'changed there' })
+  await comeHome()
+  await here.call('PATCH', '/api/bots/juno', { soul: 'changed here' })
+  await leave()
+  assert.match(JSON.stringify((await there.call('GET', '/api/bots')).body), /"soul":"changed here"/)
 })
