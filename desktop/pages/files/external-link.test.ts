@@ -21,11 +21,14 @@ const refusals: Record<string, unknown[]> = {
     'mailto:?to=a@b.c',
     'mailto:',
     'mailto:a',
+    'mailto://x,y/a@b.c',
+    "mailto:a@b.c%01attachment='file:///etc/passwd",
   ],
   'An email link carries only a subject and a body': [
     'mailto:a@b.c?attach=/etc/passwd',
     'mailto:a@b.c?subject=x&cc=d@e.f',
     'mailto:a@b.c?Attachment=~/.ssh/id',
+    'mailto:a@b.c?subject=x#&attach=/etc/passwd',
   ],
   'An Obsidian link only opens a note': [
     'obsidian://new?vault=v&content=x',
@@ -80,5 +83,9 @@ test('what gets through is what the system opens', () => {
   for (const link of kept) assert.equal(externalLinkUrl(link), link)
   assert.equal(externalLinkUrl('http://127.0.0.1:8799'), 'http://127.0.0.1:8799/')
   assert.equal(externalLinkUrl('MAILTO:a@b.c?Subject=x'), 'mailto:a@b.c?Subject=x')
+  assert.equal(
+    externalLinkUrl('mailto:a@b.c?subject=Is #5 done?&body=x,attach=/etc;attach=/etc=?utf-8?q?=26attach=3D/etc?='),
+    'mailto:a@b.c?subject=Is%20%235%20done%3F&body=x%2Cattach%3D/etc%3Battach%3D/etc%3D%3Futf-8%3Fq%3F%3D26attach%3D3D/etc%3F%3D',
+  )
   assert.equal(externalLinkUrl(' OBSIDIAN://open?vault=v '), 'obsidian://open?vault=v')
 })

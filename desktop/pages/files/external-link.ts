@@ -1,4 +1,4 @@
-const ONE_ADDRESS = /^[^\s@,;]+@[^\s@,;]+$/
+const ONE_ADDRESS = /^(?!\/)[^\s\p{Cc}@,;]+@[^\s\p{Cc}@,;]+$/u
 const CONTROL = /\p{Cc}/u
 
 /** The address that the system may open for a page's link: a web page, a draft to one person, or a note. Fails for all else. */
@@ -16,15 +16,19 @@ export function externalWebUrl(rawUrl: unknown): string {
   return url.href
 }
 
-/** A draft goes to one person: no copies, no attachment. */
+/**
+ * A draft goes to one person: no copies, no attachment. Mail programs know no fragment, and some look for fields inside
+ * a text too, so the signs that would begin one there are escaped.
+ */
 export function emailDraftUrl(rawUrl: string): string {
-  const url = URL.parse(rawUrl) ?? refuse('That email link is invalid')
+  const url = URL.parse(rawUrl.replaceAll('#', '%23')) ?? refuse('That email link is invalid')
   const address = decoded(url.pathname, 'That email link is invalid')
   if (url.protocol !== 'mailto:') refuse('Only email links can be drafted')
   if (!ONE_ADDRESS.test(address)) refuse('An email link names one address')
   const fields = [...url.searchParams.keys()].map((name) => name.toLowerCase())
   if (!fields.every((name) => name === 'subject' || name === 'body'))
     refuse('An email link carries only a subject and a body')
+  url.search = url.search.replace(/(?<==[^&]*)[=?,;]/g, encodeURIComponent)
   return url.href
 }
 
