@@ -32,7 +32,7 @@ async function open() {
 }
 
 test('a server’s page that hangs can be left, or waited for, until it answers', async () => {
-  const { inside, clock, person, boxes, now } = await open()
+  const { page, inside, clock, person, boxes, now } = await open()
   inside.hang()
   assert.equal((await person.answer('Wait')).message, 'Office isn’t responding')
   await settle()
@@ -42,6 +42,16 @@ test('a server’s page that hangs can be left, or waited for, until it answers'
   inside.comeBack()
   await settle()
   assert.deepEqual([boxes(), now.left], [0, 0])
+
+  for (let ends = 0; ends < 3; ends += 1) {
+    assert.equal(boxes(), 0)
+    inside.crash()
+    await page.load('https://office.example/')
+    await clock.pass(10_000)
+  }
+  assert.equal(boxes(), 1, 'it ends whenever the person wants to leave it')
+  await clock.pass(120_000)
+  assert.equal(boxes(), 0)
 
   inside.hang()
   await person.answer('Open this computer')

@@ -15,12 +15,14 @@ const ASKED_MS = 1_000
 const MOST_IN_VAIN = 4
 /** Nobody can use a page that has more new documents than that in `SOON_MS`. */
 const MOST_DOCUMENTS = 3
+/** A page whose process ended more often than that within so long does so again, whenever the person wants to leave it. */
+const [MOST_ENDS, LATELY_MS] = [2, 120_000]
 /** How long a person who chose to wait is left alone. */
 const ASK_AGAIN_MS = 60_000
 
 /**
- * Asks whether to wait for a saved place or to leave it, for as long as its page hangs, never comes to rest, or has nothing
- * that the person could press: they would have to know the keys of the app's menu.
+ * Asks whether to wait for a saved place or to leave it, for as long as its page hangs, never comes to rest, ends again and
+ * again, or has nothing that the person could press: they would have to know the keys of the app's menu.
  */
 export function offerWayOut(
   window: AppWindow,
@@ -44,11 +46,15 @@ export function offerWayOut(
   let hangs = false
   let inVain = 0
   let documents: number[] = []
+  let ends: { readonly id: string | undefined; readonly at: number }[] = []
   let question: AbortController | undefined
   let before: string | undefined
   let isCalm = true
   let callOff = () => {}
 
+  page.on('gone', ({ reason }) => {
+    if (reason !== 'clean-exit') ends.push({ id: place()?.id, at: clock.now() })
+  })
   for (const end of ['back-again', 'navigated', 'gone', 'destroyed'] as const)
     page.on(end, () => {
       hangs = false
@@ -96,8 +102,13 @@ export function offerWayOut(
     lookIn(isCalm ? SELDOM_MS : question ? ASKED_MS : SOON_MS)
   }
 
+  function endsAgainAndAgain() {
+    ends = ends.filter(({ id, at }) => id === place()?.id && clock.now() - at < LATELY_MS)
+    return ends.length > MOST_ENDS
+  }
+
   function renew() {
-    const isStuck = window.alive() && place() !== undefined && (hangs || inVain >= MOST_IN_VAIN)
+    const isStuck = window.alive() && place() !== undefined && (hangs || inVain >= MOST_IN_VAIN || endsAgainAndAgain())
     if (isStuck === (question !== undefined)) return
     // Nobody is stuck who is busy elsewhere.
     if (isStuck && !window.state().focused) return
