@@ -448,7 +448,7 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
   await answer
   assert.deepEqual(told, ['hung', 'answered'])
 
-  // One that asks without end would keep the person from the app's menu.
+  // One that asks without end would keep the person from the app's menu, also if it does so by their right clicks.
   let ended = false
   page.on('gone', () => {
     ended = true
@@ -459,6 +459,7 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
     frame.remove()
   }, 20)`)
   await until(() => {
+    click(page, 350, 20, 'right').catch(() => {})
     spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
     return ended
   }, Boolean)
