@@ -198,8 +198,9 @@ export function createOpenings({
       const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', { frameId })
       if (answer) answers.set(opener, [...(answers.get(opener) ?? []), { url, answer }])
       const letGo = linked ? '' : 'opened.opener = null'
+      // Until the answer is known the page keeps no hold on it: it would stand still, and lose what the person types.
       const expression = `{
-        const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup')
+        const opened = window.open(${JSON.stringify(url)}, '_blank', 'popup${answer ? '' : ',noopener'}')
         if (opened) { ${letGo} } else { ${usePress} }
       }`
       await session.send('Runtime.evaluate', { expression, contextId, userGesture: true })

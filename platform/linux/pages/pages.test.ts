@@ -245,6 +245,27 @@ test('a page opens windows only as its rule says', { timeout: 60_000 }, async ()
   while (!(await page.run('opened.closed'))) await new Promise((done) => setTimeout(done, 20))
   assert.equal(pages.all().length, before)
 
+  // Whoever goes on typing loses nothing by a link that they pressed with Ctrl.
+  const session = await page.session()
+  await page.run(`{
+    window.heard = 0
+    addEventListener('keydown', () => heard++)
+  }`)
+  await asPerson(`{
+    const link = document.querySelector('a')
+    link.href = '/refused'
+    link.dispatchEvent(new MouseEvent('click', { ctrlKey: true }))
+    link.href = '/linked'
+  }`)
+  const typed: Promise<unknown>[] = []
+  for (let after = 0; after < 20; after += asked.length > 1 ? 1 : 0) {
+    typed.push(session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a' }))
+    await new Promise((done) => setTimeout(done, 10))
+  }
+  await Promise.all(typed)
+  assert.equal(await page.run('heard'), typed.length)
+  assert.equal(asked.pop(), `${site}/refused`)
+
   for (const [wish, link] of [
     [`window.opened = open('/window')`, true],
     [`document.querySelector('a').click()`, false],
