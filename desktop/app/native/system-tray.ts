@@ -53,13 +53,21 @@ function createSystemTray({ tray, getWindow, onQuit, wayHome, t }: TrayNeeds) {
     bringBack(window)
     return true
   }
+  /** The window can be minimised, or not there at all: nobody would see that it went home. */
+  const leadingThere = (item: MenuItem): MenuItem => ({
+    ...item,
+    click() {
+      item.click?.()
+      show()
+    },
+  })
   const relabel = () => {
     if (borrowed || !tray.alive()) return
     tray.setTooltip(lent?.tooltip ?? NAME)
     tray.setMenu([
       ...(lent ? [...lent.items, separator] : []),
       { label: t('native.tray.open'), click: () => void show() },
-      ...wayHome(),
+      ...wayHome().map(leadingThere),
       separator,
       { label: t('native.tray.quit'), click: onQuit },
     ])
