@@ -36,9 +36,22 @@ test('what an administrator set that no page shows with is named, and nothing el
   writeFileSync(join(folder, 'company.json'), asWritten)
   assert.match(forbidden(folder) ?? '', /DeveloperToolsAvailability/)
 
+  const [one, other] = ['a', 'b'].map((letter) => letter.repeat(32)) as [string, string]
   for (const [rules, limits] of [
     [harmless, false],
-    [{ ...harmless, ExtensionSettings: { '*': { runtime_blocked_hosts: ['*://*'] } } }, true],
+    [{ ExtensionInstallForcelist: [one], ExtensionInstallBlocklist: [other] }, false],
+    [
+      {
+        ExtensionSettings: {
+          [one]: { installation_mode: 'force_installed' },
+          [other]: { installation_mode: 'blocked' },
+        },
+      },
+      false,
+    ],
+    [{ ExtensionSettings: { [one]: {}, '*': { runtime_blocked_hosts: ['*://*'] } } }, true],
+    [{ ExtensionInstallBlocklist: ['*'], ExtensionInstallAllowlist: [one] }, true],
+    [{ ExtensionAllowedTypes: ['theme'] }, true],
   ] as const) {
     named(rules)
     assert.equal(limitsExtensions(folder), limits)

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { extensionId } from '../profiles/extension.ts'
 
 /** Where an administrator says what the engine may do, whichever program runs it. */
 const managed = '/etc/chromium/policies/managed'
@@ -21,12 +22,24 @@ export function forbidden(folder = managed): string | undefined {
   }
 }
 
-/**
- * Whether there are rules for extensions, as on many companies' computers. Each of a dozen can keep the app's own from
- * running, or from some pages.
- */
+/** Which rules for extensions can keep the app's own from running, or from some pages. So can any that isn't listed. */
+const limits: Readonly<Record<string, (value: unknown) => boolean>> = {
+  ExtensionInstallAllowlist: () => false,
+  ExtensionInstallForcelist: () => false,
+  ExtensionInstallSources: () => false,
+  ExtensionInstallBlocklist: (ids) => meansOurs(`${ids}`),
+  ExtensionSettings: (byId) => meansOurs(`${Object.keys(Object(byId))}`),
+}
+
+const meansOurs = (ids: string) => ids.includes('*') || ids.includes(extensionId)
+
+/** Whether the app's own extension may not run everywhere, as on many companies' computers. */
 export const limitsExtensions = (folder = managed): boolean =>
-  filesIn(folder).some((file) => Object.keys(rulesIn(file)).some((name) => name.startsWith('Extension')))
+  filesIn(folder).some((file) =>
+    Object.entries(rulesIn(file)).some(
+      ([name, value]) => name.startsWith('Extension') && (limits[name]?.(value) ?? true),
+    ),
+  )
 
 function filesIn(folder: string): string[] {
   try {
