@@ -39,7 +39,9 @@ const handle = createHandler({
 
 test('a row answers whom it is for, and every other request with a refusal that says why', async (t) => {
   let onDisk = 0
+  let isFull = false
   const settled = async () => {
+    if (isFull) throw Object.assign(new Error(), { code: 'ENOSPC' })
     await new Promise((done) => setImmediate(done))
     onDisk = notes.length
   }
@@ -69,6 +71,8 @@ test('a row answers whom it is for, and every other request with a refusal that 
     assert.deepEqual([...(await ask(at, body, token)), onDisk], [status, answer, notes.length], `${at} ${body}`)
   const record = readFileSync(join(folder, RECORD_FILE), 'utf8')
   assert.deepEqual([record.split('\n').length - 1, record.includes('kiv_session_')], [cases.length, false])
+  isFull = true
+  assert.deepEqual(await ask('POST /notes', note('three')), [507, { error: 'the disk is full' }])
 })
 
 test('a request that is too big is refused, and one that its caller calls off is no failure', async (t) => {

@@ -171,8 +171,8 @@ export const onceSettled =
   (handle: Handler, settled: () => Promise<void>): Handler =>
   async (request) => {
     const answer = await handle(request)
-    if (request.method !== 'GET') await settled()
-    return answer
+    if (request.method === 'GET') return answer
+    return settled().then(() => answer, failed)
   }
 
 /** What a test wishes in place of the server's own answer, before anything takes effect. */

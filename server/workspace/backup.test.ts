@@ -184,7 +184,9 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   await using file = await open(folder)
   const flush = (fd: number) => copyFileSync(`/proc/self/fd/${fd}`, join(dataDir, 'workspace.db-wal'))
   let flushing = Promise.withResolvers<void>()
+  let isFull = false
   t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
+    if (isFull) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
     flush(this.fd)
     flushing.resolve()
     await new Promise((done) => setImmediate(done))
@@ -226,6 +228,15 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   before.bots.add({ name: 'Dora' })
   before.store.settleNow()
   isKept('Ada', 'Ben', 'Cleo', 'Dora')
+
+  // What it had no room for once is never in the log there, nor is anything behind it ever read.
+  isFull = true
+  before.bots.add({ name: 'Eve' })
+  await assert.rejects(before.store.settled(), { code: 'ENOSPC' })
+  isFull = false
+  await before.store.settled()
+  rmSync(join(dataDir, 'workspace.db-wal'))
+  isKept('Ada', 'Ben', 'Cleo', 'Dora', 'Eve')
 
   before.settings.change({ language: 'de' })
   assert.equal(readFileSync(join(dataDir, 'config.json'), 'utf8').includes('de'), true)

@@ -1,4 +1,4 @@
-import { closeSync, fdatasyncSync, openSync, statSync } from 'node:fs'
+import { closeSync, fdatasyncSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
@@ -69,6 +69,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   let settling: Promise<void> | undefined
   /** No write came after the last settling began. */
   let isSettled = true
+  /** The disk couldn't take the newest writes when it was to. */
+  let isForgotten = false
 
   const store = {
     records<Kept extends Named>(kind: string): Records<Kept> {
@@ -184,16 +186,20 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
       })
       kinds.clear()
     },
-    /** Once this settles, a power cut takes nothing of what was written before. Whoever waits meanwhile waits together. */
+    /**
+     * Once this settles, a power cut takes nothing of what was written before. Whoever waits meanwhile waits together. Fails
+     * where the disk doesn't take it: it is tried again until it does.
+     */
     async settled(): Promise<void> {
       // The one under way began before the newest write.
-      if (!isSettled) await settling
+      if (!isSettled) await settling?.catch(() => {})
       await (settling ?? (isSettled ? undefined : settle()))
     },
     /** The same for a process that ends, and can wait for nothing else. */
     settleNow() {
       if (isSettled && !settling) return
       try {
+        if (isForgotten) leaveLog()
         const newest = openSync(log, 'r')
         fdatasyncSync(newest)
         closeSync(newest)
@@ -259,19 +265,27 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     // Each start tells again what is known here. Settling that would begin all the threads for files, in the midst of it.
     if (!sql(text).run(...values).changes) return
     isSettled = false
+    settleAfter(SETTLES_MS)
+  }
+
+  function settleAfter(ms: number) {
     soon ??= setTimeout(() => {
       soon = undefined
-      void store.settled()
-    }, SETTLES_MS).unref()
+      store.settled().catch(() => {})
+    }, ms).unref()
   }
 
   /** In the background: a slow disk takes a good part of each second for it, in which nobody would be answered. */
   function settle(): Promise<void> {
     isSettled = true
     settling = flushLog()
-      .catch(() => {
-        // On a full disk, the next write tries again.
+      .catch((error) => {
         isSettled = false
+        // Not every disk can be asked for this.
+        if (!isForgotten && !isNoRoom(error) && error.code !== 'EIO') return
+        isForgotten = true
+        settleAfter(FULL_DISK_MS)
+        throw error
       })
       .finally(() => {
         settling = undefined
@@ -280,8 +294,25 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   }
 
   async function flushLog() {
+    if (isForgotten) leaveLog()
     await using newest = await open(log)
     await newest.datasync()
+  }
+
+  /**
+   * What a disk couldn't take stays missing there, and at the next start nothing would be read that lies behind it in the log.
+   * The system still has all of it for now: it goes into the file itself, once the disk has taken as much for a trial.
+   */
+  function leaveLog() {
+    const trial = `${file}.trial`
+    const own = opened()
+    try {
+      writeFileSync(trial, readFileSync(log), { mode: 0o600, flush: true })
+    } finally {
+      rmSync(trial, { force: true })
+    }
+    own.exec('pragma wal_checkpoint(truncate)')
+    isForgotten = false
   }
 
   function hold(kind: string): Map<string, Named> {
