@@ -87,6 +87,20 @@ test('a page can’t keep the person by setting out for elsewhere as they leave'
   page.close()
 })
 
+test('a page that closes itself comes back', { timeout: 30_000 }, async () => {
+  const page = pages.open({})
+  await page.load(`${site}/closes`)
+  const told: string[] = []
+  for (const event of ['gone', 'finished', 'destroyed'] as const) page.on(event, () => told.push(event))
+  await page.run('void setTimeout(close)')
+  await until(
+    () => told,
+    ({ length }) => length > 1,
+  )
+  assert.deepEqual([told, await page.run('document.title')], [['gone', 'finished'], '/closes'])
+  page.close()
+})
+
 test('a page that gives way comes after one that loads, but not much later', { timeout: 60_000 }, async () => {
   const polite = pages.open({ givesWay: true })
   const came = polite.load(`${site}/polite`)

@@ -96,6 +96,7 @@ export function createPages({
       if (page && !context && (await isEnding(root, closesItself))) return
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
+      else if (page?.page.alive() && !closesItself) comeBack(page)
       else page?.end()
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
@@ -224,6 +225,13 @@ export function createPages({
     }
     // Whoever comes next is to find one too.
     if (page.page.alive()) blanks.keepSpare(page.page.options.partition, 2)
+  }
+
+  /** Only the person closes a window. Its page could end the app with it, by a script, and again at each start. */
+  function comeBack(page: KeptPage) {
+    page.crashed('crashed', 0)
+    page.lost()
+    embody(page)
   }
 
   function embodyAgain(page: KeptPage) {
