@@ -184,7 +184,7 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   await using file = await open(folder)
   const flush = (fd: number) => copyFileSync(`/proc/self/fd/${fd}`, join(dataDir, 'workspace.db-wal'))
   let flushing = Promise.withResolvers<void>()
-  let isFull = false
+  let [isFull, hasRoom] = [false, true]
   t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
     if (isFull) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
     flush(this.fd)
@@ -193,6 +193,7 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   })
   const atOnce = t.mock.method(fs, 'fdatasyncSync', flush)
   const names = t.mock.method(fs, 'fsyncSync', (fd: number) => {
+    if (!hasRoom) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
     if (fs.fstatSync(fd).isDirectory()) copyFileSync(join(folder, 'config.json'), join(dataDir, 'config.json'))
   })
   syncBuiltinESMExports()
@@ -237,6 +238,18 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   await before.store.settled()
   rmSync(join(dataDir, 'workspace.db-wal'))
   isKept('Ada', 'Ben', 'Cleo', 'Dora', 'Eve')
+
+  // Where there is no room for it in the file itself, the log keeps what it has.
+  hasRoom = false
+  before.store.line('long').add({ id: 'one' + 'x'.repeat(5e6) })
+  const leftInLog = async () => {
+    await before.store.settled()
+    return fs.statSync(join(folder, 'workspace.db-wal')).size
+  }
+  assert.ok((await leftInLog()) > 5e6)
+  hasRoom = true
+  before.bots.add({ name: 'Finn' })
+  assert.equal(await leftInLog(), 0)
 
   before.settings.change({ language: 'de' })
   assert.equal(readFileSync(join(dataDir, 'config.json'), 'utf8').includes('de'), true)

@@ -24,6 +24,8 @@ const WRITES = `
   pragma journal_mode = wal;
   -- Whatever ends this process, a finished write stays.
   pragma synchronous = normal;
+  -- Whoever has the file open for long sees to it: the log is only left for a disk that takes what is in it.
+  pragma wal_autocheckpoint = 0;
 `
 /** They come all at once: a file that lacks one of them is damaged. */
 const TABLES = `

@@ -1,4 +1,4 @@
-import { closeSync, fdatasyncSync, openSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, closeSync, copyFileSync, fdatasyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
@@ -46,6 +46,8 @@ const LINE = `from lines where ${isWhole('value')} and line = ?`
 export const FULL_DISK_MS = 5_000
 /** After this, a write that nobody waits for outlasts a power cut, too. Left to itself, the system takes half a minute. */
 const SETTLES_MS = 1_000
+/** In bytes, as SQLite would have it. */
+const LONGEST_LOG = 4 * 2 ** 20
 
 /**
  * One file for all that a place keeps in records, with this process as its only writer. `wasThere`: something was kept in it
@@ -297,17 +299,24 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     if (isForgotten) leaveLog()
     await using newest = await open(log)
     await newest.datasync()
+    try {
+      if ((await newest.stat()).size > LONGEST_LOG) leaveLog()
+    } catch {
+      // There is no room for it in the file itself yet, and the log has it safe.
+    }
   }
 
   /**
-   * What a disk couldn't take stays missing there, and at the next start nothing would be read that lies behind it in the log.
-   * The system still has all of it for now: it goes into the file itself, once the disk has taken as much for a trial.
+   * What a disk couldn't take stays missing there, however often it is written again, and at the next start nothing would be
+   * read that lies behind it in the log. The system still has all of it for now: it goes into the file itself, once the disk
+   * has taken as much for a trial.
    */
   function leaveLog() {
     const trial = `${file}.trial`
     const own = opened()
     try {
-      writeFileSync(trial, readFileSync(log), { mode: 0o600, flush: true })
+      copyFileSync(log, trial)
+      appendFileSync(trial, '', { flush: true })
     } finally {
       rmSync(trial, { force: true })
     }
