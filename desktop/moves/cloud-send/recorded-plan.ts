@@ -36,6 +36,9 @@ export function planByRecord({ record, here, there, force = [], move, ownMove }:
       record.put('sent', key, undefined)
       record.put('created', key, undefined)
     }
+    // What belongs to a bot that goes anew is there no more, either, and goes after it.
+    const anew = new Set(rows.flatMap(({ kind, state, id }) => (kind === 'bot' && state === 'only-here' && id) || []))
+    for (const { key, bot = '' } of rows) if (anew.has(bot)) record.put('sent', key, undefined)
     for (const { key, differs = [] } of rows) {
       if (!move || !differs.length) continue
       // The Cloud's own stays, and no check calls it missing.

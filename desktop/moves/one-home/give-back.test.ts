@@ -32,6 +32,7 @@ async function putBack(t: TestContext) {
   await say('lost')
   await here.call('POST', '/api/bots', { id: 'late', name: 'Late' })
   await here.call('POST', '/api/routines', { id: 'r1', botId: 'juno', title: 'News', prompt: 'News?', every: MONTH })
+  await here.call('POST', '/api/routines', { id: 'r2', botId: 'late', title: 'Late', prompt: 'Late?', every: MONTH })
   const file = new URLSearchParams({ path: LIST, size: '4', sha256: hash('sha256', 'milk'), offset: '0' })
   await here.upload(`/api/cloud-send/files?${file}`, Buffer.from('milk'), 'text/plain')
   await clock.pass(5_000)
@@ -51,11 +52,12 @@ async function heldAt({ call }: OwnerSession, dataDir: string) {
     lost: (await ask('/api/threads/lost/messages')).includes('"lost"'),
     deleted: (await ask('/api/threads/deleted/messages')).includes('"deleted"'),
     late: (await ask('/api/bots?messages=0')).includes('"late"'),
+    itsRoutine: (await ask('/api/cloud-send/manifest?files=0')).includes('"routine:r2"'),
     routine: (await ask('/api/cloud-send/manifest?files=0')).includes('{"key":"routine:r1","on":true}'),
     file: existsSync(join(dataDir, LIST)),
   }
 }
-const WHOLE = { lost: true, deleted: false, late: true, routine: true, file: true }
+const WHOLE = { lost: true, deleted: false, late: true, itsRoutine: true, routine: true, file: true }
 
 test('My Cloud has again what it lost as soon as the app opens, and only then the copy here is deleted', async (t) => {
   const { start, there, to, clock } = await putBack(t)
@@ -86,4 +88,15 @@ test('bots that come home bring along what My Cloud lost, and only the copy here
     await from.start()
   }
   assert.deepEqual(await heldAt(here, from.dataDir), WHOLE)
+})
+
+test('a server of the person’s own that has lost all bots gets them again, though it knows no computer', async (t) => {
+  const { start, there, to } = await putBack(t)
+  const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
+  const bots = async () => JSON.stringify((await there.call('GET', '/api/bots?messages=0')).body)
+  for (const { id } of JSON.parse(await bots()).bots) await there.call('DELETE', `/api/bots/${id}`)
+  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }), me: async () => null }
+  const app = await start(createBlade(), { needs })
+  await app.kick()
+  assert.match(await bots(), /"Juno"/)
 })

@@ -32,6 +32,8 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
     // They count as removed by the person.
     for (const { key } of before.gaps.items) needs.send.setItem(key, true)
     await needs.send.move({ final: true })
+    // One pass takes no automation of a bot that it makes.
+    if (before.gaps.items.some(({ kind }) => kind === 'bot')) await needs.send.move({ final: true, files: false })
     journal.change({ switched: undefined })
     await goOnThere(move)
     await leaveTheirCloud(move)
@@ -65,10 +67,11 @@ export async function lookForLoss(move: Move): Promise<void> {
   }
 }
 
-/** One that names no computers says nothing. */
+/** One that names no computers says nothing. A server of the person's own hears of none. */
 async function isUnknownThere(move: Move): Promise<boolean> {
   const me = await move.needs.me()
+  if (!me) return (await movedBots(move)) === 'lost'
   const { ok, body } = await askThere(move, 'GET', '/api/home-lease')
   const movers = ok && Array.isArray(Object(body).movers) ? lease(body)?.movers : undefined
-  return Boolean(me && movers?.every(({ environmentId }) => environmentId !== me.environmentId))
+  return Boolean(movers?.every(({ environmentId }) => environmentId !== me.environmentId))
 }
