@@ -35,4 +35,6 @@ export interface Machine extends RunningPlace {
   power(): Power
   /** From now on it runs nothing, also when it wakes. */
   halt(): void
+  /** It runs again as it was. */
+  goOn(): void
 }

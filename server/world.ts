@@ -138,6 +138,11 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         running.stop.begin({})
         running.power.halt()
       },
+      goOn() {
+        running.automations.skip()
+        running.stop.end()
+        running.power.goOn()
+      },
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
       endSessions() {

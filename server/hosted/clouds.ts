@@ -81,6 +81,10 @@ export function openClouds({
     end(id: string) {
       change(id, { status: 'ended', heldUntil: clock.now() + HELD_MS })?.machine?.halt()
     },
+    /** Its owner pays again before it is deleted. */
+    goOn(id: string) {
+      change(id, { status: 'ready', heldUntil: undefined })?.machine?.goOn()
+    },
     /** One that has no machine yet. */
     add: (about: Pick<Kept, 'name' | 'kind' | 'color' | 'status' | 'tier'>) =>
       kept.put({ id: random.id(), machine: null, ...about }),

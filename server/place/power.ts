@@ -47,6 +47,12 @@ export function createPower({
       isHalted = true
       power.sleep()
     },
+    /** It may be woken again by whoever asks it. */
+    goOn() {
+      isHalted = false
+      power.sleep()
+      void power.wake()
+    },
     /** Settles once it is up. */
     wake(): Promise<void> {
       if (state === 'dozing') turn('awake')

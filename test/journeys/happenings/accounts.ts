@@ -60,6 +60,21 @@ const TROUBLES: readonly {
     end: ({ laptop }) => laptop.setOnline(true),
   },
   {
+    name: 'the service answers late',
+    begin: (life, { between }) => life.trouble('hosted', { after: between(3, 19) * 1_000 }),
+    end: (life) => life.trouble('hosted'),
+  },
+  {
+    name: 'the service takes things and its answers are lost',
+    begin: (life, { upTo }) => life.trouble('hosted', { nth: upTo(8) + 1, times: upTo(4) + 1, fate: 'lost' }),
+    end: (life) => life.trouble('hosted'),
+  },
+  {
+    name: 'My Cloud answers late',
+    begin: (life, { between }) => life.trouble('cloud', { after: between(3, 29) * 1_000 }),
+    end: (life) => life.trouble('cloud'),
+  },
+  {
     name: 'the service is silent',
     begin: (life) => life.trouble('hosted', { fate: 'never' }),
     end: (life) => life.trouble('hosted'),

@@ -54,6 +54,17 @@ export const HOMES: readonly Happening[] = [
     },
   },
   {
+    name: 'My Cloud is paid for again',
+    weight: 0.5,
+    can: ({ cloudIs }) => cloudIs() === 'ended',
+    async run({ hosted, cloud }) {
+      // Nothing is due before the app has heard of it.
+      await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
+      hosted.clouds().goOn(cloud.identity())
+      await pass(10 * MINUTE)
+    },
+  },
+  {
     name: 'the disk is full for a while',
     weight: 2,
     async run({ laptop }, { lasting }) {
