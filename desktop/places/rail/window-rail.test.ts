@@ -91,13 +91,21 @@ test('the rail is a strip beside the page, and the whole window while a sheet is
 })
 
 test('what the person writes after a click on a place in the strip goes to that place', async () => {
-  const { window, facts, railPage, next } = await open()
+  const { rail, window, facts, railPage, next } = await open()
   railPage().focus()
   await next()
   assert.equal(window.page.focused(), false, 'a page took the keyboard by loading anew')
   facts.opening = true
   await next()
   assert.equal(window.page.focused(), true)
+
+  // It was there already.
+  railPage().focus()
+  for (const opening of [true, false]) {
+    facts.opening = opening
+    rail.refresh()
+    assert.equal(window.page.focused(), !opening)
+  }
 })
 
 test('a rail that nobody wants comes for a sheet alone', async () => {

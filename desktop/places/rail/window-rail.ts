@@ -58,6 +58,7 @@ export function createWindowRail(needs: Needs) {
   let news: boolean | null = null
   /** Set while a new page has time to make its offer. */
   let grace: (() => void) | undefined
+  let wasOpening = false
 
   const rail = createRailPage({
     ...needs,
@@ -94,7 +95,15 @@ export function createWindowRail(needs: Needs) {
     rail.place({ x: 0, y: 0, width: expanded ? width : Math.min(RAIL_WIDTH, width), height })
   }
 
+  /** Whoever chose a place in the strip writes there next. */
+  function goOnBeside() {
+    if (!expanded && rail.page()?.focused()) window?.page.focus()
+  }
+
   function refresh() {
+    // The place may have been on screen already.
+    if (wasOpening && !opening()) goOnBeside()
+    wasOpening = opening()
     const on = isOn()
     if (on) rail.renew()
     if (window && on !== shown) {
@@ -168,8 +177,7 @@ export function createWindowRail(needs: Needs) {
     page.on('document-ready', () => shown && leaveRoom())
     page.on('navigated', () => {
       nextDocument()
-      // Whoever chose it in the strip writes there next.
-      if (opening() && !expanded && rail.page()?.focused()) page.focus()
+      if (opening()) goOnBeside()
     })
     page.on('gone', nextDocument)
     page.on('failed', ({ main }) => main && nextDocument())
