@@ -59,6 +59,7 @@ export function createMenus({
   hurry,
   pointer,
   takeKeys,
+  asksToPrint,
   shown,
 }: {
   windows: SheetWindows
@@ -66,6 +67,8 @@ export function createMenus({
   pointer: Pointer
   /** Hands over every key until it is called off. */
   takeKeys: (run: (key: MenuKey) => void) => Off
+  /** Whether the person is being asked how to print the window's page. */
+  asksToPrint: (window: AppWindow) => Promise<boolean>
   shown: Shown
 }): Menus {
   const panes: (Promise<Pane> | undefined)[] = []
@@ -107,7 +110,10 @@ export function createMenus({
         pointer.onPress(() => pressed(opened).catch(leave)),
         over.state().focused ? pointer.withoutLists(over) : () => {},
         over.on('closed', leave),
-        over.on('blur', leave),
+        // By printing, a page could close the menu that leads away from it.
+        over.on('blur', async () => {
+          if (!(await asksToPrint(over))) leave()
+        }),
       ]
       return closed.promise
 

@@ -178,19 +178,31 @@ test('a menu is walked by keys, while its window stays the active one; its rows 
   for (const off of offs) off()
 })
 
-test('a menu hears the person’s click also where the page has a picker open under it', {
-  timeout: 20_000,
+test('a menu hears the person’s click also where the page has a picker open under it, or asks how to print it', {
+  timeout: 40_000,
 }, async () => {
   await app.page.load('data:text/html,<body style="margin:0"><input type="color">')
   await until(app.page.focused, Boolean)
   const expression = `document.querySelector('input').showPicker()`
   await (await session(app)).send('Runtime.evaluate', { expression, userGesture: true })
-  const chosen = new Promise<void>((click) => {
-    void sheets.popUpMenu([{ label: 'Leave this server', click }], app, { x: 10, y: 30 })
-  })
-  const { x, y } = (await shown(1)).box()
-  execFileSync('xdotool', ['mousemove', `${x + 40}`, `${y + 20}`, 'click', '1'])
-  await chosen
+  for (const prints of [false, true]) {
+    const chosen = new Promise<void>((click) => {
+      void sheets.popUpMenu([{ label: 'Leave this server', click }], app, { x: 10, y: 30 })
+    })
+    const { x, y } = (await shown(1)).box()
+    if (prints) {
+      await app.page.run('void setTimeout(print)')
+      await until(
+        () => app.state().focused,
+        (focused) => !focused,
+      )
+      await delay(200)
+    }
+    execFileSync('xdotool', ['mousemove', `${x + 40}`, `${y + 20}`, 'click', '1'])
+    await chosen
+  }
+  execFileSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', '--sync', 'key', 'Escape'])
+  await app.page.run('0')
 })
 
 test('in full screen a menu opens in the window’s corner, over it, also where a panel has that place', {

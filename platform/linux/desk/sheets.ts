@@ -74,6 +74,13 @@ export function createSheets(needs: SheetsNeeds): Sheets {
     hurry,
     shown,
     takeKeys: (run) => grabKeys(needs.display, run),
+    async asksToPrint({ page }) {
+      const surface = await pages
+        .all()
+        .find((one) => one === page)
+        ?.surface()
+      return surface?.dialog() !== undefined
+    },
     pointer: watchPointer({ ...needs, scale: () => windows.displays()[0]?.scale ?? 1 }),
   })
   const toggleTools = createToolsToggle(needs)
