@@ -98,6 +98,11 @@ test('a page that closes itself comes back', { timeout: 30_000 }, async () => {
     ({ length }) => length > 1,
   )
   assert.deepEqual([told, await page.run('document.title')], [['gone', 'finished'], '/closes'])
+
+  // Nor does it so keep the person who leaves it.
+  await page.run('onbeforeunload = () => void setTimeout(close)')
+  await page.load(`${site}/late`)
+  assert.equal(await page.run('document.title'), '/late')
   page.close()
 })
 

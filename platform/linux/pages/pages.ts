@@ -229,8 +229,9 @@ export function createPages({
 
   /** Only the person closes a window. Its page could end the app with it, by a script, and again at each start. */
   function comeBack(page: KeptPage) {
-    page.crashed('crashed', 0)
+    // First: the person may be on their way to another place.
     page.lost()
+    page.crashed('crashed', 0)
     embody(page)
   }
 
