@@ -315,6 +315,20 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   ranOnce(runs(leftAt))
 })
 
+test('once another Cloud of the person’s is My Cloud, the one before does nothing by itself that is done here', async (t) => {
+  const { open, pass, runs, clock, to } = await twoSides(t)
+  let isOther = false
+  await open({
+    cloud: () => ({ account: 'ana', origin: isOther ? 'https://other.example' : to.origin }),
+    active: () => (isOther ? 'wait' : 'yes'),
+  })
+  await pass(15 * SECOND)
+  isOther = true
+  const since = clock.now()
+  await pass(3 * MINUTE)
+  assert.ok(!runs(since).some(({ at }) => at === 'My Cloud'))
+})
+
 test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {
   const { open, pass, from, facts } = await twoSides(t)
   const before = await open()

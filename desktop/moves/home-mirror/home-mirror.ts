@@ -338,6 +338,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
+    // One of the same account's goes on beside the new one, which has the same bots.
+    if (!isSame && shared.account === account) await needs.send.mirrorLeave([], shared.session).catch(() => {})
     if (!isSame && turn.mode() === 'running') await letGo()
     if (!isSame) since = { records: NEVER, memory: NEVER }
     shared = undefined
