@@ -396,6 +396,7 @@ test('language and usage data are read once, then follow the person’s choices'
   assert.deepEqual(Object.keys(theirs.fwb.desktopAnalytics ?? {}), ['enabled'])
   assert.equal(await at(theirs, 'desktopLanguage.set')('ja'), false)
   theirs.acts = true
+  at(theirs, 'desktopLanguage.shown')('th')
   at(theirs, 'desktopLanguage.set')('ja')
   assert.deepEqual(theirs.sent(), [['desktop-language:set', 'ja']])
 })

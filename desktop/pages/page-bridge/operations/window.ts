@@ -109,7 +109,8 @@ export function windowOperations({ ask, tell, hear, shell, platform, page, early
         return shell.call('desktop-language:set', picked)
       },
       onChange: early.language.onChange,
-      shown: tell('desktop-language:shown', [text]),
+      // In such a language, they couldn't find the way out of that page either.
+      shown: ownPage || page.homePage || page.ownCloud ? tell('desktop-language:shown', [text]) : () => {},
     },
     desktopProfile: {
       systemName: ask('desktop-profile:system-name'),
