@@ -43,11 +43,13 @@ const savedPlace = { remote: () => ({ origin: SAVED, name: 'Studio' }), savedOri
 test('a page can’t take the window to another place, nor frame one; its codes stay out of the log', async () => {
   const { page, place, lines, log, inside } = await open(`${SAVED}/chat`, savedPlace)
   let isLeaving = false
+  let time = 0
   fenceNavigation(page, {
     place: { ...place, remote: () => (isLeaving ? undefined : place.remote()) },
     localOrigin,
     frameAllowed: appFrameNavigationAllowed,
     failed: () => assert.fail(),
+    now: () => time,
     log,
   })
   for (const away of [`${LOCAL}/`, 'https://other.example/', 'about:blank']) {
@@ -62,6 +64,14 @@ test('a page can’t take the window to another place, nor frame one; its codes 
   assert.equal(frame.frame.url(), `${SAVED}/frame`)
   await frame.follow('https://video.example/')
   assert.equal(frame.frame.url(), 'https://video.example/')
+  // Each could store something more.
+  for (let site = 0; site < 300; site += 1) await frame.follow(`https://${site}.example/`)
+  assert.equal(frame.frame.url(), 'https://198.example/')
+  await frame.follow('https://video.example/')
+  assert.equal(frame.frame.url(), 'https://video.example/')
+  time = 3_600_000
+  await frame.follow('https://300.example/')
+  assert.equal(frame.frame.url(), 'https://300.example/')
   assert.deepEqual(lines, [
     `blocked navigation to ${LOCAL}`,
     'blocked navigation to https://other.example',

@@ -9,6 +9,12 @@ export function webOrigin(address: string): string | undefined {
 }
 
 /**
+ * So many further sites may a page show in frames within an hour. The engine keeps up to 10 MB for each of them and has no
+ * limit for all: with thousands, which can all be one server's, a page would fill the disk.
+ */
+const [MOST_SITES, HOUR_MS] = [200, 3_600_000]
+
+/**
  * Keeps the window on its place's pages: only the app itself moves it elsewhere. Frames may show other sites, but
  * never this computer's page or a saved place's, which the person would take for the window's own.
  */
@@ -19,6 +25,7 @@ export function fenceNavigation(
     localOrigin,
     frameAllowed,
     failed,
+    now = () => performance.now(),
     log,
   }: {
     place: PlaceOnScreen
@@ -26,9 +33,12 @@ export function fenceNavigation(
     frameAllowed: (navigation: Navigation) => boolean
     /** Told when the place's own address leads the window elsewhere, which no load reports as its failure. */
     failed: (failure: LoadFailure) => void
+    now?: () => number
     log: Log
   },
 ) {
+  /** Sites that frames have shown, and when each came first. */
+  const sites = new Map<string, number>()
   return page.guard((navigation) => {
     const { url, frame, redirect, initiator } = navigation
     if (!frame.main && !redirect) return frameGuard(navigation)
@@ -54,9 +64,17 @@ export function fenceNavigation(
     const target = webOrigin(navigation.url)
     const shown = webOrigin(page.url())
     if (!target || !shown || target === shown) return true
-    if (target !== localOrigin() && !place.savedOrigins().includes(target)) return true
+    if (target !== localOrigin() && !place.savedOrigins().includes(target)) return hasRoomFor(target)
     log(`blocked subframe navigation to ${withoutSecrets(navigation.url)}`)
     return false
+  }
+
+  function hasRoomFor(site: string): boolean {
+    if (sites.has(site)) return true
+    const since = now() - HOUR_MS
+    if ([...sites.values()].filter((at) => at > since).length >= MOST_SITES) return false
+    sites.set(site, now())
+    return true
   }
 }
 
