@@ -6,7 +6,7 @@ import type { NativeWords } from '../ground/words/native-text.ts'
 
 /** The startup screen, for as long as there is one. */
 export function wireStartupScreen({
-  shell: { windows, life },
+  shell: { windows, desk, life },
   launch,
   icon,
   words,
@@ -24,6 +24,7 @@ export function wireStartupScreen({
       shown = createStartupScreen({
         windows,
         icon,
+        isAsking: desk.asking,
         isQuitting: () => launch.quitting,
         quit: life.quit,
         onFinished() {

@@ -241,7 +241,7 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
 
   // Where there is no room for it in the file itself, the log keeps what it has.
   hasRoom = false
-  before.store.line('long').add({ id: 'one' + 'x'.repeat(5e6) })
+  before.store.line('long').add({ id: 'x'.repeat(5e6) })
   const leftInLog = async () => {
     await before.store.settled()
     return fs.statSync(join(folder, 'workspace.db-wal')).size

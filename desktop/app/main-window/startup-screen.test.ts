@@ -17,7 +17,7 @@ const neverPainting = (windows: Windows): Windows => ({
   },
 })
 
-function launch({ paints = true, withTray = false, loads = true } = {}) {
+function launch({ paints = true, withTray = false, loads = true, asks = false } = {}) {
   const { shell, inside, seen, web } = createMemoryShell()
   const clock = createMadeUpClock()
   const told: string[] = []
@@ -36,6 +36,7 @@ function launch({ paints = true, withTray = false, loads = true } = {}) {
     ...look,
     windows: paints ? shell.windows : neverPainting(shell.windows),
     tray: withTray ? tray : undefined,
+    isAsking: () => asks,
     isQuitting: () => state.quitting,
     quit: () => told.push('quit'),
     onFinished: () => told.push('finished'),
@@ -81,6 +82,10 @@ test('the splash shows once it has painted, or half a second after it loaded', a
   assert.deepEqual([unpainted.state.ready, unpainted.splash.window.state().visible], [false, false])
   await unpainted.clock.pass(1)
   assert.deepEqual([unpainted.state.ready, unpainted.splash.window.state().visible], [true, true])
+
+  const behindBox = launch({ asks: true })
+  await behindBox.splash.ready
+  assert.deepEqual([behindBox.state.ready, behindBox.splash.window.state().visible], [true, false])
 })
 
 test('a splash that never loads holds the launch up for ten seconds, and stays until the main window is there', async () => {

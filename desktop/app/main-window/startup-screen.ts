@@ -29,6 +29,7 @@ export function createStartupScreen({
   windows,
   icon,
   tray,
+  isAsking = () => false,
   isQuitting,
   quit,
   onFinished,
@@ -41,6 +42,8 @@ export function createStartupScreen({
   icon: Picture
   /** Without one, closing the splash quits the app. */
   tray?: HidingTray | undefined
+  /** A box is open, as one that says why the app can't start. */
+  isAsking?: () => boolean
   isQuitting: () => boolean
   quit: () => void
   /** The splash is over. Told once. */
@@ -142,8 +145,11 @@ export function createStartupScreen({
 
   function show() {
     if (shown || disposed || isQuitting()) return
-    shown = true
-    window.show()
+    // It would cover the box, and nobody would know what the app waits for.
+    if (!isAsking()) {
+      shown = true
+      window.show()
+    }
     settle()
   }
 
