@@ -1,7 +1,7 @@
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
+import { OtherMachineError, ServerEndingError } from '../../this-computer/lease/lease-record.ts'
 import { aboutDisk } from './about-disk.ts'
 import type { BootPlaces, BootWorkspace } from './boot-places.ts'
 import type { HeldLease } from './data-folders.ts'
@@ -20,6 +20,11 @@ interface Needs {
   readonly hasStuckServer: () => boolean
   /** Ends the server that an earlier app left behind in a folder. False where it can't be. */
   readonly endLeftServer: (dir: string) => boolean
+  /**
+   * Asks the person whether the computer that had a folder before is gone, where only this one writes to its disk. Answers
+   * whether the folder is free then; nothing where it can't be asked.
+   */
+  readonly freeFromOther: (dir: string, title: string, body: string) => Promise<boolean> | undefined
   readonly isQuitting: () => boolean
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly quit: () => void
@@ -107,7 +112,10 @@ export function createBootFolder(needs: Needs) {
       const { message, cause = '' } = error as Error
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
       const why = aboutDisk(cause, t) || message || t('native.boot.unsafe.fallback')
-      const shown = errorBox(t('native.boot.unsafe.title'), why)
+      const title = t('native.boot.unsafe.title')
+      const asked = error instanceof OtherMachineError && dir === defaultDir && needs.freeFromOther(dir, title, why)
+      if (asked && (await asked)) return takeLease(dir)
+      const shown = asked || errorBox(title, why)
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.
         places.stayHere()

@@ -6,6 +6,7 @@ import {
   type LeaseText,
   leasePath,
   newRecord,
+  OtherMachineError,
   otherMachineAdvice,
   validateDataDir,
 } from './lease-record.ts'
@@ -81,7 +82,7 @@ function makeWay(machine: Machine, dataDir: string, t?: LeaseText) {
   const owner = readOwner(machine, path)
   if (!owner) return
   if (!sameMachine(machine, owner, dataDir))
-    throw new DataDirLeaseError(
+    throw new OtherMachineError(
       `This Marlzelk data directory is already owned by a process on another machine. Lease record: ${JSON.stringify(path)}.${otherMachineAdvice([path], t)}`,
     )
   if (ownerIsAlive(machine, owner))

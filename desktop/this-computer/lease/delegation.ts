@@ -7,6 +7,7 @@ import {
   isToken,
   type LeaseText,
   leasePath,
+  OtherMachineError,
   otherMachineAdvice,
   ServerEndingError,
 } from './lease-record.ts'
@@ -72,7 +73,7 @@ export function assertNoLiveDelegatedChild(machine: Machine, dataDir: string, t?
     const own = leasePath(dataDir)
     const owner = ifPossible(() => readOwner(machine, own))
     const paths = owner && !sameMachine(machine, owner, dataDir) ? [path, own] : [path]
-    throw new DataDirLeaseError(
+    throw new OtherMachineError(
       `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${JSON.stringify(path)}.${otherMachineAdvice(paths, t)}`,
     )
   }
