@@ -45,6 +45,7 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
     ['wait', 'the window is at another Cloud', { origin: 'https://team.example' }],
     ['wait', 'another folder runs', { ownCopy: false }],
     ['wait', 'still switching on here', { journal: journal('back', 'ana', { switchBack: { 'routine:r1': true } }) }],
+    ['wait', 'a Cloud that may not be gone after all', { journal: journal('back', 'ana', { gone: 'deleted' }) }],
     ...(['switch', 'done', 'home-again'] as const).map((phase): Case => ['no', phase, { journal: journal(phase) }]),
     ...(['freeze', 'final', 'check', 'keeping'] as const).map(
       (phase): Case => ['wait', phase, { journal: journal(phase), mirrors: true }],

@@ -1,3 +1,4 @@
+import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
 import type { OneHomeJournal } from '../one-home/journal.ts'
 import type { OneHomeCloud } from '../one-home/needs.ts'
 import type { Phase } from '../one-home/phases.ts'
@@ -12,7 +13,7 @@ export interface MirrorFacts {
   /** Nobody is signed in, for certain: a sign-in that isn't restored yet is no sign-out. */
   readonly signedOut: boolean
   readonly cloud: Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
-  readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack'> | null
+  readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack' | 'gone' | 'lives'> | null
   /** The person keeps the bots on this computer. */
   readonly keeps: boolean
   /** This computer mirrored into this Cloud and hasn't let go of it since. */
@@ -49,6 +50,8 @@ export function mirrorsHere(facts: MirrorFacts): Mirrors {
   if (journal && journal.cloud.account !== cloud.account) return 'no'
   const phase = journal ? BY_PHASE[journal.phase] : 'here'
   if (phase !== 'here') return phase
+  // It may not be gone after all, which the move finds out.
+  if (journal?.gone && !journal.lives && sameCloud(journal.cloud, cloud)) return 'wait'
   if (!keeps && !mirrors) return 'no'
   if (chosen) return 'apart'
   if (!cloud.verified) return 'wait'

@@ -405,3 +405,16 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
     assert.equal(journal()?.phase, 'done')
   }
 })
+
+test('bots whose Cloud was taken for deleted by mistake live there again, with their routines', async () => {
+  const { start, ends, journal, clock } = madeUpMove({ phase: 'done', doneAt: NOON })
+  const there = ends.cloud
+  ends.cloud = there && { ...there, ready: false, origin: null }
+  const home = start({ gone: async () => 'deleted' })
+  await home.kick()
+  assert.deepEqual([journal()?.gone, home.keeps()], ['deleted', true])
+  ends.cloud = there
+  await clock.pass(MINUTE)
+  await home.kick()
+  assert.deepEqual([journal()?.phase, home.keeps()], ['done', false])
+})

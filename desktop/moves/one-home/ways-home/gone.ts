@@ -15,7 +15,7 @@ export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted'
   await resume(move)
   forgetWritten(move)
   try {
-    keep.turn(true)
+    keep.turn(true, { auto: true })
   } catch {
     // The person is asked again before anything moves.
   }

@@ -15,6 +15,8 @@ export async function homeLives(move: Move, { cloud }: Look) {
   const now = journal.read()
   const hadEnded = now?.phase === 'home-again' || (now?.phase === 'back' && now.endedAt !== undefined && !now.lives)
   if (!hadEnded || !cloud?.ready || cloud.ended || !sameCloud(now.cloud, cloud) || !needs.ownCopy()) return
+  // The service was wrong for a while. They live there as before, and nothing of it is to follow what is off here.
+  if (now.gone && now.cloud.id === cloud.id && keep.auto()) keep.turn(false)
   // Whoever shares the bots with it takes turns with it.
   if (!keep.on()) {
     const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES))
