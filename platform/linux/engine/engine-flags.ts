@@ -67,18 +67,12 @@ export function engineFlags({
   folder,
   switches,
   asRoot,
-  unextended = false,
 }: {
   folder: string
   switches: ReadonlyMap<string, string>
   asRoot: boolean
-  /** Extensions may not run everywhere. What one does in sandboxed frames is only done in time where they share their page's process. */
-  unextended?: boolean
 }): string[] {
-  const shared = unextended ? ['IsolateSandboxedIframes'] : []
-  const disabled = [...disabledFeatures, ...shared, ...(switches.get('disable-features') ?? '').split(',')].filter(
-    Boolean,
-  )
+  const disabled = [...disabledFeatures, ...(switches.get('disable-features') ?? '').split(',')].filter(Boolean)
   const own = [...switches].filter(([name]) => name !== 'disable-features')
   return [
     '--remote-debugging-pipe',

@@ -13,7 +13,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { forbidden, limitsExtensions } from './forbidden.ts'
+import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
@@ -55,7 +55,6 @@ const longestWords = 4000
 
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
 export function createEngine({ folder, program = findProgram(), switches, port, log }: EngineNeeds): Engine {
-  const unextended = limitsExtensions()
   const events = createEmitter<{ up: Session; down: Exit; off: string }>()
   const windows = createWindowCatcher()
   const home = createHomeWithoutKeys({ folder, log })
@@ -124,7 +123,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   }
 
   function common() {
-    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0, unextended })
+    return engineFlags({ folder, switches, asRoot: process.getuid?.() === 0 })
   }
 
   async function launch(profile: () => Promise<readonly string[]>) {

@@ -7,9 +7,8 @@ import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
 import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
-import { endingFrames } from './ending-frames.ts'
-import { endlessFrames } from './endless-frames.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
+import { guardedFrames } from './guarded-frames.ts'
 import { hangingFrames } from './hanging-frames.ts'
 import { health } from './health.ts'
 import { innerLinks } from './inner-links.ts'
@@ -19,7 +18,6 @@ import { leftFrames } from './left-frames.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
-import { peerlessFrames } from './peerless-frames.ts'
 import { printing } from './printing.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
@@ -74,7 +72,7 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
-  ...(unextended ? [peerlessFrames, endlessFrames({ patience }), endingFrames] : []),
+  ...(unextended ? [guardedFrames({ engine })] : []),
   printing,
   debug({ root: engine.root }),
 ]

@@ -6,7 +6,6 @@ import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
-import { processesOf, signal } from '../../processes.ts'
 import type { EnginePage } from '../engine-page.ts'
 import { ownWorld } from './own-world.ts'
 import { startSite } from './sample-site.ts'
@@ -369,61 +368,6 @@ test('a page that stops answering is told of, and so is its return', async () =>
   )
 })
 
-test('an app that shares its page’s process, and never ends or ends it each time, keeps nobody from that page; one that is only slow stays', {
-  timeout: 50_000,
-}, async () => {
-  const page = open()
-  const hung = new Promise((done) => page.on('hung', done))
-  await page.load(`${site}/things`)
-  const show = (app: string) =>
-    page.run(`new Promise((done) => {
-      const frame = document.querySelector('iframe')
-      frame.onload = () => done(frame.onload = null)
-      frame.src = 'data:text/html,${app}'
-    })`)
-  const pause = (ms = 500) => new Promise((done) => setTimeout(done, ms))
-
-  await show('<script>onmessage = () => top.postMessage("here", "*")</script>')
-  const pages = processesOf(engine.pid() ?? 0, 'renderer')
-  for (const one of pages) signal(one, 'SIGSTOP')
-  const back = page.run('0')
-  await pause(3500)
-  for (const one of pages) signal(one, 'SIGCONT')
-  await Promise.all([hung, back])
-  await pause()
-  const answer = `new Promise((done) => {
-    onmessage = ({ data }) => done(data)
-    frames[0].postMessage('', '*')
-    setTimeout(done, 2000, 'gone')
-  })`
-  assert.equal(await page.run(answer), 'here')
-
-  await show('<script>setInterval(() => { for (;;); }, 100)</script>')
-  await pause()
-  await Promise.all([hung, page.run('0')])
-  await pause()
-  assert.equal(await page.run('document.querySelector("b").textContent'), 'mine')
-
-  // Nor does one that ends their process each time.
-  const runsAnew = async () => {
-    await page.load(`${site}/things`)
-    return page.run(`new Promise((done) => {
-      onmessage = () => done(true)
-      setTimeout(done, 500, false)
-      document.querySelector('iframe').src = "data:text/html,<p><script>parent.postMessage('', '*')</script>"
-    })`)
-  }
-  for (const end of ['first', 'second']) {
-    assert.equal(await runsAnew(), true, end)
-    const gone = new Promise((done) => page.on('gone', done))
-    const session = await page.session()
-    session.send('Page.crash').catch(() => {})
-    await gone
-  }
-  assert.deepEqual([await runsAnew(), await runsAnew()], [false, true])
-  page.close()
-})
-
 test('a page doesn’t hang while the person is asked how to print it, but does if it stands still after that; one that asks without end is ended', async () => {
   const page = open()
   await page.load(`${site}/things`)
@@ -507,19 +451,37 @@ test('an app in a frame that moves itself without end is ended alone, and not th
   )
 })
 
-test('a sandboxed frame has no peer connections, also where the app’s extension can’t run', async () => {
+test('a sandboxed frame never has peer connections, also where the app’s extension can’t run', async () => {
   const page = open()
   await page.load(`${site}/things`)
-  await page.run(`{
-    addEventListener('message', ({ data }) => { window.peers = data })
+  const inner = `<script>parent.postMessage(typeof RTCPeerConnection, '*')</script>`
+  const app = `<!doctype html><html class="app"><script>
+    const own = [typeof RTCPeerConnection, document.documentElement.className, document.scripts.length]
+    onmessage = ({ data }) => parent.postMessage([...own, data].join(), '*')
+  </script><iframe srcdoc="${inner}"></iframe>`
+  const seen = await page.run(`(async () => {
+    const seen = new Set()
+    for (let round = 0; round < 9; round += 1) {
+      const frame = document.createElement('iframe')
+      if (round % 2) frame.srcdoc = ${JSON.stringify(app)}
+      else frame.setAttribute('srcdoc', ${JSON.stringify(app)})
+      frame.sandbox = 'allow-scripts'
+      const said = new Promise((done) => { onmessage = ({ data }) => done(data) })
+      document.body.append(frame)
+      seen.add(await said)
+      seen.add(frame.srcdoc === ${JSON.stringify(app)})
+      if (round % 3) frame.remove()
+    }
+    return [...seen]
+  })()`)
+  assert.deepEqual(seen, ['undefined,app,1,undefined', true])
+
+  const same = await page.run(`new Promise((done) => {
     const frame = document.body.appendChild(document.createElement('iframe'))
-    frame.sandbox = 'allow-scripts'
-    frame.srcdoc = '<script>setInterval(() => parent.postMessage(typeof RTCPeerConnection, "*"), 20)</script>'
-  }`)
-  await until(
-    () => page.run('window.peers'),
-    (peers) => peers === 'undefined',
-  )
+    frame.onload = () => done(frame.contentDocument.body.textContent)
+    frame.srcdoc = 'mine'
+  })`)
+  assert.equal(same, 'mine')
 })
 
 test('a frame that hangs as its page is left doesn’t keep it from loading again', { timeout: 20_000 }, async () => {
