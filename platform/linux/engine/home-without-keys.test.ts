@@ -32,6 +32,8 @@ test('the engine has the person’s home, as it is at each start, but none of th
     for (const file of found) assert.equal(text(own, file), start)
     assert.equal(existsSync(join(own, '.pki/nssdb/key4.db')), false)
     assert(readdirSync(own).includes('not there yet'), start)
+    rmSync(join(own, 'Documents'))
+    symlinkSync('/home/before/Documents', join(own, 'Documents'))
   }
 
   writeFileSync(join(home, 'output.pdf'), 'another program’s')

@@ -4,6 +4,7 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  readlinkSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -40,7 +41,13 @@ export function createHomeWithoutKeys({
     const there = new Map(readdirSync(own, { withFileTypes: true }).map((entry) => [entry.name, entry]))
     // By name alone: to look at a folder of a server that doesn't answer would hold up the start for minutes.
     const wanted = new Set(readdirSync(home))
-    for (const [name, entry] of there) if (entry.isSymbolicLink() && !wanted.has(name)) rmSync(join(own, name))
+    // Copied from another computer, they lead to where the home was there.
+    const leadsHome = (name: string) => wanted.has(name) && readlinkSync(join(own, name)) === join(home, name)
+    for (const [name, entry] of there) {
+      if (!entry.isSymbolicLink() || leadsHome(name)) continue
+      rmSync(join(own, name))
+      there.delete(name)
+    }
     for (const name of wanted) if (!there.has(name)) symlinkSync(join(home, name), join(own, name))
     if (!watched) watch(own, { persistent: false }, (_, name) => name && passOn(name)).on('error', () => {})
     watched = true
