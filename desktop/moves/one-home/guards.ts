@@ -23,9 +23,9 @@ export const GUARDS: readonly Guard[] = [
   { name: 'another account is signed in', ends: anotherAccount },
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
-  { name: 'the home goes on after all', ends: livesAgain },
   { name: 'this computer stands still again', ends: standsStillAgain },
   { name: 'bots that live in teams work here again', ends: workHereAgain },
+  { name: 'the home goes on after all', ends: livesAgain },
   { name: 'the person keeps the bots here', ends: keptHere },
   { name: 'no move may begin', ends: mayNotBegin },
   { name: 'the move is done', ends: isDone },
@@ -106,11 +106,6 @@ async function switchingBack(move: Move) {
   return journal?.phase === 'back' && journal.switchBack !== undefined && ((await move.ways.switchBack?.(move)) ?? true)
 }
 
-async function livesAgain(move: Move, look: Look) {
-  await move.ways.lives?.(move, look)
-  return false
-}
-
 /**
  * Its folder was put back to a day on which the bots lived on a Cloud that has ended since. Nobody else has them by now, and
  * they would stand still for good.
@@ -130,6 +125,11 @@ async function standsStillAgain({ journal, needs, log }: Move) {
 async function workHereAgain(move: Move) {
   const { phase, endedAt } = move.journal.read() ?? {}
   if (phase === 'back' && endedAt !== undefined && move.needs.ownCopy()) await leaveWhoWentOn(move)
+  return false
+}
+
+async function livesAgain(move: Move, look: Look) {
+  await move.ways.lives?.(move, look)
   return false
 }
 
