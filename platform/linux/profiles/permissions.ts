@@ -2,6 +2,7 @@ import type { PermissionRequest, Profile } from '../../profiles.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { runInOwnWorld } from '../pages/features/own-world.ts'
 import type { Asker } from './asks.ts'
 import { portOf } from './cookies.ts'
 import type { Extension } from './extension.ts'
@@ -111,6 +112,18 @@ export function createPermissions({
       // Opening them takes a page of our own, which would keep this one waiting. What it asks for earlier opens at once.
       session.on('Page.loadEventFired', () => {
         setTimeout(() => page.alive() && check(page, page.url(), 'loaded'), drawing).unref()
+      })
+    },
+    /**
+     * The engine has no gate for the pointer. A page that has it without our yes got past our question, and keeps the
+     * person's clicks from the whole desktop: it ends.
+     */
+    keepPointer(page: EnginePage, session: Session) {
+      const taken = `addEventListener('pointerlockchange', () => document.pointerLockElement && tell(0), true)`
+      runInOwnWorld(session, 'pointer', taken, (_, from) => {
+        const frame = page.frame(from.frame)
+        const wish = { page, name: 'pointerLock', url: frame?.url() ?? '', isMainFrame: frame?.main ?? false }
+        if (!rules?.check(wish)) session.send('Page.crash')
       })
     },
     async answer(question: Question, { page, frame }: Asker): Promise<boolean> {

@@ -256,6 +256,7 @@ export function createProfile({
       session.on('Page.frameNavigated', maybeChanged)
       if (kept) runInOwnWorld(session, 'cookies', cookieChanges, kept.changed)
       downloads.prepare(page, session, kind)
+      permissions.keepPointer(page, session)
       if (kind === 'frame') return
       pages.add(page, session)
       permissions.prepare(page, session)

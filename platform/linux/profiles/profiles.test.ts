@@ -273,6 +273,15 @@ test('a page is allowed what the rules allow, also when it gets round the asking
     const states = `Promise.all(['notifications', 'clipboard-write'].map(async (name) => (await navigator.permissions.query({ name })).state))`
     assert.deepEqual(await act(page, states), ['granted', 'denied'])
   }
+
+  // With the pointer, a page would keep the person's clicks from the whole desktop.
+  const page = pages.open({ partition: 'pane' })
+  await page.load(site)
+  const ended = new Promise((done) => page.on('gone', done))
+  await page.session().then((session) => session.send('Page.bringToFront'))
+  act(page, 'document.body.requestPointerLock()', 'past the asking').catch(() => {})
+  await ended
+  page.close()
 })
 
 test('a yes counts for the site that asked, not for the one that the page went on to', async () => {
