@@ -46,8 +46,11 @@ export function wireStart({
 }) {
   const { shell, launch, places, cookieRequests, knownServers, t, log } = ground
   const { life } = shell
+  /** What the person is to read once there is a window. */
+  const unsaid: { readonly message: string; readonly detail: string }[] = []
   const bootFolder = createBootFolder({
     ...ground,
+    tellOnceOpen: (message, detail) => unsaid.push({ message, detail }),
     workspace: workspaces.last,
     startServer: localServer.start,
     hasStuckServer: () => localServer.server.stuck,
@@ -116,6 +119,8 @@ export function wireStart({
       }
       // Wherever that led, the person gets a window; one that they have closed since stays closed.
       if (!mainWindow.hadOne() && !launch.quitting) mainWindow.create()
+      for (const words of unsaid.splice(0))
+        void shell.desk.ask({ kind: 'error', ...words, buttons: [t('native.common.ok')] }, mainWindow.current())
     },
   }
 }

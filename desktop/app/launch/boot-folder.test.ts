@@ -68,6 +68,7 @@ function boot({
       return otherIsGone === undefined ? undefined : Promise.resolve(otherIsGone)
     },
     isQuitting: () => false,
+    tellOnceOpen: (title) => boxes.push(title),
     errorBox(title, body) {
       boxes.push(disk ? body : title)
       return closeBox.promise

@@ -27,6 +27,8 @@ interface Needs {
   readonly freeFromOther: (dir: string, title: string, body: string) => Promise<boolean> | undefined
   readonly isQuitting: () => boolean
   readonly errorBox: (title: string, body: string) => Promise<unknown>
+  /** Says it over the first window, which would cover a box that was there before. */
+  readonly tellOnceOpen: (title: string, body: string) => unknown
   readonly quit: () => void
   readonly t: NativeText
   readonly log: Log
@@ -35,7 +37,7 @@ interface Needs {
 
 /** Which folder the local server starts on, and what becomes of the launch when a place's folder won't do. */
 export function createBootFolder(needs: Needs) {
-  const { places, workspace, lease, defaultDir, isQuitting, errorBox, t, log, clock = realClock } = needs
+  const { places, workspace, lease, defaultDir, isQuitting, errorBox, tellOnceOpen, t, log, clock = realClock } = needs
 
   return {
     /** False when the launch ends here. */
@@ -45,7 +47,7 @@ export function createBootFolder(needs: Needs) {
       if (missingDir) {
         log(`boot environment ${missingDir} is missing; falling back to the default data dir`)
         places.stayHere()
-        void errorBox(t('native.boot.folderMissing.title'), t('native.boot.folderMissing.body', { folder: missingDir }))
+        tellOnceOpen(t('native.boot.folderMissing.title'), t('native.boot.folderMissing.body', { folder: missingDir }))
       }
       return takeLease(dataDir)
     },
@@ -65,7 +67,8 @@ export function createBootFolder(needs: Needs) {
       }
       if (isQuitting()) return true
       const outcome = started ? 'unhealthy' : 'failed'
-      const shown = errorBox(t(`native.boot.${outcome}.title`), t(`native.boot.${outcome}.body`, { folder }))
+      const tell = started ? tellOnceOpen : errorBox
+      const shown = tell(t(`native.boot.${outcome}.title`), t(`native.boot.${outcome}.body`, { folder }))
       if (started) return true
       await shown
       needs.quit()
@@ -113,15 +116,15 @@ export function createBootFolder(needs: Needs) {
       log(`data folder ${dir} not taken: ${message} ${cause}`.trim())
       const why = aboutDisk(cause, t) || message || t('native.boot.unsafe.fallback')
       const title = t('native.boot.unsafe.title')
-      const asked = error instanceof OtherMachineError && dir === defaultDir && needs.freeFromOther(dir, title, why)
-      if (asked && (await asked)) return takeLease(dir)
-      const shown = asked || errorBox(title, why)
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.
         places.stayHere()
+        tellOnceOpen(title, why)
         return takeLease(defaultDir)
       }
-      await shown
+      const asked = error instanceof OtherMachineError && needs.freeFromOther(dir, title, why)
+      if (asked && (await asked)) return takeLease(dir)
+      if (!asked) await errorBox(title, why)
       needs.quit()
       return false
     }
