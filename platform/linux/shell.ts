@@ -7,6 +7,7 @@ import { createBus, sessionBusAddress, systemBusAddress } from './bus/bus.ts'
 import { createNotes } from './bus/notes.ts'
 import { createOpening } from './bus/opening.ts'
 import { createPower } from './bus/power.ts'
+import { hearProxyChanges } from './bus/proxy-changes.ts'
 import { createSecrets } from './bus/secrets.ts'
 import { createTheme } from './bus/theme.ts'
 import { createTrays } from './bus/tray.ts'
@@ -139,7 +140,10 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   })
   begun.complete({
     windows: windows.all,
-    open: theme.ready,
+    open() {
+      hearProxyChanges({ bus: session, changed: profiles.followSystemProxy })
+      return theme.ready()
+    },
     async end() {
       await clipboard.handOver()
       await profiles.settled()

@@ -1,4 +1,7 @@
 import type { OwnPorts } from '../../platform/linux/profiles/own-ports.ts'
+import type { SystemProxy } from '../../platform/linux/profiles/system-proxy.ts'
+
+const PROXY_LASTS_MS = 60_000
 
 /**
  * Asks other places as the app does that started this server: by the same proxy, and trusting whom the system trusts. While
@@ -31,14 +34,24 @@ export function createAppFetch(
       hostFor: (host, port) => noted().hostFor(host, port),
       isTaken: (connection) => noted().isTaken(connection),
     }
+    let ofSystem: SystemProxy | undefined
+    let read: Promise<SystemProxy | undefined> | undefined
+    let readAt = 0
+    /** The person may set another one at any time, and the desktop doesn't tell this server. */
+    function readProxy() {
+      if (read && performance.now() - readAt < PROXY_LASTS_MS) return read
+      readAt = performance.now()
+      read = readSystemProxy({ env: process.env, log })
+      return read
+    }
     // What goes there without encryption is for no proxy to read.
-    const way = readSystemProxy({ env: process.env, log }).then(
-      (ofSystem) => (host: string) => (isPrivateHost(host) ? undefined : ofSystem?.(host)),
-    )
+    const way = Promise.resolve((host: string) => (isPrivateHost(host) ? undefined : ofSystem?.(host)))
     const ask = createNetworkFetch({ way, ownPorts, log })
     const keys = { ...serverKeysFile(data), write() {} }
-    return ((url: string, init: RequestInit = {}) =>
-      createServerKeys({ file: keys, log }).proven(ask)(url, init)) as typeof fetch
+    return (async (url: string, init: RequestInit = {}) => {
+      ofSystem = await readProxy()
+      return createServerKeys({ file: keys, log }).proven(ask)(url, init)
+    }) as typeof fetch
   }
 
   return async (url, init) => {

@@ -142,6 +142,13 @@ export function createProfile({
     }
   }
 
+  /** For a setting of the partition's while the engine runs. The whole page of settings takes seconds on a busy computer. */
+  const setInEngine = (name: string, value: unknown) =>
+    inEnginePage(
+      'chrome://settings/strings.m.js',
+      `chrome.settingsPrivate.setPref('${name}', ${JSON.stringify(value)}, '')`,
+    )
+
   const profile: Profile = {
     partition,
     fetch: createSessionFetch({
@@ -202,10 +209,9 @@ export function createProfile({
     setSpellcheck(on) {
       spellcheck = on
       if (!started) return
-      inEnginePage(
-        'chrome://settings/',
-        `chrome.settingsPrivate.setPref('browser.enable_spellchecking', ${on}, '')`,
-      ).catch((error) => log(`spell checking not changed: ${error.message}`))
+      setInEngine('browser.enable_spellchecking', on).catch((error) =>
+        log(`spell checking not changed: ${error.message}`),
+      )
     },
     spellcheck: () => spellcheck ?? folder.spellcheck(partition),
     localRequests(rule) {
@@ -264,6 +270,12 @@ export function createProfile({
     /** Has the engine ask this address for the session's sake, past what its pages may ask for. */
     async visit(address: string) {
       if (pages.all().size) await extension(`fetch('${address}', { mode: 'no-cors' }).then(() => true)`)
+    },
+    /** Has an engine that runs reach everybody as these settings say. Its next start finds them by itself. */
+    async lead(wayOut: (all: boolean) => object) {
+      // Pages in memory last no longer than what they are for.
+      if (!started || inMemory) return
+      await setInEngine('proxy', wayOut(allByProxy)).catch((error) => log(`way out not changed: ${error.message}`))
     },
     allowPlain: plainHosts.allow,
     engineStarted() {

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { globSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import { createServer as createEncrypted } from 'node:https'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { networkInterfaces, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -536,3 +536,29 @@ async function act(page: EnginePage, expression: string, past?: 'past the asking
   })
   return result.value
 }
+
+test('pages follow the person from a network that needs a proxy to one that has none, and back', async (t) => {
+  const proxied: string[] = []
+  const proxy = createServer().on('connect', ({ url = '' }, socket) => {
+    proxied.push(url)
+    socket.write('HTTP/1.1 200 Go\r\n\r\n')
+    socket.pipe(connect(port, '127.0.0.1')).pipe(socket)
+  })
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  const { https_proxy: before } = process.env
+  t.after(() => {
+    if (before) process.env.https_proxy = before
+    proxy.close()
+  })
+  const page = pages.open({})
+  for (const [name, needed] of [
+    ['work', true],
+    ['home', false],
+  ] as const) {
+    if (needed) process.env.https_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+    else delete process.env.https_proxy
+    await profiles.followSystemProxy()
+    await page.load(`http://${name}.leads-here.example:${port}/`)
+    assert.equal(proxied.includes(`${name}.leads-here.example:${port}`), needed, name)
+  }
+})

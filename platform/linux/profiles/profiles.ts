@@ -109,9 +109,11 @@ export function createProfiles({
   let lostAt = Number.NEGATIVE_INFINITY
   /** Settles once the engine may start. */
   let engineReady: Promise<number> | undefined
-  const systemRead = readSystemProxy({ env: process.env, log }).then((read) => {
-    ofSystem = read
-  })
+  const readSystem = () =>
+    readSystemProxy({ env: process.env, log }).then((read) => {
+      ofSystem = read
+    })
+  const systemRead = readSystem()
   const ownPorts = createOwnPorts({ file: ownPortsFile(dirname(folder)), log })
   const emptyPage = `/${randomUUID()}`
   const proxy = openLocalProxy({
@@ -220,6 +222,25 @@ export function createProfiles({
     return port
   }
 
+  /** How the engine reaches everybody. */
+  function wayOut(partition: string | undefined, { all, port }: { all: boolean; port: number | undefined }) {
+    const origin = apart.originOf(partition)
+    const isHere = origin !== undefined && isOwnHost(new URL(origin).hostname)
+    return {
+      mode: 'fixed_servers',
+      server: `http://127.0.0.1:${port}`,
+      // The engine knows one proxy at most, so the system's is reached by way of ours. Whom that isn't for, it reaches
+      // itself: only then does it keep pages from elsewhere out of the person's own network.
+      bypass_list: all
+        ? '<-loopback>'
+        : ofSystem
+          ? ['<-loopback>', ...(isHere ? [] : ofSystem.exempt)].join(';')
+          : isHere
+            ? plainAlone
+            : allButLoopback,
+    }
+  }
+
   async function prepareFolder(partition: string | undefined) {
     const { all, spellcheck, ready } = get(partition).begin()
     engineReady ??= readyEngine().catch((error) => {
@@ -231,22 +252,8 @@ export function createProfiles({
     if (!partition || partition.startsWith('persist:')) keptStorage.begin(engineFolder.path(partition))
     engineFolder.lockStored(partition)
     await ready()
-    const origin = apart.originOf(partition)
-    const isHere = origin !== undefined && isOwnHost(new URL(origin).hostname)
     engineFolder.settle(partition, {
-      proxy: {
-        mode: 'fixed_servers',
-        server: `http://127.0.0.1:${port}`,
-        // The engine knows one proxy at most, so the system's is reached by way of ours. Whom that isn't for, it reaches
-        // itself: only then does it keep pages from elsewhere out of the person's own network.
-        bypass_list: all
-          ? '<-loopback>'
-          : ofSystem
-            ? ['<-loopback>', ...(isHere ? [] : ofSystem.exempt)].join(';')
-            : isHere
-              ? plainAlone
-              : allButLoopback,
-      },
+      proxy: wayOut(partition, { all, port }),
       // The engine has no say of ours in who captures the screen: see `createDisplayCapture`.
       hardware: { screen_capture_enabled: partition === screenPartition },
       // There it saves what a page brings whose session has just ended.
@@ -334,6 +341,12 @@ export function createProfiles({
     flags,
     partitionFor: apart.partitionFor,
     complete: rest.set,
+    /** The person has set another proxy for their desktop, or none any more, as a laptop does that goes from work to home. */
+    async followSystemProxy() {
+      await readSystem()
+      const port = road?.port
+      await Promise.all(Array.from(made, ([name, { lead }]) => lead((all) => wayOut(name, { all, port }))))
+    },
     /** Settles once a first page could be opened: the road must be there before the engine. */
     opened: () => Promise.allSettled([proxy, systemRead]),
     /** The part of each page that ties it to its session. */

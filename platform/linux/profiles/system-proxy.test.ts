@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { hearProxyChanges } from '../bus/proxy-changes.ts'
 import { readSystemProxy } from './system-proxy.ts'
 
 test('finds the proxy of the environment or the desktop, and whom it is not for', async () => {
@@ -34,4 +35,17 @@ test('lists for the engine whom no proxy is for, but never this computer', async
   const proxy = await readSystemProxy({ env, log: () => {} })
   const names = ['lan', '*.lan', 'intranet.corp', '*.intranet.corp']
   assert.deepEqual(proxy?.exempt, ['10.0.0.0/8', 'fd00::1/128', ...names])
+})
+
+test('the desktop tells once that the person has changed its proxy, not letter by letter', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let changes = 0
+  const hear = (_: object, __: string, tell: (values: unknown[]) => void) => {
+    for (const place of ['/system/proxy/https/host', '/system/proxy/mode', '/system/locale/region'])
+      tell([place, [''], ':1'])
+    return () => {}
+  }
+  hearProxyChanges({ bus: { hear }, changed: () => changes++ })
+  t.mock.timers.tick(60_000)
+  assert.equal(changes, 1)
 })
