@@ -315,7 +315,7 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
   ranOnce(runs(leftAt))
 })
 
-test('once another Cloud of the person’s is My Cloud, the one before does nothing by itself that is done here', async (t) => {
+test('once another Cloud of the person’s is My Cloud, the bots run here until that answers, and not on the one before', async (t) => {
   const { open, pass, runs, clock, to } = await twoSides(t)
   let isOther = false
   await open({
@@ -326,7 +326,8 @@ test('once another Cloud of the person’s is My Cloud, the one before does noth
   isOther = true
   const since = clock.now()
   await pass(3 * MINUTE)
-  assert.ok(!runs(since).some(({ at }) => at === 'My Cloud'))
+  ranOnce(runs(since))
+  assert.deepEqual([...new Set(runs(since + MINUTE).map(({ at }) => at))], ['Here'])
 })
 
 test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {

@@ -338,11 +338,25 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
-    // One of the same account's goes on beside the new one, which has the same bots.
-    if (!isSame && shared.account === account) await needs.send.mirrorLeave([], shared.session).catch(() => {})
-    if (!isSame && turn.mode() === 'running') await letGo()
+    const isLeft = !isSame && shared.account === account && (await leaveFormer(shared.session))
+    if (!isSame && !isLeft && turn.mode() === 'running') await letGo()
     if (!isSame) since = { records: NEVER, memory: NEVER }
     shared = undefined
+  }
+
+  /**
+   * The same account's former Cloud goes on beside the new one, which has the same bots. What is on here stops there, and
+   * the bots run here until the new one answers. Answers whether it has stopped.
+   */
+  async function leaveFormer(session: OwnerSession): Promise<boolean> {
+    try {
+      await needs.send.mirrorLeave([], session)
+    } catch {
+      return false
+    }
+    await lease.release({}, { forget: true, at: async () => session }).catch(() => {})
+    await turn.stop()
+    return true
   }
 
   /** Answers how far this computer's automations are. Nobody knows that before it waits. */
