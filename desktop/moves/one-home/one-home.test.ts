@@ -399,7 +399,7 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
     ends.status = () => 200
     await clock.pass(MINUTE)
     await home.kick()
-    assert.deepEqual(did(), [stop, stop])
+    assert.deepEqual([did(), home.view()], [[stop, stop], { phase: 'choose' }])
     ends.choosing = () => false
     await home.kick()
     assert.equal(journal()?.phase, 'done')

@@ -200,8 +200,8 @@ export function createOneHome({
 
   function view(): object | null {
     const now = stored()
-    if (move.choosing && !now && !keep.on()) return { phase: 'choose' }
     if (isOthers()) return null
+    if (move.choosing && (!now || now.lives) && !keep.on()) return { phase: 'choose' }
     return lineOf(now, { ...move, snapshot: needs.send.snapshot(), now: clock.now(), t })
   }
 
