@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { forbidden, limitsExtensions } from './forbidden.ts'
+import { forbidden, limitsExtensions, onceLimited } from './forbidden.ts'
 
-test('what an administrator set that no page shows with is named, and nothing else is in the way', (t) => {
+test('what an administrator set that no page shows with is named, and nothing else is in the way', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'managed-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const named = (rules: object) => {
@@ -56,4 +56,9 @@ test('what an administrator set that no page shows with is named, and nothing el
     named(rules)
     assert.equal(limitsExtensions(folder), limits)
   }
+
+  named(harmless)
+  const limited = new Promise<void>((done) => onceLimited(done, folder))
+  named({ ExtensionInstallBlocklist: ['*'] })
+  await limited
 })

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import { extensionId } from '../profiles/extension.ts'
 
@@ -40,6 +40,19 @@ export const limitsExtensions = (folder = managed): boolean =>
       ([name, value]) => name.startsWith('Extension') && (limits[name]?.(value) ?? true),
     ),
   )
+
+/** Tells once a new rule does that, since the engine heeds it within seconds. */
+export function onceLimited(run: () => void, folder = managed) {
+  try {
+    const watching = watch(folder, { persistent: false }, () => {
+      if (!limitsExtensions(folder)) return
+      watching.close()
+      run()
+    }).on('error', () => {})
+  } catch {
+    // Nobody manages this computer.
+  }
+}
 
 function filesIn(folder: string): string[] {
   try {

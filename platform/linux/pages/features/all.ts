@@ -72,7 +72,7 @@ export const pageFeatures = ({
   longAddresses({ engine }),
   installing,
   securityKeys,
-  ...(unextended ? [guardedFrames({ engine })] : []),
+  guardedFrames({ engine, unextended }),
   printing,
   debug({ root: engine.root }),
 ]

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { Engine } from '../../engine/engine.ts'
+import { onceLimited } from '../../engine/forbidden.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature } from '../feature.ts'
+import { createEachSession } from './each-session.ts'
 
 /**
  * Takes peer connections from sandboxed frames, whose packets reach anybody. The app's extension does so for good; this is
@@ -10,19 +12,35 @@ import type { Feature } from '../feature.ts'
  * The engine runs a text that a page puts into such a frame before anybody can listen to the frame's process. So on its way
  * there, the text gets a first script of ours. What follows waits until that is answered, once all guards stand.
  */
-export function guardedFrames({ engine }: { engine: Engine }) {
+export function guardedFrames({ engine, unextended }: { engine: Engine; unextended: boolean }) {
   const path = `/${randomUUID()}`
   const source = withoutPeers(path)
   /** By the engine's ids of frames in processes of their own. Settled once all guards stand there. */
   const guards = new Map<string, PromiseWithResolvers<void>>()
-
-  engine.onUp((root) => {
-    // The engine lets only one owner hold requests in a session.
-    root.send('Target.attachToBrowserTarget').then(
-      ({ sessionId }) => answerFirstScripts(root.below(sessionId)),
+  const sessions = createEachSession((session) => {
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true })
+    // Answered after all that the session was told before.
+    session.send('Page.getFrameTree').then(
+      ({ frameTree: { frame } }) => {
+        guardsOf(frame.id).resolve()
+        session.onEnd(() => guards.delete(frame.id))
+      },
       () => {},
     )
   })
+  if (unextended) begin()
+  else onceLimited(begin)
+
+  function begin() {
+    engine.onUp((root) => {
+      // The engine lets only one owner hold requests in a session.
+      root.send('Target.attachToBrowserTarget').then(
+        ({ sessionId }) => answerFirstScripts(root.below(sessionId)),
+        () => {},
+      )
+    })
+    sessions.want()
+  }
 
   function answerFirstScripts(gate: Session) {
     gate.on('Fetch.requestPaused', async ({ requestId, frameId }) => {
@@ -40,21 +58,7 @@ export function guardedFrames({ engine }: { engine: Engine }) {
     return there
   }
 
-  return (): Feature => ({
-    operations: {},
-    prepare(session, kind) {
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true })
-      if (kind === 'page') return
-      // Answered after all that the session was told before.
-      session.send('Page.getFrameTree').then(
-        ({ frameTree: { frame } }) => {
-          guardsOf(frame.id).resolve()
-          session.onEnd(() => guards.delete(frame.id))
-        },
-        () => {},
-      )
-    },
-  })
+  return (): Feature => ({ operations: {}, prepare: sessions.add })
 }
 
 const responseHeaders = [
