@@ -184,7 +184,7 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   await using file = await open(folder)
   const flush = (fd: number) => copyFileSync(`/proc/self/fd/${fd}`, join(dataDir, 'workspace.db-wal'))
   let flushing = Promise.withResolvers<void>()
-  let [isFull, hasRoom] = [false, true]
+  let isFull = false
   t.mock.method(Object.getPrototypeOf(file), 'datasync', async function (this: FileHandle) {
     if (isFull) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
     flush(this.fd)
@@ -193,7 +193,6 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   })
   const atOnce = t.mock.method(fs, 'fdatasyncSync', flush)
   const names = t.mock.method(fs, 'fsyncSync', (fd: number) => {
-    if (!hasRoom) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
     if (fs.fstatSync(fd).isDirectory()) copyFileSync(join(folder, 'config.json'), join(dataDir, 'config.json'))
   })
   syncBuiltinESMExports()
@@ -239,15 +238,22 @@ test('a power cut takes nothing that was told as kept, a second of the rest, and
   rmSync(join(dataDir, 'workspace.db-wal'))
   isKept('Ada', 'Ben', 'Cleo', 'Dora', 'Eve')
 
-  // Where there is no room for it in the file itself, the log keeps what it has.
-  hasRoom = false
+  // Where there is no room for it in the file itself, the log keeps what it has, and the file none of that.
+  const [path, { exec }] = [join(folder, 'workspace.db'), DatabaseSync.prototype]
+  const { size } = fs.statSync(path)
+  const noRoom = t.mock.method(DatabaseSync.prototype, 'exec', function (this: DatabaseSync, sql: string) {
+    if (!sql.includes('wal_checkpoint')) return exec.call(this, sql)
+    fs.appendFileSync(path, 'lost')
+    throw Object.assign(new Error('full'), { errcode: 1034 })
+  })
   before.store.line('long').add({ id: 'x'.repeat(5e6) })
   const leftInLog = async () => {
     await before.store.settled()
-    return fs.statSync(join(folder, 'workspace.db-wal')).size
+    return fs.statSync(`${path}-wal`).size
   }
   assert.ok((await leftInLog()) > 5e6)
-  hasRoom = true
+  assert.equal(fs.statSync(path).size, size)
+  noRoom.mock.restore()
   before.bots.add({ name: 'Finn' })
   assert.equal(await leftInLog(), 0)
 

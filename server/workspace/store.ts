@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, copyFileSync, fdatasyncSync, openSync, rmSync, statSync } from 'node:fs'
+import { closeSync, fdatasyncSync, ftruncateSync, openSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
@@ -59,6 +59,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   if (isGone) renewFirstPage(file)
   /** Nothing while the disk is away. */
   let db: DatabaseSync | undefined = openWhole(file)
+  /** The file once more, where it had to be cut. Closed after `db`, which would lose its lock with it. */
+  let cut: number | undefined
   const statements = new Map<string, StatementSync>()
   const kinds = new Map<string, Map<string, Named>>()
   let together = false
@@ -255,6 +257,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     statements.clear()
     db?.close()
     db = undefined
+    if (cut !== undefined) closeSync(cut)
+    cut = undefined
   }
 
   function opened(): DatabaseSync {
@@ -299,26 +303,29 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     if (isForgotten) leaveLog()
     await using newest = await open(log)
     await newest.datasync()
+    if (statSync(log).size < LONGEST_LOG) return
     try {
-      if ((await newest.stat()).size > LONGEST_LOG) leaveLog()
+      leaveLog()
     } catch {
-      // There is no room for it in the file itself yet, and the log has it safe.
+      // There is no room for it in the file itself yet. The log has it safe, or says so now.
+      await newest.datasync()
     }
   }
 
   /**
    * What a disk couldn't take stays missing there, however often it is written again, and at the next start nothing would be
-   * read that lies behind it in the log. The system still has all of it for now: it goes into the file itself, once the disk
-   * has taken as much for a trial.
+   * read that lies behind it in the log. The system still has all of it for now, so it goes into the file itself. Should
+   * that fail as well, what the file grew by is cut off: the next try then puts it in a new place.
    */
   function leaveLog() {
-    const trial = `${file}.trial`
     const own = opened()
+    const { size } = statSync(file)
     try {
-      copyFileSync(log, trial)
-      appendFileSync(trial, '', { flush: true })
-    } finally {
-      rmSync(trial, { force: true })
+      own.exec('pragma wal_checkpoint')
+    } catch (error) {
+      cut ??= openSync(file, 'r+')
+      ftruncateSync(cut, size)
+      throw error
     }
     own.exec('pragma wal_checkpoint(truncate)')
     isForgotten = false
