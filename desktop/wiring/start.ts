@@ -57,7 +57,8 @@ export function wireStart({
     endLeftServer,
     freeFromOther(dir, message, detail) {
       if (!onOwnLinuxDisk(thisMachine, dir)) return undefined
-      const buttons = [t('native.dialog.hanging.leave'), t('native.tray.quit')]
+      const no = dir === ground.defaultDir ? 'native.tray.quit' : 'native.common.cancel'
+      const buttons = [t('native.boot.notShared'), t(no)]
       const pressed = shell.desk.ask({ kind: 'error', message, detail, buttons, preferred: 1, cancel: 1 })
       return pressed.then((button) => button === 0 && clearRecordsFromOtherMachines(dir).length > 0)
     },

@@ -187,6 +187,9 @@ test('on a new computer with the old one’s folders, the person says that that 
     app.closeBox()
     assert.deepEqual([await app.lease(), app.did, app.boxes], [otherIsGone === true, did, boxes])
   }
+  const workspace = '/home/me/.marlzelk-profiles/cafe'
+  const last = boot({ workspace, broken: [`other machine ${workspace}`], otherIsGone: true })
+  assert.deepEqual([await last.lease(), last.did], [true, [`lease ${workspace}`]])
 })
 
 test('a lease that can’t be released is kept and tried again', async () => {

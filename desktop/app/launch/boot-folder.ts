@@ -21,8 +21,8 @@ interface Needs {
   /** Ends the server that an earlier app left behind in a folder. False where it can't be. */
   readonly endLeftServer: (dir: string) => boolean
   /**
-   * Asks the person whether the computer that had a folder before is gone, where only this one writes to its disk. Answers
-   * whether the folder is free then; nothing where it can't be asked.
+   * Asks the person whether another computer still uses a folder, where its disk is this one's. Answers whether it is free
+   * then; nothing where it can't be asked.
    */
   readonly freeFromOther: (dir: string, title: string, body: string) => Promise<boolean> | undefined
   readonly isQuitting: () => boolean
@@ -76,14 +76,18 @@ export function createBootFolder(needs: Needs) {
     },
   }
 
-  /** One that can't open gives way without a word. */
+  /** One that can't open gives way. The person is only told where they can help it. */
   async function tookWorkspace(): Promise<boolean> {
+    let folder: string | undefined
     try {
-      const folder = workspace.folder()
+      folder = workspace.folder()
       if (folder) await take(folder)
       return folder !== undefined
     } catch (error) {
-      log(`the workspace open last time can't open now (${(error as Error).message})`)
+      const { message } = error as Error
+      log(`the workspace open last time can't open now (${message})`)
+      if (folder && error instanceof OtherMachineError)
+        if (await needs.freeFromOther(folder, t('native.boot.unsafe.title'), message)) return tookWorkspace()
       workspace.forget()
       return false
     }

@@ -89,8 +89,7 @@ test('in this computer’s own folder only a record that names another machine b
   const mac = madeUpMachine('darwin', { programs: { df, mount: '/dev/disk3s1 on / (apfs, local)' } })
   for (const [machine, count] of [
     [mac, 3],
-    [here, 3],
-    [madeUpMachine('linux', { diskKind: 0x6969 }), 0],
+    [here, 0],
   ] as const) {
     putAll(elsewhere())
     assert.equal(clearRecordsAnotherMachineLeftInOwnFolder(own, { machine }).length, count, machine.platform)

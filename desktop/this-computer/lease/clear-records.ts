@@ -1,7 +1,6 @@
 import { basename, join } from 'node:path'
 import { childLeaseDir } from './delegation.ts'
 import { type DataDirLeaseRecord, LEASE_NAME, leasePath, validateDataDir } from './lease-record.ts'
-import { onOwnLinuxDisk } from './linux-disk.ts'
 import { onLocalUnsyncedMacVolume } from './mac-volume.ts'
 import { errorCode, ifPossible, type Machine, thisMachine } from './machine.ts'
 import { bootSession, machineId, pidNamespace } from './machine-identity.ts'
@@ -46,8 +45,7 @@ interface OwnFolderOptions {
 /** For a folder that the app made for this computer alone. Only a record that names another machine by its id goes. */
 export function clearRecordsAnotherMachineLeftInOwnFolder(dataDir: string, options: OwnFolderOptions = {}) {
   const { removed, machine = thisMachine } = options
-  const isLocalHere = machine.platform === 'darwin' ? onLocalUnsyncedMacVolume : onOwnLinuxDisk
-  const { local = (dir) => isLocalHere(machine, dir) } = options
+  const { local = (dir) => machine.platform === 'darwin' && onLocalUnsyncedMacVolume(machine, dir) } = options
   let isLocal: boolean | undefined
   const stale = (record: DataDirLeaseRecord) => {
     const id = machineId(machine)
