@@ -41,7 +41,7 @@ export function createAppFetch(
     function readProxy() {
       if (read && performance.now() - readAt < PROXY_LASTS_MS) return read
       readAt = performance.now()
-      read = readSystemProxy({ env: process.env, log })
+      read = readSystemProxy({ env: process.env, before: ofSystem, log })
       return read
     }
     // What goes there without encryption is for no proxy to read.

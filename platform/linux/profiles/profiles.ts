@@ -110,7 +110,7 @@ export function createProfiles({
   /** Settles once the engine may start. */
   let engineReady: Promise<number> | undefined
   const readSystem = () =>
-    readSystemProxy({ env: process.env, log }).then((read) => {
+    readSystemProxy({ env: process.env, before: ofSystem, log }).then((read) => {
       ofSystem = read
     })
   const systemRead = readSystem()

@@ -27,6 +27,10 @@ org.gnome.system.proxy.https port 3128
     const proxy = await readSystemProxy({ env, run: async () => settings, log: () => {} })
     assert.deepEqual(proxy?.(host), expected, `${JSON.stringify(env)} ${host}`)
   }
+  const desktop = { env: { XDG_CURRENT_DESKTOP: 'GNOME' }, log: () => {} }
+  const before = await readSystemProxy({ ...desktop, run: async () => gnome('manual') })
+  const busy = await readSystemProxy({ ...desktop, before, run: () => Promise.reject(new Error('too late')) })
+  assert.deepEqual(busy?.('example.com'), corp)
 })
 
 test('lists for the engine whom no proxy is for, but never this computer', async () => {

@@ -14,10 +14,13 @@ export interface SystemProxy {
 /** Reads the proxy settings of the environment, or else of the desktop. */
 export async function readSystemProxy({
   env,
+  before,
   run = async (program, args) => (await promisify(execFile)(program, args, { timeout: 1000 })).stdout,
   log,
 }: {
   env: NodeJS.ProcessEnv
+  /** What was read last. It holds where the desktop doesn't answer in time, as on a busy computer. */
+  before?: SystemProxy | undefined
   run?: (program: string, args: string[]) => Promise<string>
   log: (line: string) => void
 }): Promise<SystemProxy | undefined> {
@@ -26,7 +29,8 @@ export async function readSystemProxy({
   if (address) return through(address, (named('no_proxy') ?? '').split(','), log)
   if (!/gnome|unity|cinnamon|budgie|pantheon/i.test(env.XDG_CURRENT_DESKTOP ?? '')) return
 
-  const text = await run('gsettings', ['list-recursively', 'org.gnome.system.proxy']).catch(() => '')
+  const text = await run('gsettings', ['list-recursively', 'org.gnome.system.proxy']).catch(() => undefined)
+  if (text === undefined) return before
   const setting = (key: string) => new RegExp(`^org\\.gnome\\.system\\.proxy${key} (.*)$`, 'm').exec(text)?.[1] ?? ''
   const plain = (key: string) => setting(key).replace(/^'|'$/g, '')
   if (plain(' mode') === 'auto') log("the desktop's automatic proxy configuration is not followed")
