@@ -152,7 +152,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
     }
     return { ...app, file, goOn }
   }
-  return { ...two, run, start }
+  return { ...two, startSend: two.start, run, start }
 }
 
 /** What another home than My Cloud does otherwise. */

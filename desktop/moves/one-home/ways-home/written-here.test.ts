@@ -40,6 +40,12 @@ async function junoMoved(t: TestContext) {
       await from.start()
     },
     say,
+    /** One bot goes to My Cloud alone. */
+    async leaveAlone(bot: string) {
+      const { body } = await here.call('POST', '/api/cloud-send/scope', { v: 1, bots: [bot] })
+      const { scope } = body as { scope: string }
+      await (await two.startSend()).send({ reason: 'move', scope })
+    },
     /** All bots move to My Cloud again. */
     leave() {
       rmSync(join(home, 'one-home-keep.json'))
@@ -147,10 +153,12 @@ test('bots that My Cloud lost, as it was put back to an earlier day, are not los
 })
 
 test('a bot that was changed there, came home and was changed here goes back as it is here', async (t) => {
-  const { here, there, comeHome, leave } = await junoMoved(t)
+  const { here, there, comeHome, leave, leaveAlone } = await junoMoved(t)
   await there.call('PATCH', '/api/bots/juno', { soul: 'changed there' })
   await comeHome()
   await here.call('PATCH', '/api/bots/juno', { soul: 'changed here' })
+  await here.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+  await leaveAlone('nova')
   await leave()
   assert.match(JSON.stringify((await there.call('GET', '/api/bots')).body), /"soul":"changed here"/)
 })
