@@ -79,6 +79,20 @@ test('My Cloud has again what it lost as soon as the app opens, and only then th
   assert.equal(app.journal()?.forgot, true)
 })
 
+test('My Cloud has all of it again, wherever the app is killed as it gives that back', async (t) => {
+  let effects = 0
+  for (const part of [Number.NaN, 1 / 6, 1 / 3, 2 / 3]) {
+    const { start, there, to } = await putBack(t)
+    const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
+    const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) }
+    const blade = createBlade({ at: Math.floor(effects * part), how: 'killed after' })
+    await Promise.race([blade.fell, (await start(blade, { needs })).kick()])
+    effects ||= blade.effects.length
+    await (await start(createBlade(), { needs })).kick()
+    assert.deepEqual(await heldAt(there, to.dataDir), WHOLE, `killed after ${blade.effects.at(-1)}`)
+  }
+})
+
 test('bots that come home bring along what My Cloud lost, and only the copy here still had', async (t) => {
   const { run, here, from } = await putBack(t)
   const comeHome = () =>

@@ -3,8 +3,9 @@ import { isWithin } from '../../ground/clock.ts'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
+import { itemKey } from '../cloud-send/kinds.ts'
 import { movedBots } from './final-and-check.ts'
-import { goOnThere, runsThere } from './go-on-there.ts'
+import { goOnThere, manifestThere, runsThere } from './go-on-there.ts'
 import type { Move } from './move.ts'
 import { askThere } from './ways-home/rest.ts'
 import { leaveTheirCloud } from './went-on.ts'
@@ -24,26 +25,44 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
   const isEmptied = (await movedBots(move)) === 'lost'
   const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
   const before = await check()
-  if (!lacksChats(before)) return []
+  const short = new Set(chatsLacked(before))
+  const known = journal.read()?.lacked
+  if (!short.size && !known) return []
+  // Noted first: after one pass it counts as removed by the person, also if the app ends before the next.
+  const lacked = known ?? { items: before.gaps.items.map(({ key }) => key), chats: [...short] }
+  if (!known) journal.change({ lacked })
   const { result } = await needs.send.move({ final: true, files: false })
-  const hadLost = isEmptied || Boolean(result.chats?.messages)
+  const hadLost =
+    lacked.lost ||
+    isEmptied ||
+    Boolean(result.chats?.messages) ||
+    // An earlier try was broken off after it had taken them.
+    (await hasSome(move, new Set(lacked.chats).difference(short)))
   if (hadLost) {
     log('one home: My Cloud had lost some of what moved there, which goes again')
-    // They count as removed by the person.
-    for (const { key } of before.gaps.items) needs.send.setItem(key, true)
+    journal.change({ lacked: { lost: true, items: lacked.items, chats: [] } })
+    for (const key of lacked.items) needs.send.setItem(key, true)
     await needs.send.move({ final: true })
     // One pass takes no automation of a bot that it makes.
-    if (before.gaps.items.some(({ kind }) => kind === 'bot')) await needs.send.move({ final: true, files: false })
+    if (lacked.items.some((key) => key.startsWith(itemKey.bot(''))))
+      await needs.send.move({ final: true, files: false })
     journal.change({ switched: undefined })
     await goOnThere(move)
     await leaveTheirCloud(move)
   }
+  journal.change({ lacked: undefined })
   const after = await check()
-  return hadLost || lacksChats(after) ? whatStayed(after, t) : []
+  return hadLost || chatsLacked(after).length ? whatStayed(after, t) : []
 }
 
-const lacksChats = ({ gaps, chats }: MoveCheck) =>
-  gaps.conversations.length > 0 || chats.some(({ missing }) => missing > 0)
+/** Conversations that My Cloud doesn't have, or not whole. */
+const chatsLacked = ({ gaps, chats }: MoveCheck) => [
+  ...gaps.conversations,
+  ...chats.flatMap(({ threadId, missing }) => (missing > 0 ? threadId : [])),
+]
+
+const hasSome = async (move: Move, threads: ReadonlySet<string>) =>
+  threads.size > 0 && (await manifestThere(move)).conversations.some(({ threadId }) => threads.has(threadId))
 
 /** Looks at each start, and once a day from then on, whether My Cloud was put back to an earlier day. */
 export async function lookForLoss(move: Move): Promise<void> {
@@ -52,7 +71,8 @@ export async function lookForLoss(move: Move): Promise<void> {
   if (isSeen || move.needs.asleep?.() || !onceAnHour.may('look for loss')) return
   try {
     await leaveTheirCloud(move)
-    if (!journal.read()?.forgot && (await isUnknownThere(move))) {
+    const { forgot, lacked } = journal.read() ?? {}
+    if (!forgot && (lacked || (await isUnknownThere(move)))) {
       await giveBack(move)
       // The person may have switched some off there, but hardly all of them.
       if (!(await runsThere(move))) {

@@ -30,9 +30,14 @@ export async function goOnThere(move: Move) {
 /** Whether any automation is on there that was on here. */
 export async function runsThere(move: Move): Promise<boolean> {
   const here = await switchesHere(move)
+  return [...automationsOn(await manifestThere(move))].some(([key, on]) => on && here.get(key))
+}
+
+/** What My Cloud has and runs. */
+export async function manifestThere(move: Move) {
   const there = await readManifest((await askThere(move, 'GET', MANIFEST_WITHOUT_FILES)).body)
-  if (!there) throw new Error('My Cloud did not say what it runs.')
-  return [...automationsOn(there)].some(([key, on]) => on && here.get(key))
+  if (!there) throw new Error('My Cloud did not say what it has.')
+  return there
 }
 
 /** Each automation and whether it is on here: as it went, and as it is since this computer stopped. */

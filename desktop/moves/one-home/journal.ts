@@ -109,6 +109,9 @@ const fields = {
   /** The bots that went on from there into teams. Listed, since a wrong clock could date that before the move. */
   wentOn: texts,
 
+  /** What My Cloud lacked, until it has that again: items, conversations, and whether it is sure to have lost them. */
+  lacked: lenient(v.object({ lost: yes, items: v.array(v.string()), chats: v.array(v.string()) })),
+
   endedAt: time,
   /** The Cloud that had ended goes on, and has stopped what runs here. */
   lives: yes,
