@@ -87,6 +87,12 @@ test('a page can’t take the window to another place, nor frame one; its codes 
   assert.equal(page.url(), `${LOCAL}/settings`)
   await inside(page).follow(`${LOCAL}/pair`, inside(page).addFrame('https://video.example/').frame)
   assert.equal(page.url(), `${LOCAL}/settings`)
+
+  // What another place's page has used up is not lacking here.
+  time = 0
+  const ownFrame = inside(page).addFrame(`${LOCAL}/frame`)
+  await ownFrame.follow('https://400.example/')
+  assert.equal(ownFrame.frame.url(), 'https://400.example/')
 })
 
 test('a place that can’t be reached gives way to this computer, and says why', async () => {

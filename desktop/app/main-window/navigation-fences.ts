@@ -9,8 +9,8 @@ export function webOrigin(address: string): string | undefined {
 }
 
 /**
- * So many further sites may a page show in frames within an hour. The engine keeps up to 10 MB for each of them and has no
- * limit for all: with thousands, which can all be one server's, a page would fill the disk.
+ * So many further sites may a place's pages show in frames within an hour. The engine keeps up to 10 MB for each of them and
+ * has no limit for all: with thousands, which can all be one server's, a page would fill the disk.
  */
 const [MOST_SITES, HOUR_MS] = [200, 3_600_000]
 
@@ -37,8 +37,8 @@ export function fenceNavigation(
     log: Log
   },
 ) {
-  /** Sites that frames have shown, and when each came first. */
-  const sites = new Map<string, number>()
+  /** Sites that frames have shown, by the place around them, and when each came first. */
+  const sitesIn = new Map<string, Map<string, number>>()
   return page.guard((navigation) => {
     const { url, frame, redirect, initiator } = navigation
     if (!frame.main && !redirect) return frameGuard(navigation)
@@ -64,12 +64,14 @@ export function fenceNavigation(
     const target = webOrigin(navigation.url)
     const shown = webOrigin(page.url())
     if (!target || !shown || target === shown) return true
-    if (target !== localOrigin() && !place.savedOrigins().includes(target)) return hasRoomFor(target)
+    if (target !== localOrigin() && !place.savedOrigins().includes(target)) return hasRoomFor(target, shown)
     log(`blocked subframe navigation to ${withoutSecrets(navigation.url)}`)
     return false
   }
 
-  function hasRoomFor(site: string): boolean {
+  function hasRoomFor(site: string, shown: string): boolean {
+    const sites = sitesIn.get(shown) ?? new Map<string, number>()
+    sitesIn.set(shown, sites)
     if (sites.has(site)) return true
     const since = now() - HOUR_MS
     if ([...sites.values()].filter((at) => at > since).length >= MOST_SITES) return false
