@@ -396,17 +396,16 @@ test('bots are there also on a network disk without locks, where each file looks
     ['Ada'],
   )
 
-  // Such a disk is away now and then.
-  const away = [
-    t.mock.method(DatabaseSync.prototype, 'prepare', () => {
-      throw Object.assign(new Error('disk I/O error'), { errcode: 8458 })
-    }),
-    t.mock.method(fs, 'openSync', () => assert.fail('away')),
-  ]
-  syncBuiltinESMExports()
-  for (const _ of 'ab') assert.throws(() => workspace.chats.rows('a').after(0, 1), { message: 'away' })
-  for (const { mock } of away) mock.restore()
-  syncBuiltinESMExports()
+  // Such a disk is away now and then, and leaves an empty folder.
+  const [path, elsewhere] = [join(dataDir, 'workspace.db'), join(dataDir, 'away')]
+  fs.renameSync(path, elsewhere)
+  const away = t.mock.method(DatabaseSync.prototype, 'prepare', () => {
+    throw Object.assign(new Error('disk I/O error'), { errcode: 8458 })
+  })
+  for (const _ of 'ab') assert.throws(() => workspace.chats.rows('a').after(0, 1), { code: 'ENOENT' })
+  away.mock.restore()
+  assert.throws(() => workspace.chats.rows('a').after(0, 1), { code: 'ENOENT' })
+  fs.renameSync(elsewhere, path)
   assert.deepEqual([workspace.chats.rows('a').after(0, 1), workspace.store.damagedFile()], [[], undefined])
   workspace.close()
   t.mock.restoreAll()

@@ -73,8 +73,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   let settling: Promise<void> | undefined
   /** No write came after the last settling began. */
   let isSettled = true
-  /** The disk couldn't take the newest writes when it was to. */
-  let isForgotten = false
+  /** The disk couldn't take some of the log. */
+  let hasGap = false
 
   const store = {
     records<Kept extends Named>(kind: string): Records<Kept> {
@@ -203,7 +203,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     settleNow() {
       if (isSettled && !settling) return
       try {
-        if (isForgotten) leaveLog()
+        if (hasGap) leaveLog()
         const newest = openSync(log, 'r')
         fdatasyncSync(newest)
         closeSync(newest)
@@ -262,7 +262,10 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   }
 
   function opened(): DatabaseSync {
-    db ??= openTables(file)
+    if (db) return db
+    // While the disk is away, an empty file would come to lie in its place.
+    statSync(file)
+    db = openTables(file)
     return db
   }
 
@@ -288,8 +291,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
       .catch((error) => {
         isSettled = false
         // Not every disk can be asked for this.
-        if (!isForgotten && !isNoRoom(error) && error.code !== 'EIO') return
-        isForgotten = true
+        if (!hasGap && !isNoRoom(error) && error.code !== 'EIO') return
+        hasGap = true
         settleAfter(FULL_DISK_MS)
         throw error
       })
@@ -300,7 +303,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
   }
 
   async function flushLog() {
-    if (isForgotten) leaveLog()
+    if (hasGap) leaveLog()
     await using newest = await open(log)
     await newest.datasync()
     if (statSync(log).size < LONGEST_LOG) return
@@ -328,7 +331,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
       throw error
     }
     own.exec('pragma wal_checkpoint(truncate)')
-    isForgotten = false
+    hasGap = false
   }
 
   function hold(kind: string): Map<string, Named> {
