@@ -476,6 +476,17 @@ test('a sandboxed frame never has peer connections, also where the app’s exten
   })()`)
   assert.deepEqual(seen, ['undefined,app,1,undefined', true])
 
+  const markup = `<iframe sandbox="allow-scripts" srcdoc="${inner}"></iframe>`
+  await page.run(`{
+    globalThis.last = new Map()
+    onmessage = ({ source, data }) => source && last.set(source, data)
+    document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(markup.repeat(8))})
+  }`)
+  await until(
+    () => page.run(`[...last.values()].join()`),
+    (all) => all === Array(8).fill('undefined').join(),
+  )
+
   const same = await page.run(`new Promise((done) => {
     const frame = document.body.appendChild(document.createElement('iframe'))
     frame.onload = () => done(frame.contentDocument.body.textContent)

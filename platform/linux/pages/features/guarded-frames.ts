@@ -98,4 +98,16 @@ if (origin === 'null' && self !== top) {
     const value = getAttribute.call(this, name)
     return isText(name) ? own(value) ?? null : value
   }
+  // One that came as markup begins anew. Whatever ran in it by then ends before it has reached anybody.
+  const all = document.getElementsByTagName('iframe')
+  new MutationObserver(() => {
+    for (const frame of [...all]) {
+      const text = get.call(frame)
+      if (!text || text.startsWith(first)) continue
+      const { parentNode, nextSibling } = frame
+      frame.remove()
+      frame.srcdoc = text
+      parentNode.insertBefore(frame, nextSibling)
+    }
+  }).observe(document, { childList: true, subtree: true })
 }`
