@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
@@ -10,6 +10,10 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   const garage = await world.server({ name: 'Garage server' })
   const json = (path: string) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : null)
   const phase = () => json(file('own-home.json'))?.phase
+  // They came home from My Cloud before, and nobody has closed what is said of that.
+  const cloud = { origin: 'https://127.0.0.1', account: 'ana', machine: 'https://127.0.0.1', id: 'cloud' }
+  mkdirSync(dirname(file('one-home.json')), { recursive: true })
+  writeFileSync(file('one-home.json'), JSON.stringify({ v: 1, phase: 'back', kept: true, cloud }))
 
   const first = await start()
   await first.becomes('signed-out')
@@ -33,13 +37,15 @@ test('a server that the person chooses becomes their bots’ home, until they ta
     return json(file('own-home-choice.json'))
   })
   assert.equal(phase(), undefined, 'another workspace runs')
+  const said = await here('fwb.cloudSendPage.notice().then(({ move = null }) => [move])')
+  assert.deepEqual(said, [null])
 
   // The new home's page can come before the answer.
   const last = await first.pages.showing('Your team is at home')
   await last.run('fwb.workspaces.thisComputer()').catch(() => {})
   await until('the end of the move', () => phase() === 'done')
-  const { cloud, place } = json(join(home.folder, 'data/moved.json'))
-  assert.deepEqual([cloud, place], [garage.origin, 'Garage server'])
+  const moved = json(join(home.folder, 'data/moved.json'))
+  assert.deepEqual([moved.cloud, moved.place], [garage.origin, 'Garage server'])
   // This computer's page, which gives way to it, shows him as well.
   const page = await first.pages.at(garage.origin)
   await until('Rover there', () => page.run(`document.body.innerText.includes('Rover')`).catch(() => false))

@@ -109,7 +109,12 @@ export function openMoves(given: MovesNeeds) {
     shown,
     page,
     send: () => send,
-    lines: { move: () => (home.view() ? home : (ownHome.line() ?? home)), teamMove, botMove: () => chosen },
+    // Once a server is chosen as home, how an earlier move ended is no news any more.
+    lines: {
+      move: () => (home.view() && !ownHome.active() ? home : (ownHome.line() ?? home)),
+      teamMove,
+      botMove: () => chosen,
+    },
   })
   const send = createCloudSend({
     source,
