@@ -103,7 +103,8 @@ if (origin === 'null' && self !== top) {
   new MutationObserver(() => {
     for (const frame of [...all]) {
       const text = get.call(frame)
-      if (!text || text.startsWith(first)) continue
+      const isApart = frame.hasAttribute('sandbox') && !frame.sandbox.contains('allow-same-origin')
+      if (!isApart || !text || text.startsWith(first)) continue
       const { parentNode, nextSibling } = frame
       frame.remove()
       frame.srcdoc = text
