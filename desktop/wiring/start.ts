@@ -8,10 +8,7 @@ import { createServerReopening } from '../places/start/reopen-server.ts'
 import { openStartPlace } from '../places/start/start-place.ts'
 import { tellAvoided } from '../places/start/tell-avoided.ts'
 import type { PlaceSwitch } from '../places/switching/place-switch.ts'
-import { clearRecordsFromOtherMachines } from '../this-computer/lease/clear-records.ts'
 import { endLeftServer } from '../this-computer/lease/data-dir-lease.ts'
-import { onOwnLinuxDisk } from '../this-computer/lease/linux-disk.ts'
-import { thisMachine } from '../this-computer/lease/machine.ts'
 import type { Ground } from './ground.ts'
 import type { wireHomeWindow } from './home-window.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -31,7 +28,17 @@ export function wireStart({
   ...ground
 }: Pick<
   Ground,
-  'shell' | 'launch' | 'places' | 'cookieRequests' | 'knownServers' | 'lease' | 'defaultDir' | 'errorBox' | 't' | 'log'
+  | 'shell'
+  | 'launch'
+  | 'places'
+  | 'cookieRequests'
+  | 'knownServers'
+  | 'lease'
+  | 'freeFromOther'
+  | 'defaultDir'
+  | 'errorBox'
+  | 't'
+  | 'log'
 > & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: ReturnType<typeof wireMainWindow>
@@ -55,13 +62,6 @@ export function wireStart({
     startServer: localServer.start,
     hasStuckServer: () => localServer.server.stuck,
     endLeftServer,
-    freeFromOther(dir, message, detail) {
-      if (!onOwnLinuxDisk(thisMachine, dir)) return undefined
-      const no = dir === ground.defaultDir ? 'native.tray.quit' : 'native.common.cancel'
-      const buttons = [t('native.boot.notShared'), t(no)]
-      const pressed = shell.desk.ask({ kind: 'error', message, detail, buttons, preferred: 1, cancel: 1 })
-      return pressed.then((button) => button === 0 && clearRecordsFromOtherMachines(dir).length > 0)
-    },
     isQuitting: () => launch.quitting,
     quit: life.quit,
   })

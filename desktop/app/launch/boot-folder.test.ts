@@ -3,7 +3,7 @@ import { constants } from 'node:os'
 import { test } from 'node:test'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { englishText } from '../../ground/words/native-text.ts'
-import { OtherMachineError, ServerEndingError } from '../../this-computer/lease/lease-record.ts'
+import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
 import { createBootFolder } from './boot-folder.ts'
 import { createHeldLease } from './data-folders.ts'
 
@@ -18,8 +18,8 @@ function boot({
   /** When the server of an earlier launch ends. */
   free = 0,
   hangs = false,
-  /** What the person says of the computer that had the folder before; nothing where its disk is shared. */
-  otherIsGone = undefined as boolean | undefined,
+  /** The person leaves the folder to another computer. */
+  isLeft = false,
 } = {}) {
   const clock = createMadeUpClock()
   const did: string[] = []
@@ -31,7 +31,6 @@ function boot({
     legacyDir: '/home/me/.former',
     acquire(dir, { legacyDataDir }) {
       if (broken.includes(`take ${dir}`)) throw new Error(`${dir} is in use`)
-      if (broken.includes(`other machine ${dir}`)) throw new OtherMachineError('another computer has it')
       if (disk) throw new Error('no lease', { cause: disk })
       if (clock.now() < free) throw new ServerEndingError('a server still ends')
       did.push(`lease ${dir}${legacyDataDir ? ` or ${legacyDataDir}` : ''}`)
@@ -63,10 +62,7 @@ function boot({
       did.push(`end the server of ${dir}`)
       return hangs
     },
-    freeFromOther(dir) {
-      if (otherIsGone) broken.splice(broken.indexOf(`other machine ${dir}`), 1)
-      return otherIsGone === undefined ? undefined : Promise.resolve(otherIsGone)
-    },
+    freeFromOther: async () => !isLeft,
     isQuitting: () => false,
     tellOnceOpen: (title) => boxes.push(title),
     errorBox(title, body) {
@@ -177,19 +173,9 @@ test('a place’s folder that can’t be taken gives way to the default one; whe
   assert.deepEqual([await ended, taken.did], [false, ['quit']])
 })
 
-test('on a new computer with the old one’s folders, the person says that that one is gone', async () => {
-  for (const [otherIsGone, did, boxes] of [
-    [true, [`lease ${own} or /home/me/.former`], []],
-    [false, ['quit'], []],
-    [undefined, ['quit'], [t('native.boot.unsafe.title')]],
-  ] as const) {
-    const app = boot({ active: own, broken: [`other machine ${own}`], otherIsGone })
-    app.closeBox()
-    assert.deepEqual([await app.lease(), app.did, app.boxes], [otherIsGone === true, did, boxes])
-  }
-  const workspace = '/home/me/.marlzelk-profiles/cafe'
-  const last = boot({ workspace, broken: [`other machine ${workspace}`], otherIsGone: true })
-  assert.deepEqual([await last.lease(), last.did], [true, [`lease ${workspace}`]])
+test('whoever leaves their folder to another computer isn’t told what they know', async () => {
+  const app = boot({ active: own, broken: [`take ${own}`], isLeft: true })
+  assert.deepEqual([await app.lease(), app.did, app.boxes], [false, ['quit'], []])
 })
 
 test('a lease that can’t be released is kept and tried again', async () => {

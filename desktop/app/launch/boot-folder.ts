@@ -1,7 +1,7 @@
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { OtherMachineError, ServerEndingError } from '../../this-computer/lease/lease-record.ts'
+import { ServerEndingError } from '../../this-computer/lease/lease-record.ts'
 import { aboutDisk } from './about-disk.ts'
 import type { BootPlaces, BootWorkspace } from './boot-places.ts'
 import type { HeldLease } from './data-folders.ts'
@@ -20,11 +20,8 @@ interface Needs {
   readonly hasStuckServer: () => boolean
   /** Ends the server that an earlier app left behind in a folder. False where it can't be. */
   readonly endLeftServer: (dir: string) => boolean
-  /**
-   * Asks the person whether another computer still uses a folder, where its disk is this one's. Answers whether it is free
-   * then; nothing where it can't be asked.
-   */
-  readonly freeFromOther: (dir: string, title: string, body: string) => Promise<boolean> | undefined
+  /** Asks the person where another computer seems to use a folder. False when they leave it to that one. */
+  readonly freeFromOther: (dir: string) => Promise<boolean> | undefined
   readonly isQuitting: () => boolean
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   /** Says it over the first window, which would cover a box that was there before. */
@@ -76,18 +73,16 @@ export function createBootFolder(needs: Needs) {
     },
   }
 
-  /** One that can't open gives way. The person is only told where they can help it. */
+  /** One that can't open gives way without a word. */
   async function tookWorkspace(): Promise<boolean> {
-    let folder: string | undefined
     try {
-      folder = workspace.folder()
-      if (folder) await take(folder)
-      return folder !== undefined
+      const folder = workspace.folder()
+      if (!folder) return false
+      await needs.freeFromOther(folder)
+      await take(folder)
+      return true
     } catch (error) {
-      const { message } = error as Error
-      log(`the workspace open last time can't open now (${message})`)
-      if (folder && error instanceof OtherMachineError)
-        if (await needs.freeFromOther(folder, t('native.boot.unsafe.title'), message)) return tookWorkspace()
+      log(`the workspace open last time can't open now (${(error as Error).message})`)
       workspace.forget()
       return false
     }
@@ -112,7 +107,9 @@ export function createBootFolder(needs: Needs) {
   }
 
   async function takeLease(dir: string): Promise<boolean> {
+    let isLeft = false
     try {
+      isLeft = (await needs.freeFromOther(dir)) === false
       await take(dir)
       return true
     } catch (error) {
@@ -123,12 +120,10 @@ export function createBootFolder(needs: Needs) {
       if (dir !== defaultDir) {
         // Whoever can write to a place's folder mustn't keep the person from their own bots.
         places.stayHere()
-        tellOnceOpen(title, why)
+        if (!isLeft) tellOnceOpen(title, why)
         return takeLease(defaultDir)
       }
-      const asked = error instanceof OtherMachineError && needs.freeFromOther(dir, title, why)
-      if (asked && (await asked)) return takeLease(dir)
-      if (!asked) await errorBox(title, why)
+      if (!isLeft) await errorBox(title, why)
       needs.quit()
       return false
     }

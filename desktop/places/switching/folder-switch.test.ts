@@ -30,6 +30,16 @@ test('the server moves with its lease, and the window and the saved place follow
   assert.equal(places.current().activeId, 'w')
 })
 
+test('a server runs on until the person has said whether another computer uses the next folder', async () => {
+  const { folders, dir, did, hold } = await start()
+  const answer = hold('ask about work')
+  const moved = folders.switchLocalEnvironmentTo(dir('work'), 'w')
+  await settle()
+  assert.deepEqual(did(), [])
+  answer()
+  assert.deepEqual(await moved, { ok: true })
+})
+
 test('a folder that is made for bots opens to nobody else on this computer', async () => {
   const { folders, dir } = await start()
   rmdirSync(dir('work'))

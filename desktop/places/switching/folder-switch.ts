@@ -23,6 +23,8 @@ interface Needs {
   readonly supervisor: Pick<ServerSupervisor, 'child' | 'ready' | 'pause' | 'resume'>
   readonly launcher: Pick<ReturnType<typeof createServerLauncher>, 'startServerAgain' | 'stopUtilityServer'>
   readonly lease: HeldLease
+  /** Asks the person where another computer seems to use a folder. */
+  readonly freeFromOther: (dir: string) => Promise<unknown> | undefined
   readonly places: SavedPlaces
   /** The count of clicks on a place: while it stands, the person waits for this very move. */
   readonly turn: () => number
@@ -58,6 +60,9 @@ export function createFolderSwitch(needs: Needs) {
       manner: FolderSwitchManner = {},
     ): Promise<FolderSwitchAnswer> {
       if (!packaged) return { ok: false, error: 'dev' }
+      // The former folder's server runs until they have answered.
+      const asked = underWay ? undefined : needs.freeFromOther(targetDir)
+      if (asked) await asked
       if (underWay) return { ok: false, error: 'busy' }
       const { promise, resolve } = Promise.withResolvers<void>()
       underWay = promise

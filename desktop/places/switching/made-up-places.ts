@@ -170,6 +170,7 @@ export async function createMadeUpPlaces(
     supervisor,
     launcher,
     lease,
+    freeFromOther: (path) => held.get(`ask about ${basename(path)}`),
     places,
     turn: clicks.turn,
     mainWindow,
@@ -206,7 +207,7 @@ export async function createMadeUpPlaces(
     /** What was done since the last look. */
     did: () => did.splice(0),
     note: (what: string) => void did.push(what),
-    /** Lets a server on this folder answer only once released. */
+    /** Lets a server on this folder answer only once released, or the person, as in "ask about work". */
     hold(name: string) {
       const { promise, resolve } = Promise.withResolvers<void>()
       held.set(name, promise)

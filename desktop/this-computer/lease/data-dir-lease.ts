@@ -6,7 +6,6 @@ import {
   type LeaseText,
   leasePath,
   newRecord,
-  OtherMachineError,
   otherMachineAdvice,
   validateDataDir,
 } from './lease-record.ts'
@@ -82,7 +81,7 @@ function makeWay(machine: Machine, dataDir: string, t?: LeaseText) {
   const owner = readOwner(machine, path)
   if (!owner) return
   if (!sameMachine(machine, owner, dataDir))
-    throw new OtherMachineError(
+    throw new DataDirLeaseError(
       `This Marlzelk data directory is already owned by a process on another machine. Lease record: ${JSON.stringify(path)}.${otherMachineAdvice([path], t)}`,
     )
   if (ownerIsAlive(machine, owner))
@@ -155,6 +154,12 @@ export function describeDataDirLease(dataDir: string, machine = thisMachine): Da
   const state = !sameMachine(machine, owner, dataDir) ? 'other-machine' : mayBeAlive(machine, owner) ? 'alive' : 'dead'
   return { state, path, pid, host, createdAt }
 }
+
+/** The records by which another machine has a folder. Only the person can know whether that one still runs. */
+export const recordsOfOther = (dataDir: string, machine = thisMachine): string[] =>
+  [childLeaseDir(dataDir), dataDir]
+    .map((dir) => describeDataDirLease(dir, machine))
+    .flatMap(({ state, path }) => (state === 'other-machine' ? path : []))
 
 /**
  * Ends the server that an app left behind there, for one that never ends by itself. Not where it could be another

@@ -7,7 +7,6 @@ import {
   isToken,
   type LeaseText,
   leasePath,
-  OtherMachineError,
   otherMachineAdvice,
   ServerEndingError,
 } from './lease-record.ts'
@@ -73,7 +72,7 @@ export function assertNoLiveDelegatedChild(machine: Machine, dataDir: string, t?
     const own = leasePath(dataDir)
     const owner = ifPossible(() => readOwner(machine, own))
     const paths = owner && !sameMachine(machine, owner, dataDir) ? [path, own] : [path]
-    throw new OtherMachineError(
+    throw new DataDirLeaseError(
       `This Marlzelk data directory still has a delegated server on another machine. Delegated server lease: ${JSON.stringify(path)}.${otherMachineAdvice(paths, t)}`,
     )
   }

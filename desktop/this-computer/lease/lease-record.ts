@@ -23,9 +23,6 @@ export class DataDirLeaseError extends Error {
 /** The server of an app that is gone still ends: a refusal that passes by itself. */
 export class ServerEndingError extends DataDirLeaseError {}
 
-/** What another machine wrote. Only the person can know whether that one still runs. */
-export class OtherMachineError extends DataDirLeaseError {}
-
 /** Looks up one of the desktop's own texts. */
 export type LeaseText = (key: string, params?: Readonly<Record<string, string | number>>) => string
 

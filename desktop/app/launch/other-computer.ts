@@ -1,0 +1,49 @@
+import type { Desk } from '../../../platform/desk.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
+import { clearRecordsFromOtherMachines } from '../../this-computer/lease/clear-records.ts'
+import { recordsOfOther } from '../../this-computer/lease/data-dir-lease.ts'
+import { otherMachineAdvice } from '../../this-computer/lease/lease-record.ts'
+import { onOwnLinuxDisk } from '../../this-computer/lease/linux-disk.ts'
+import { type Machine, thisMachine } from '../../this-computer/lease/machine.ts'
+
+/**
+ * Asks the person whether another computer still uses a folder, as one does for ever that was copied from there while the
+ * app ran. Where they can't know, as on a network disk, nobody is asked.
+ */
+export function createFreeing({
+  desk,
+  defaultDir,
+  t,
+  machine = thisMachine,
+}: {
+  desk: Pick<Desk, 'ask'>
+  defaultDir: string
+  t: NativeText
+  machine?: Machine
+}) {
+  /** What is tried again in the background asks only once. */
+  const refused = new Set<string>()
+
+  /** Nothing where there is nothing to ask. False when the person leaves the folder to that computer. */
+  return (dir: string): Promise<boolean> | undefined => {
+    const records = recordsOfOther(dir, machine)
+    return records.length && onOwnLinuxDisk(machine, dir) ? ask(dir, records) : undefined
+  }
+
+  async function ask(dir: string, records: string[]) {
+    if (refused.has(dir)) return false
+    refused.add(dir)
+    const button = await desk.ask({
+      kind: 'error',
+      message: t('native.boot.unsafe.title'),
+      detail: otherMachineAdvice(records, t).trim(),
+      buttons: [t('native.boot.notShared'), t(dir === defaultDir ? 'native.tray.quit' : 'native.common.cancel')],
+      preferred: 1,
+      cancel: 1,
+    })
+    if (button !== 0) return false
+    refused.delete(dir)
+    clearRecordsFromOtherMachines(dir, machine)
+    return true
+  }
+}
