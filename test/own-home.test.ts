@@ -37,8 +37,6 @@ test('a server that the person chooses becomes their bots’ home, until they ta
     return json(file('own-home-choice.json'))
   })
   assert.equal(phase(), undefined, 'another workspace runs')
-  const said = await here('fwb.cloudSendPage.notice().then(({ move = null }) => [move])')
-  assert.deepEqual(said, [null])
 
   // The new home's page can come before the answer.
   const last = await first.pages.showing('Your team is at home')
@@ -65,4 +63,6 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   assert.match(String(await back.run('document.body.innerText')), /Rover/)
   await until('this computer to go on', () => phase() === 'back' && json(file('own-home-choice.json')) === null)
   assert.equal(existsSync(join(home.folder, 'data/moved.json')), false)
+  const said = await here('fwb.cloudSendPage.notice().then(({ move }) => move.elsewhere)')
+  assert.deepEqual(said, { name: 'Garage server' })
 })

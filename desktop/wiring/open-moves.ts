@@ -109,13 +109,16 @@ export function openMoves(given: MovesNeeds) {
     shown,
     page,
     send: () => send,
-    // Once a server is chosen as home, how an earlier move ended is no news any more.
-    lines: {
-      move: () => (home.view() && !ownHome.active() ? home : (ownHome.line() ?? home)),
-      teamMove,
-      botMove: () => chosen,
-    },
+    lines: { move: lastMove, teamMove, botMove: () => chosen },
   })
+  /** How an earlier one ended is no news any more, also if nobody has closed what is said of it. */
+  function lastMove() {
+    const toServer = ownHome.line()
+    if (!toServer) return home
+    const before = home.journal()
+    const isLast = before !== null && (toServer.journal()?.startedAt ?? 0) > (before.startedAt ?? 0)
+    return isLast || !home.view() ? toServer : home
+  }
   const send = createCloudSend({
     source,
     cloud: createMyCloudTarget({

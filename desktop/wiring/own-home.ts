@@ -3,6 +3,7 @@ import { onFirstUse } from '../ground/first-use.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
+import type { OneHome } from '../moves/one-home/one-home.ts'
 import { decidesHome, phaseIn } from '../moves/one-home/phases.ts'
 import { createOwnHome } from '../moves/own-home/own-home.ts'
 import type { LeavingHomeNeeds } from './leaving-home.ts'
@@ -51,7 +52,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     /** Another page stands in the window. */
     arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
     /** What pages show of the move; nothing before there is one. */
-    line: (): (MoveLine & { retry(): Promise<unknown> }) | undefined => opened,
+    line: (): (MoveLine & Pick<OneHome, 'retry' | 'journal'>) | undefined => opened,
     close() {
       home.close()
       opened?.close()
