@@ -493,6 +493,20 @@ test('a sandboxed frame never has peer connections, also where the app’s exten
     frame.srcdoc = 'mine'
   })`)
   assert.equal(same, 'mine')
+
+  // A page may take only texts that it vouches for.
+  const careful = await page.run(`new Promise((done) => {
+    const rule = { httpEquiv: 'Content-Security-Policy', content: "require-trusted-types-for 'script'" }
+    document.head.append(Object.assign(document.createElement('meta'), rule))
+    const own = trustedTypes.createPolicy('own', { createHTML: (text) => text })
+    const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts' })
+    onmessage = ({ source }) => source === frame.contentWindow && done(frame.isConnected)
+    document.body.append(frame)
+    frame.srcdoc = own.createHTML(${JSON.stringify(`<script>setInterval(() => parent.postMessage(0, '*'), 300)</script>`)})
+    document.body.append('more')
+    setTimeout(() => done('gone'), 3000)
+  })`)
+  assert.equal(careful, true)
 })
 
 test('a frame that hangs as its page is left doesn’t keep it from loading again', { timeout: 20_000 }, async () => {

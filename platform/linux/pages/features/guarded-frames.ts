@@ -105,9 +105,14 @@ if (origin === 'null' && self !== top) {
       const text = get.call(frame)
       const isApart = frame.hasAttribute('sandbox') && !frame.sandbox.contains('allow-same-origin')
       if (!isApart || !text || text.startsWith(first)) continue
+      try {
+        frame.srcdoc = text
+      } catch {
+        // Such a page takes no text of ours.
+        continue
+      }
       const { parentNode, nextSibling } = frame
       frame.remove()
-      frame.srcdoc = text
       parentNode.insertBefore(frame, nextSibling)
     }
   }).observe(document, { childList: true, subtree: true })
