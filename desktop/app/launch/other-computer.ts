@@ -7,8 +7,8 @@ import { onOwnLinuxDisk } from '../../this-computer/lease/linux-disk.ts'
 import { type Machine, thisMachine } from '../../this-computer/lease/machine.ts'
 
 /**
- * Asks the person whether another computer still uses a folder, as one does for ever that was copied from there while the
- * app ran. Where they can't know, as on a network disk, nobody is asked.
+ * Asks the person whether another computer still uses a folder. One that was copied from there while the app ran seems so for
+ * good. About a network disk nobody is asked: there, the other app may well be running.
  */
 export function createFreeing({
   desk,
