@@ -392,6 +392,7 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
   const stop = 'POST /api/cloud-send/automations-off'
   for (const phase of ['home-again', 'back'] as const) {
     const { start, did, ends, journal, clock } = madeUpMove({ phase, endedAt: NOON })
+    ends.there = ends.here
     ends.status = (request) => (request === stop ? 503 : 200)
     ends.choosing = () => true
     const home = start()
@@ -403,6 +404,22 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
     ends.choosing = () => false
     await home.kick()
     assert.equal(journal()?.phase, 'done')
+  }
+})
+
+test('what was switched off on such a Cloud is off here, too, before anything else of it has come', async () => {
+  for (const [phase, off] of [
+    ['home-again', [['routine:r1']]],
+    ['back', []],
+  ] as const) {
+    const { start, needs } = madeUpMove({ phase, endedAt: NOON })
+    const offHere: unknown[] = []
+    const call: typeof needs.local.call = (method, route, body) => {
+      if (route.endsWith('/automations-off')) offHere.push(Object(body).keys)
+      return needs.local.call(method, route, body)
+    }
+    await start({ local: { ...needs.local, call } }).kick()
+    assert.deepEqual(offHere, off)
   }
 })
 

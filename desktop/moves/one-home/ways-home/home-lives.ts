@@ -2,9 +2,13 @@ import { sameCloud } from '../../../cloud/clouds/same-cloud.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../../cloud-send/check/manifest.ts'
 import { noAnswerHere } from '../../cloud-send/source.ts'
 import { automationsOn } from '../automations.ts'
+import { manifestThere } from '../go-on-there.ts'
+import type { OneHomeJournal } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
 import { askThere } from './rest.ts'
 import { forgetWritten } from './written-here.ts'
+
+const OFF_ROUTE = '/api/cloud-send/automations-off'
 
 /**
  * The Cloud that had ended was paid for before it was deleted, and goes on as it was. What bots do by themselves here stops
@@ -15,17 +19,36 @@ export async function homeLives(move: Move, { cloud }: Look) {
   const now = journal.read()
   const hadEnded = now?.phase === 'home-again' || (now?.phase === 'back' && now.endedAt !== undefined && !now.lives)
   if (!hadEnded || !cloud?.ready || cloud.ended || !sameCloud(now.cloud, cloud) || !needs.ownCopy()) return
+  if (now.phase === 'home-again') {
+    await switchOffAsThere(move, now)
+    forgetWritten(move)
+    // Noted first: from here on, what is off there may be what runs here.
+    journal.change({ phase: 'back', retryAt: undefined })
+  }
   // The service was wrong for a while. They live there as before, and nothing of it is to follow what is off here.
   if (now.gone && now.cloud.id === cloud.id && keep.auto()) keep.turn(false)
   // Whoever shares the bots with it takes turns with it.
   if (!keep.on()) {
-    const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES))
-    if (!here) throw noAnswerHere()
-    const keys = [...automationsOn(here)].flatMap(([key, on]) => (on ? key : []))
-    const { ok, own, status } = await askThere(move, 'POST', '/api/cloud-send/automations-off', { v: 1, keys })
+    const keys = await onHere(move)
+    const { ok, own, status } = await askThere(move, 'POST', OFF_ROUTE, { v: 1, keys })
     if (!ok && !(own && status === 404)) throw new Error('My Cloud goes on, and did not stop what runs here')
   }
   log('one home: the Cloud that had ended goes on')
-  if (now.phase === 'home-again') forgetWritten(move)
-  journal.change({ phase: 'back', lives: true, retryAt: undefined })
+  journal.change({ lives: true })
+}
+
+/** Nothing of what was done there has come yet: the copy here still runs what the person may have switched off there. */
+async function switchOffAsThere(move: Move, { switchBack }: OneHomeJournal) {
+  const { local, send } = move.needs
+  const there = automationsOn(await manifestThere(move))
+  const went = send.switches()
+  const keys = (await onHere(move)).filter((key) => went.has(key) && !there.get(key) && !switchBack?.[key])
+  const { ok } = await local.call('POST', OFF_ROUTE, { v: 1, keys })
+  if (!ok) throw new Error('what is off on My Cloud could not be switched off here')
+}
+
+async function onHere({ needs }: Move) {
+  const here = await readManifest(await needs.local.json(MANIFEST_WITHOUT_FILES))
+  if (!here) throw noAnswerHere()
+  return [...automationsOn(here)].flatMap(([key, on]) => (on ? key : []))
 }
