@@ -423,6 +423,12 @@ test('what was switched off on such a Cloud is off here, too, before anything el
   }
 })
 
+test('what only such a Cloud has still comes home to whoever keeps the bots here', async () => {
+  const home = madeUpMove({ phase: 'home-again', endedAt: NOON }).start()
+  await home.keep(true)
+  assert.equal(home.rejoin(['routine:r9']), 'under way')
+})
+
 test('bots whose Cloud was taken for deleted by mistake live there again, with their routines', async () => {
   const { start, ends, journal, clock } = madeUpMove({ phase: 'done', doneAt: NOON })
   const there = ends.cloud

@@ -5,6 +5,7 @@ import { automationsOn } from '../automations.ts'
 import { manifestThere } from '../go-on-there.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
+import { isAlone } from './questions.ts'
 import { askThere } from './rest.ts'
 import { forgetWritten } from './written-here.ts'
 
@@ -21,9 +22,11 @@ export async function homeLives(move: Move, { cloud }: Look) {
   if (!hadEnded || !cloud?.ready || cloud.ended || !sameCloud(now.cloud, cloud) || !needs.ownCopy()) return
   if (now.phase === 'home-again') {
     await switchOffAsThere(move, now)
+    // As for everybody who keeps them here, what only My Cloud has comes by another way home.
+    const kept = keep.on() && { kept: true as const, sole: (await isAlone(move)) || undefined }
+    // Before anything stops there: from then on, what is off there may run here.
+    journal.change({ phase: 'back', retryAt: undefined, ...kept })
     forgetWritten(move)
-    // Noted first: from here on, what is off there may be what runs here.
-    journal.change({ phase: 'back', retryAt: undefined })
   }
   // The service was wrong for a while. They live there as before, and nothing of it is to follow what is off here.
   if (now.gone && now.cloud.id === cloud.id && keep.auto()) keep.turn(false)
