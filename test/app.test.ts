@@ -262,6 +262,24 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await again.run(`[...document.querySelectorAll('.row.user button')].at(-1).click()`)
   await shown(60_000)
 
+  // Both as another place says that its bot did and sent.
+  const row = { at: Date.now(), role: 'bot', parent: null }
+  const rows = [
+    { ...row, id: 'did', kind: 'activity', text: 'x'.repeat(60_000) },
+    { ...row, id: 'sent', kind: 'text', text: 'Look', parent: 'did', attachments: Array(1_000).fill('a.png') },
+  ]
+  const arriving = { threadId: 'there', task: { title: 'There', updatedAt: 1 }, rows, leaf: 'sent', sent: false }
+  await again.run(`fetch('/api/bots').then((answer) => answer.json()).then(async ({ bots: [{ id: bot }] }) => {
+    const body = JSON.stringify({ conversations: [{ ...${JSON.stringify(arriving)}, bot }] })
+    await fetch('/api/cloud-send/chats', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+    setTimeout(() => location.assign('/chats/' + bot + '/there'))
+  })`)
+  const drawn = `['.activity', '.row:last-child img'].map((one) => [...document.querySelectorAll(one)])`
+  await until('no more than the page can draw at once', () =>
+    again.run(`(([did, sent]) => did.at(-1)?.textContent.length === 50_000 && sent.length === 500)(${drawn})`),
+  )
+  await again.run(`setTimeout(() => location.assign('/'))`)
+
   await t.test('opened in another session of the same person, the app comes there', async (t) => {
     const here = process.env.DISPLAY
     const afar = await startScreen()

@@ -1,6 +1,7 @@
 import { back, h, own } from '../shared/elements.js'
 import { listenAnew } from '../shared/server.js'
 import { avatar } from './avatar.js'
+import { beginning } from './messages.js'
 import { createPictures } from './pictures.js'
 import { createTalk } from './talk.js'
 import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsent.js'
@@ -40,7 +41,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
     at,
     welcome: welcome(bot, (text) => send(text)),
     answered(rows) {
-      said.textContent = rows.map(({ text }) => `${bot.name}: ${text}`).join(' ')
+      said.textContent = rows.map(({ text }) => `${bot.name}: ${beginning(text)}`).join(' ')
     },
   })
 

@@ -3,6 +3,8 @@ import { h, own, unseen } from '../shared/elements.js'
 const PAUSE_MS = 10 * 60_000
 /** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */
 const LONG = 50_000
+/** Nobody sends so many with one message, but another place may say so. */
+const MOST_PICTURES = 500
 /** Texts that the person has had shown whole. They stay so when the conversation is drawn anew. */
 const whole = new Set()
 const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
@@ -11,22 +13,24 @@ const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
 export function message({ kind, role, text, at: said, attachments = [] }, { before, bot, at }) {
   const paused = !before || said - before.at > PAUSE_MS
   const time = said && paused && h('time', { datetime: new Date(said).toISOString() }, moment(said))
-  if (kind === 'activity') return h('div', { class: 'row' }, time, h('p', { class: 'activity' }, text))
+  if (kind === 'activity') return h('div', { class: 'row' }, time, words(text, { class: 'activity' }))
   return h(
     'div',
     { class: `row ${role}` },
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     words(text),
-    attachments.map((name) =>
-      h('img', { src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
-    ),
+    attachments
+      .slice(0, MOST_PICTURES)
+      .map((name) =>
+        h('img', { src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
+      ),
   )
 }
 
-/** An answer that is still being written. */
+/** An answer that is still being written: of a very long one, what came last. */
 export const halfWritten = (text) =>
-  h('div', { class: 'row bot' }, h('p', { dir: 'auto' }, text || h('span', { class: 'dots' }, '···')))
+  h('div', { class: 'row bot' }, h('p', { dir: 'auto' }, text.slice(-LONG) || h('span', { class: 'dots' }, '···')))
 
 /** Why a bot doesn't answer yet. It works in one place at a time. */
 export const waits = (bot, place) =>
@@ -44,10 +48,13 @@ export const waits = (bot, place) =>
   )
 const WITHOUT_CLOUD = 'If it can’t be reached for long, sign out in Settings: then they work here alone.'
 
+/** As much of a text as is drawn at once. */
+export const beginning = (text) => text.slice(0, LONG)
+
 /** The person asks for the rest of a very long text. */
-function words(text) {
+function words(text, about = { dir: 'auto' }) {
   const isWhole = text.length <= LONG || whole.has(text)
-  const shown = h('p', { dir: 'auto' }, linked(isWhole ? text : text.slice(0, LONG)))
+  const shown = h('p', about, linked(isWhole ? text : beginning(text)))
   if (isWhole) return shown
   const rest = h('button', { class: 'quiet', onclick: showRest }, 'Show the rest')
   return [shown, rest]
