@@ -45,6 +45,8 @@ const nowhere = '127.0.0.1:9'
 const withheld = [
   'FileSystemAccessLocal',
   'DocumentPictureInPictureAPI',
+  // It takes the mouse from the whole desktop, again after each click.
+  'EyeDropperAPI',
   'Serial',
   'WebBluetooth',
   'WebHID',

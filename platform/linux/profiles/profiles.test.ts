@@ -277,6 +277,7 @@ test('a page is allowed what the rules allow, also when it gets round the asking
   // With the pointer, a page would keep the person's clicks from the whole desktop.
   const page = pages.open({ partition: 'pane' })
   await page.load(site)
+  assert.equal(await page.run('typeof EyeDropper'), 'undefined')
   const ended = new Promise((done) => page.on('gone', done))
   await page.session().then((session) => session.send('Page.bringToFront'))
   act(page, 'document.body.requestPointerLock()', 'past the asking').catch(() => {})
