@@ -447,6 +447,13 @@ test('downloads go where the rule says, whole, or nowhere', async () => {
     await page.run(`void (location.href = '/endless')`)
     await unwanted
   }
+
+  // How often the engine showed its own box about a file, over the page.
+  const engine = pages.open({})
+  await engine.load('chrome://prefs-internals')
+  const shown = 'JSON.parse(document.body.innerText).download_bubble.partial_view_impressions.value'
+  assert.equal(await engine.run(shown), 0)
+  engine.close()
 })
 
 test('no page gets past a guard with a document that it had fetched ahead', async () => {

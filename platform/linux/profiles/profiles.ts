@@ -258,6 +258,8 @@ export function createProfiles({
       hardware: { screen_capture_enabled: partition === screenPartition },
       // There it saves what a page brings whose session has just ended.
       download: { prompt_for_download: false, default_directory: get(partition).unfinished },
+      // It would show its own box about each file, over the window's page.
+      download_bubble: { partial_view_enabled: false },
       // Where a page doesn't load, it would ask its maker whether the person is online, past their own name service.
       alternate_error_pages: { enabled: false },
       credentials_enable_service: false,
