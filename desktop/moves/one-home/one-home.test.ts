@@ -186,6 +186,10 @@ test('it waits for hands off the window, for work that holds this computer, and 
   ends.typedAt = NOON
   await home.kick()
   assert.deepEqual([did(), home.facts().noted, home.view()], [[], 'waiting_quiet', { phase: 'wait' }])
+  const { cloud } = ends
+  ends.cloud = null
+  assert.equal(home.view(), null, 'nobody is signed in')
+  ends.cloud = cloud
   ends.freeze = () => ({ busy: 'Launch room', what: 'room' })
   await clock.pass(30_000)
   assert.deepEqual(home.view(), { phase: 'wait', waitingFor: 'Launch room', waitingWhat: 'room' })

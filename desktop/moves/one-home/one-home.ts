@@ -200,7 +200,7 @@ export function createOneHome({
 
   function view(): object | null {
     const now = stored()
-    if (isOthers()) return null
+    if (isOthers() || waitsForSignIn()) return null
     if (move.choosing && (!now || now.lives) && !keep.on()) return { phase: 'choose' }
     return lineOf(now, { ...move, snapshot: needs.send.snapshot(), now: clock.now(), t })
   }
@@ -225,6 +225,11 @@ export function createOneHome({
   function isOthers() {
     const [now, cloud] = [stored(), needs.cloud()]
     return now !== null && cloud !== null && cloud.account !== now.cloud.account
+  }
+  /** The person signed out while the bots were still here. Nothing goes on until they are back. */
+  function waitsForSignIn() {
+    const phase = stored()?.phase
+    return (phase === 'copy' || phase === 'wait') && needs.signInKnown() && needs.cloud() === null
   }
   function isSending() {
     return needs.send.snapshot().running !== null
