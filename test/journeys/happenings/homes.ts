@@ -56,8 +56,11 @@ export const HOMES: readonly Happening[] = [
   {
     name: 'My Cloud is paid for again',
     weight: 0.5,
-    can: ({ cloudIs }) => cloudIs() === 'ended',
-    async run({ hosted, cloud }) {
+    can: (life) => isOn(life) && life.cloudIs() === 'ended',
+    async run({ hosted, cloud, laptop }) {
+      const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
+      // While another account is in use, the app goes on with what came home and can't hear of it.
+      if (email !== 'ana@example.com') return
       // Nothing is due before the app has heard of it.
       await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
       hosted.clouds().goOn(cloud.identity())
