@@ -26,7 +26,7 @@ export function wireHomecoming({
   readonly movedTo: () => string | undefined
   readonly local: HomeHere
   readonly request: ServerRequest
-  readonly came: CloudSend['came']
+  readonly cameHome: CloudSend['cameHome']
 }) {
   const folders = [tmpdir(), life.folder('data')].map((folder) => join(folder, FOLDER))
   const signedIn = () => {

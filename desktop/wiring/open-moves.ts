@@ -165,7 +165,7 @@ export function openMoves(given: MovesNeeds) {
     account,
     local,
     request,
-    came: send.came,
+    cameHome: send.cameHome,
     installation: thisComputer.installation,
     movedTo: () => home.journal()?.cloud.origin,
   })

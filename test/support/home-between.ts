@@ -74,7 +74,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
       request: (route, { method = 'GET', body = null, headers = {} } = {}) =>
         counted.request(`${method} ${route} here`, () => here.fetch(route, { method, body, headers })),
       folders: [join(home, 'staged')],
-      came: send.came,
+      cameHome: send.cameHome,
     })
     // Between its requests, a backup is on its way to the disk.
     const backup = { ...backups, stage: () => atOnce(backups.stage) }

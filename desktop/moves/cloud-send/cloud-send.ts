@@ -241,10 +241,11 @@ export function createCloudSend({
     },
 
     /** That Cloud's backup takes the place of what is here. */
-    came(from: string, items: SendSummary['items']) {
+    cameHome(from: string, items: SendSummary['items']) {
       const record = records.cloud(from)
       record.atOnce(() => {
-        for (const { key, kind, parts } of items.values()) if (aboutKind(kind).byContent) record.put('came', key, parts)
+        for (const { key, kind, parts } of items.values())
+          if (aboutKind(kind).byContent) record.put('cameHome', key, parts)
       })
     },
 

@@ -1,6 +1,6 @@
 import { EMPTY, type PlanRow, type SendItem, type SendSummary } from './kinds.ts'
 import { planSend, type SendPlan } from './plan.ts'
-import { settle, settleCame } from './recording.ts'
+import { settle, settleCameHome } from './recording.ts'
 import type { SendRecord } from './send-record.ts'
 
 interface PlanNeeds {
@@ -16,7 +16,7 @@ interface PlanNeeds {
 
 /** Plans by what is remembered of the Cloud, and remembers what the plan found out. */
 export function planByRecord({ record, here, there, force = [], move, ownMove }: PlanNeeds): SendPlan {
-  settleCame(record, here.items)
+  settleCameHome(record, here.items)
   const off = record.all('off')
   const plan = planSend({
     // Without a place of its own for them, each send would make a saved secret anew.

@@ -82,12 +82,12 @@ export function settle(record: SendRecord, key: string, pairs: Iterable<readonly
  * Both sides had the same once its backup was in place: whatever is otherwise here by now is newer. A send of some bots
  * alone lists no others, which are settled later.
  */
-export function settleCame(record: SendRecord, here: Items) {
+export function settleCameHome(record: SendRecord, here: Items) {
   record.atOnce(() => {
-    for (const [key, parts] of [...record.all('came')].filter(([key]) => here.has(key))) {
+    for (const [key, parts] of [...record.all('cameHome')].filter(([key]) => here.has(key))) {
       const pairs = [...parts].map(([part, hash]) => [part, [hash, hash]] as const)
       settle(record, key, pairs)
-      record.put('came', key, undefined)
+      record.put('cameHome', key, undefined)
     }
   })
 }

@@ -56,7 +56,7 @@ export const MAPS: { readonly [Name in keyof RecordMaps]: MapForm<RecordMaps[Nam
     isKey: anyKey,
     read: (value) => (isRecord(value) ? readMap<SentPair>(value, { isKey: anyKey, read: sentPair }) : undefined),
   },
-  came: {
+  cameHome: {
     isKey: anyKey,
     read: (value) => (isRecord(value) ? readMap(value, { isKey: anyKey, read: textOf(/^/) }) : undefined),
   },

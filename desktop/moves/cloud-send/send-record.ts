@@ -31,7 +31,7 @@ export interface RecordMaps {
   /** By item, then by part. An item with an empty record went before, too. */
   sent: ReadonlyMap<string, SentPair>
   /** What came here with the Cloud's backup and wasn't compared since, by its parts' hashes. */
-  came: ReadonlyMap<string, string>
+  cameHome: ReadonlyMap<string, string>
   /** Why an item doesn't go: the person said so, or it was removed there. */
   off: 'you' | 'removed'
   chats: ChatCursor

@@ -46,7 +46,7 @@ async function endedCloud(t: TestContext) {
     local: createHomeHere({ request, holding: (work) => work() }),
     request,
     folders,
-    came() {},
+    cameHome() {},
   })
   return {
     ...made,

@@ -59,7 +59,7 @@ export function createBackupHome({
   local,
   request,
   folders,
-  came,
+  cameHome,
 }: {
   readonly grant: () => Promise<CloudExport>
   readonly open: (grant: CloudHomeGrant) => Promise<OwnerSession>
@@ -71,7 +71,7 @@ export function createBackupHome({
   /** Where a backup may lie on its way, the best first. */
   readonly folders: readonly string[]
   /** Hears what is in a backup that takes the place of everything here. */
-  readonly came: (origin: string, items: SendSummary['items']) => void
+  readonly cameHome: (origin: string, items: SendSummary['items']) => void
 }): BackupHome {
   let staged: Staged | undefined
 
@@ -131,7 +131,7 @@ export function createBackupHome({
       if (answer.status === 409) return { later: BUSY_MS }
       staged = undefined
       if (!answer.ok) throw refused(answer, "This computer could not restore My Cloud's backup.")
-      came(movedTo() ?? '', items)
+      cameHome(movedTo() ?? '', items)
       return { restored: withRestore(answer.body)?.restoreId ?? id, switches }
     },
     drop() {

@@ -113,7 +113,7 @@ const fields = {
   lacked: lenient(v.object({ lost: yes, items: v.array(v.string()), chats: v.array(v.string()) })),
 
   endedAt: time,
-  /** The Cloud that had ended goes on, and has stopped what runs here. */
+  /** The Cloud that had ended goes on, and no longer does what is done here. */
   lives: yes,
   lost: yes,
   restoreId: text,
