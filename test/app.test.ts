@@ -305,7 +305,14 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' }
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy, ...session.env })
   const page = await pagesAt(port).showing('Your team is at home')
-  await page.run(`fwb.setCredential('groqApiKey', 'a key of mine')`)
+  await page.run(`history.pushState(null, '', '/settings/keys'); dispatchEvent(new Event('popstate'))`)
+  const inForm = (script: string) => page.run(`{ const form = document.querySelector('[name=key]')?.form; ${script} }`)
+  for (const key of ['an older one', 'a key of mine']) {
+    await until('the field', () => inForm('Boolean(form)'))
+    // It is typed after what stands there.
+    await inForm(`form.provider.value = 'groqApiKey'; form.key.value += '${key}'; form.requestSubmit()`)
+    await until('the answer', () => inForm(`!form.querySelector('button').disabled && form.innerText.includes('Done')`))
+  }
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
   app.kill('SIGTERM')
   await app.ended

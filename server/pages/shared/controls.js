@@ -15,7 +15,7 @@ export function operation(label, run, asked = {}) {
     field(name, typeof given === 'string' ? { label: given } : given),
   )
   const button = h('button', { class: fields.length > 0 ? '' : 'quiet' }, label)
-  return h(
+  const form = h(
     'form',
     {
       class: 'operation',
@@ -24,8 +24,11 @@ export function operation(label, run, asked = {}) {
         // At once, while this still counts as the person's click.
         const answered = attempt(() => run(Object.fromEntries(new FormData(event.target))))
         button.disabled = true
-        answered.then(show(answer)).finally(() => {
+        answered.then((came) => {
+          show(answer)(came)
           button.disabled = false
+          // The next one would be typed after it, unseen.
+          if (!came.trouble) for (const secret of form.querySelectorAll('[type=password]')) secret.value = ''
         })
       },
     },
@@ -33,6 +36,7 @@ export function operation(label, run, asked = {}) {
     button,
     answer,
   )
+  return form
 }
 
 /** A switch for something that is on or off. `read` answers how it is, and `change` may. */
