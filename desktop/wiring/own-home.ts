@@ -43,6 +43,19 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     movingToCloud: () => decidesHome(phaseIn(toCloud.read())),
     changed,
     begun: () => runSteps(chosen, log),
+    async leaves(name) {
+      const question = {
+        kind: 'warning',
+        message: t('native.home.serverChanged', { name }),
+        buttons: [t('native.dialog.hanging.leave'), t('native.common.cancel')],
+        preferred: 1,
+        cancel: 1,
+      } as const
+      if ((await shell.desk.ask(question, needs.mainWindow.current())) !== 0) return false
+      // The window follows the bots only where nobody looks at another place.
+      places.stayHere()
+      return true
+    },
     log,
     t,
   })

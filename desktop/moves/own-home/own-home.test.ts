@@ -26,7 +26,7 @@ async function openGarage(home: string) {
   const window = openWorldWindow(world)
   await window.signIn(to)
   const saved: EnvironmentEntry[] = [{ id: 'g', kind: 'remote', name: 'Garage server', origin: to.origin }]
-  const state = { whole: true, movingToCloud: false, version: '1.0.0', whileAsked() {} }
+  const state = { whole: true, movingToCloud: false, version: '1.0.0', leaves: false, whileAsked() {} }
   /** The server answers at its new address, too. */
   const fetch: Fetch = async (url, init) => {
     state.whileAsked()
@@ -57,6 +57,10 @@ async function openGarage(home: string) {
       movingToCloud: () => state.movingToCloud,
       changed() {},
       begun() {},
+      async leaves(name) {
+        log.push(`leaves ${name}?`)
+        return state.leaves
+      },
       log: (line) => log.push(line),
       t: words,
     })
@@ -134,22 +138,38 @@ test('only a server that is the person’s alone becomes home, and only one home
   own.close()
 })
 
-test('another server at the home’s address is asked who it is, and gets nothing more', async (t) => {
+test('another server at the home’s address is asked who it is, and gets nothing more; the person may go on here', async (t) => {
   const opened = await garage(t)
-  const { state, to, clock } = opened
+  const { state, to, here, clock } = opened
   await moveThere(opened)
+  const right = await opened.start()
+  right.own.arrived(to.origin)
+  await clock.pass(1_000)
+  right.own.close()
+  assert.deepEqual(right.log, [])
   to.wish({ identity: ANOTHER })
   state.version = '2.0.0'
-  const { own, app } = await opened.start()
+  const { own, app, log } = await opened.start()
   const before = to.asked().length
   own.refresh()
   own.look()
-  await clock.pass(60_000)
+  for (const _ of 'ab') {
+    own.arrived(to.origin)
+    await clock.pass(60_000)
+  }
   const asked = to.asked().slice(before)
   assert.deepEqual([...new Set(asked.map(({ url }) => url))], ['/.well-known/marlzelk/environment'])
   assert.equal(app.journal()?.version, '1.0.0')
   assert.equal(own.home()?.id, 'g', 'it stays home')
+  assert.deepEqual(log, ['leaves Garage server?'])
   own.close()
+
+  state.leaves = true
+  const next = await opened.start()
+  next.own.arrived(to.origin)
+  await next.app.goOn(() => !next.own.active())
+  assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
+  next.own.close()
 })
 
 test('a home stays home while the list of places is broken, and at a new address', async (t) => {

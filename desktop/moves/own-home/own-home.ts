@@ -5,7 +5,7 @@ import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { isHandSaved } from '../../places/environments/hand-saved.ts'
-import { isAble } from '../../places/places-together/who-answers.ts'
+import { isAble, whoAnswers } from '../../places/places-together/who-answers.ts'
 import { askServer, type OwnServerNeeds } from '../../places/servers/own-server.ts'
 import { createOwnerWords } from '../../places/servers/owner-words.ts'
 import type { OneHomeCloud } from '../one-home/needs.ts'
@@ -34,6 +34,8 @@ interface OwnHomeNeeds extends OwnServerNeeds {
   readonly changed: () => unknown
   /** The person has chosen a server: no bot goes anywhere else any more. */
   readonly begun: () => unknown
+  /** Asks the person whether to go on here, since another server answers in place of their home. */
+  readonly leaves: (name: string) => Promise<boolean>
   readonly log: Log
   readonly t: NativeText
 }
@@ -49,6 +51,7 @@ export function createOwnHome({
   movingToCloud,
   changed,
   begun,
+  leaves,
   log,
   t,
   ...net
@@ -68,6 +71,8 @@ export function createOwnHome({
   let closed = false
   /** The person took the server off the list. Only a look finds that out. */
   let isRemoved = false
+  /** Homes in whose place another server was met, and whether the person has left them for that. */
+  const replaced = new Map<string, boolean>()
 
   /** For those who only ask: what can't be read says nothing. */
   const chosen = () => ifPossible(choice.read) ?? null
@@ -100,7 +105,7 @@ export function createOwnHome({
   async function findHome() {
     const kept = chosen()
     const isThere = (origin: string) => servers().some((server) => server.origin === origin)
-    if (!kept || isThere(kept.origin)) {
+    if (!kept || (isThere(kept.origin) && !replaced.get(kept.environmentId))) {
       isRemoved = false
       return
     }
@@ -124,6 +129,24 @@ export function createOwnHome({
     } else stopWaiting = clock.after(START_RETRY_MS, lookSoon)
   }
   const lookSoon = () => void look().catch((error) => log(`own home: ${reasonOf(error)}`))
+
+  /**
+   * Whoever sets their home up anew is shown an empty server from then on, while their bots stand still here as they were
+   * when they left.
+   */
+  async function meet(origin: string | undefined) {
+    const kept = home()
+    const place = servers().find(({ id }) => id === kept?.id)
+    if (!kept || !place || kept.origin !== origin || words.owns(place)) return
+    const { environmentId, name } = kept
+    const server = await whoAnswers(origin, net)
+    if (!server || server.environmentId === environmentId || (await words.whereIs(environmentId))) return
+    if (closed || replaced.has(environmentId)) return
+    replaced.set(environmentId, false)
+    if (!(await leaves(name))) return
+    replaced.set(environmentId, true)
+    lookSoon()
+  }
 
   /** Without it, a move that is under way would neither go on nor ever give this computer back. */
   function restoreChoice(
@@ -162,7 +185,11 @@ export function createOwnHome({
     offers: (place: RemoteEntry) =>
       words.owns(place) && !chosen() && ifPossible(() => !isUnderWay() && !movingToCloud()) === true,
     refresh: words.refresh,
-    arrived: words.arrived,
+    /** A page of this address stands in the window. */
+    arrived(origin: string | undefined) {
+      words.arrived(origin)
+      void meet(origin).catch((error) => log(`own home: ${reasonOf(error)}`))
+    },
     /** Whether the server that was home may still run. */
     async goesOn() {
       const kept = chosen()
