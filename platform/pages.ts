@@ -156,6 +156,8 @@ export interface ContextMenu extends Point {
   readonly editable: boolean
   /** The person clicked there again and again: what they look for wasn't in the page's own menu, nor in the last ones. */
   readonly insists: boolean
+  /** The page has a menu of its own there, or a use for the click. The app hears of such a one only if the person insists. */
+  readonly refused: boolean
   readonly misspelled: string
   readonly suggestions: readonly string[]
   readonly can: { readonly [Action in EditAction]: boolean }

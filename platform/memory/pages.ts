@@ -79,6 +79,7 @@ const emptySpot = {
   selection: '',
   editable: false,
   insists: false,
+  refused: false,
   misspelled: '',
   suggestions: [],
   can: {

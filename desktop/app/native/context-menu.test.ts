@@ -4,6 +4,7 @@ import type { MenuItem } from '../../../platform/desk.ts'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { until } from '../../../platform/memory/turns.ts'
 import type { ContextMenu } from '../../../platform/pages.ts'
+import { settle } from '../../../test/support/made-up-clock.ts'
 import { createNativeText } from '../../ground/words/native-text.ts'
 import { installContextMenu } from './context-menu.ts'
 
@@ -29,23 +30,24 @@ function start(platform: NodeJS.Platform = 'darwin') {
     t: createNativeText({ saved: 'en' }).t,
     log: assert.fail,
   })
+  const click = (spot: Partial<ContextMenu>) => person.rightClick(window.page, spot)
   /** The menu that a right click opens, closed again. */
   const menu = async (spot: Partial<ContextMenu>) => {
-    person.rightClick(window.page, spot)
+    click(spot)
     const rows = await until('a menu', () => seen.menu)
     await person.choose()
     return rows
   }
   const labels = async (spot: Partial<ContextMenu>) => (await menu(spot)).map(({ label }) => label ?? '-')
   const choose = async (spot: Partial<ContextMenu>, row: string) => {
-    person.rightClick(window.page, spot)
+    click(spot)
     await person.choose(row)
   }
-  return { shell, seen, asked, way, page: inside(window.page), menu, labels, choose }
+  return { shell, seen, asked, way, page: inside(window.page), click, menu, labels, choose }
 }
 
 test('each spot has its own menu, and none is empty', async () => {
-  const { way, labels } = start()
+  const { seen, way, click, labels } = start()
   const link = (path: string) => ({ link: path.startsWith('/') ? SITE + path : path })
   const [copy, save, open] = ['Copy Link', 'Save Link As…', 'Open in Default App']
   const spots: [Partial<ContextMenu>, string[]][] = [
@@ -68,8 +70,12 @@ test('each spot has its own menu, and none is empty', async () => {
     ),
   ]
   for (const [spot, expected] of spots) assert.deepEqual(await labels({ can, ...spot }), expected, JSON.stringify(spot))
+  const ofGame = { can, refused: true, insists: true }
+  click(ofGame)
+  await settle()
+  assert.equal(seen.menu, undefined)
   way.push({ label: 'Open this computer' })
-  assert.deepEqual(await labels({ can }), [...PLAIN, '-', 'Open this computer'])
+  for (const spot of [{ can }, ofGame]) assert.deepEqual(await labels(spot), [...PLAIN, '-', 'Open this computer'])
   const field = { can, editable: true }
   assert.deepEqual(await labels(field), EDIT)
   assert.deepEqual(await labels({ ...field, insists: true }), [...EDIT, '-', 'Open this computer'])

@@ -26,6 +26,8 @@ interface Needs {
 export function installContextMenu(window: AppWindow, needs: Needs) {
   const { page } = window
   page.on('context-menu', async (spot) => {
+    // A game on the person's own page has a use for many clicks in one place.
+    if (spot.refused && !needs.wayHome().length) return
     try {
       const items = await contextMenuItems(spot, page, needs)
       if (!window.alive()) return

@@ -4,7 +4,6 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
 type Found = Omit<ContextMenu, 'frame' | 'insists' | 'misspelled' | 'suggestions'> & {
-  readonly isRefused: boolean
   /** Whether the person pressed something else in the document since its last right click. */
   readonly isFirst: boolean
 }
@@ -26,9 +25,9 @@ export const contextMenu = ({ page, events }: FeatureHost): Feature => {
       runInOwnWorld(session, 'contextMenu', clicked, (message, from) => {
         const frame = page.frame(from.frame)
         if (!frame) return
-        const { isRefused, isFirst, ...found } = message as Found
+        const { isFirst, ...found } = message as Found
         const insists = insistsAt(found, isFirst)
-        if (isRefused && !insists) return
+        if (found.refused && !insists) return
         const zoom = page.zoom()
         events.emit('context-menu', {
           ...found,
@@ -65,8 +64,8 @@ const mediaOf = (element) =>
   : 'none'
 
 let isFirst = false
-addEventListener('pointerdown', ({ button }) => {
-  if (button !== 2) isFirst = true
+addEventListener('pointerdown', ({ isTrusted, button }) => {
+  if (isTrusted && button !== 2) isFirst = true
 }, true)
 
 addEventListener('contextmenu', (event) => {
@@ -74,7 +73,7 @@ addEventListener('contextmenu', (event) => {
   event.preventDefault()
   event.stopImmediatePropagation()
   const path = event.composedPath()
-  const isRefused = !path[0].dispatchEvent(new PointerEvent('contextmenu', event))
+  const refused = !path[0].dispatchEvent(new PointerEvent('contextmenu', event))
 
   const elements = path.filter((node) => node instanceof Element)
   const element = elements[0] ?? document.documentElement
@@ -84,7 +83,7 @@ addEventListener('contextmenu', (event) => {
   const editable = isEditable(element)
   const can = (command) => document.queryCommandEnabled(command)
   tell({
-    isRefused,
+    refused,
     isFirst,
     x: event.screenX - screenX,
     y: event.screenY - screenY,

@@ -19,7 +19,7 @@ const documents = {
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
-    <b style="left: 200px" oncontextmenu="event.preventDefault()">mine</b>
+    <b style="left: 200px" oncontextmenu="event.preventDefault(); dispatchEvent(new PointerEvent('pointerdown'))">mine</b>
     <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p>
     <iframe src="OTHER/field" style="left: 100px; top: 100px; width: 300px; height: 200px"></iframe>`,
   '/files': `<form><input type="file" style="${at}"><input type="file" style="${at}; left: 100px" multiple accept="image/*">
@@ -179,7 +179,7 @@ test('the app hears of the right clicks that a page leaves alone, with all there
     () => menus,
     ({ length }) => length > 0,
   )
-  assert.deepEqual([menu?.x, menu?.insists, menus.length], [250, true, 1])
+  assert.deepEqual([menu?.x, menu?.insists, menu?.refused, menus.length], [250, true, true, 1])
 })
 
 test('what the person does is reported with its point in the page, at any zoom and in frames', async () => {
