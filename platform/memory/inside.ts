@@ -10,8 +10,8 @@ import { nextTurn } from './turns.ts'
 /** A frame from within: what its scripts can do. */
 interface InsideFrame extends Pick<BridgeWorld, 'call' | 'callNow' | 'tell'> {
   readonly frame: Frame
-  /** A link or script leads on. Settles when the new page stands, or the old one stays. */
-  follow(url: string, initiator?: Frame): Promise<void>
+  /** A link or script leads on; `null` for a link in a PDF file. Settles when the new page stands, or the old one stays. */
+  follow(url: string, initiator?: Frame | null): Promise<void>
   /** Wants a new window; answers its page when it got one. */
   open(url: string): Promise<Page | undefined>
   /** A request with the page's cookies, under the session's rules. */
@@ -71,7 +71,7 @@ export function createInside(state: PageState, page: Page, { openAnother, onGone
       ...bridge.from(frame),
       async follow(url, initiator = frame) {
         await nextTurn()
-        if (now.alive && state.allows({ url, frame, redirect: false, initiator })) await go(url)
+        if (now.alive && state.allows({ url, frame, redirect: false, ...(initiator && { initiator }) })) await go(url)
       },
       async open(url) {
         await nextTurn()

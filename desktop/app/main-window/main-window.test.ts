@@ -85,8 +85,10 @@ test('a page can’t take the window to another place, nor frame one; its codes 
   await page.load(`${LOCAL}/`)
   await inside(page).follow(`${LOCAL}/settings`)
   assert.equal(page.url(), `${LOCAL}/settings`)
-  await inside(page).follow(`${LOCAL}/pair`, inside(page).addFrame('https://video.example/').frame)
-  assert.equal(page.url(), `${LOCAL}/settings`)
+  for (const guest of [inside(page).addFrame('https://video.example/').frame, null]) {
+    await inside(page).follow(`${LOCAL}/pair`, guest)
+    assert.equal(page.url(), `${LOCAL}/settings`)
+  }
 
   // What another place's page has used up is not lacking here.
   time = 0

@@ -44,8 +44,9 @@ export function fenceNavigation(
     if (!frame.main && !redirect) return frameGuard(navigation)
     const target = webOrigin(url)
     const allowed = place.remote()?.origin ?? localOrigin()
+    const isLed = redirect && !initiator
     // The page that the person is leaving doesn't choose what opens in its stead.
-    const mayAsk = !initiator || (webOrigin(page.url()) === target && !isGuest(initiator))
+    const mayAsk = isLed || (webOrigin(page.url()) === target && !isGuest(initiator))
     if (target && target === allowed && mayAsk) return true
     log(`blocked navigation to ${target ?? 'an invalid address'}`)
     // A network that wants a sign-in first leads every place's first load elsewhere.
@@ -54,9 +55,12 @@ export function fenceNavigation(
     return false
   })
 
-  /** A site that this computer's page shows could have that say the person is signed out here. */
-  function isGuest(frame: Frame): boolean {
-    return !frame.main && webOrigin(page.url()) === localOrigin() && frame.origin() !== localOrigin()
+  /**
+   * A site or a PDF file that this computer's page shows could have that say the person is signed out here. Nobody is told who
+   * asks for what a link in such a file leads to.
+   */
+  function isGuest(frame: Frame | undefined): boolean {
+    return webOrigin(page.url()) === localOrigin() && !frame?.main && frame?.origin() !== localOrigin()
   }
 
   function frameGuard(navigation: Navigation): boolean {

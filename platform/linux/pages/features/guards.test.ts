@@ -122,13 +122,26 @@ test('guards decide about each navigation that a page starts, and a "no" leaves 
     allowed = false
   })
 
+  await t.test('going back is the page’s own doing', async () => {
+    await page.load(`${site}/frames`)
+    allowed = true
+    await page.run('document.links[0].click()')
+    await until(() => page.url() === `${site}/there` && !page.loading(), Boolean)
+    told.length = 0
+    await page.run('history.back()')
+    await until(() => page.url() === `${site}/frames` && !page.loading(), Boolean)
+    assert.deepEqual([told[0]?.url, told[0]?.initiator], [`${site}/frames`, page.main])
+    await page.load(`${site}/mine`)
+    allowed = false
+  })
+
   await t.test('what the engine loads by itself, as for a link in a PDF, is asked about', async () => {
     told.length = 0
     const session = await page.session()
     await session.send('Page.navigate', { url: `${other}/there` })
     assert.deepEqual(
-      told.map(({ url }) => url),
-      [`${other}/there`],
+      told.map(({ url, initiator }) => [url, initiator]),
+      [[`${other}/there`, undefined]],
     )
     assert.equal(page.url(), `${site}/mine`)
   })

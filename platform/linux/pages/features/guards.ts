@@ -96,10 +96,14 @@ export function createGuards(page: EnginePage) {
       })
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         const wish = wishes.get(frameId)
-        const isWish = navigationType === 'historyDifferentDocument' || (wish?.url === bare(url) && !wish.begun)
+        const frame = page.frame(frameId)
+        // Back and forth go the person and the page itself; an earlier wish has nothing to do with that.
+        const isBack = navigationType === 'historyDifferentDocument' && frame
+        const isWish = wish?.url === bare(url) && !wish.begun
         // A link in the engine's own viewer of documents takes the whole page along, and nobody is told who asked.
-        const isNobodys = navigationType === 'differentDocument' && page.frame(frameId)?.main && !page.isAsked(url)
-        if (isWish) wishes.set(frameId, { ...wish, url: bare(url), begun: true })
+        const isNobodys = navigationType === 'differentDocument' && frame?.main && !page.isAsked(url)
+        if (isBack) wishes.set(frameId, { url: bare(url), initiator: frame, begun: true })
+        else if (isWish) wishes.set(frameId, { ...wish, url: bare(url), begun: true })
         else if (isNobodys) wishes.set(frameId, { url: bare(url), begun: true })
         else wishes.delete(frameId)
         begun.set(frameId, bare(url))
