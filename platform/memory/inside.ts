@@ -48,8 +48,6 @@ export interface Inside extends InsideFrame, BridgeWorld {
   crash(reason?: 'crashed' | 'killed' | 'out-of-memory', exitCode?: number): void
   hang(): void
   comeBack(): void
-  /** As `window.close()` in a script. */
-  close(): void
 }
 
 export interface InsideNeeds {
@@ -141,6 +139,5 @@ export function createInside(state: PageState, page: Page, { openAnother, onGone
     },
     hang: () => events.emit('hung', undefined),
     comeBack: () => events.emit('back-again', undefined),
-    close: () => page.close(),
   }
 }

@@ -9,8 +9,8 @@ export function webOrigin(address: string): string | undefined {
 }
 
 /**
- * So many further sites may a place's pages show in frames within an hour. The engine keeps up to 10 MB for each of them and
- * has no limit for all: with thousands, which can all be one server's, a page would fill the disk.
+ * So many further sites may a place's pages show in frames within an hour: more than anybody reads. The engine keeps up to
+ * 10 MB for each of them and has no limit for all: with thousands, which can all be one server's, a page would fill the disk.
  */
 const [MOST_SITES, HOUR_MS] = [200, 3_600_000]
 

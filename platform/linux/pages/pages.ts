@@ -90,13 +90,13 @@ export function createPages({
       const context = closing.get(targetId)
       closing.delete(targetId)
       if (context) endWorkers(root, context, kept)
-      const closesItself = opened.delete(targetId)
+      const mayClose = opened.delete(targetId)
       const page = byTarget.get(targetId)
       // Its pages are there again once the next engine is.
-      if (page && !context && (await isEnding(root, closesItself))) return
+      if (page && !context && (await isEnding(root, mayClose))) return
       byTarget.delete(targetId)
       if (page && coming.delete(targetId)) embodyAgain(page)
-      else if (page?.page.alive() && !closesItself) comeBack(page)
+      else if (page?.page.alive() && !mayClose) comeBack(page)
       else page?.end()
     })
     root.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
@@ -229,7 +229,7 @@ export function createPages({
 
   /** Only the person closes a window. Its page could end the app with it, by a script, and again at each start. */
   function comeBack(page: KeptPage) {
-    // First: the person may be on their way to another place.
+    // Before it counts as crashed, which would call off the person's way to another place.
     page.lost()
     page.crashed('crashed', 0)
     embody(page)
@@ -296,12 +296,12 @@ export function createPages({
 
   /**
    * Told to end by somebody else, an engine first closes all its pages, as if they had closed themselves. It waits for each
-   * that is busy, so that others still being there says something only of a page that does close itself.
+   * that is busy, so that others still being there says something only of a page that may do so.
    */
-  async function isEnding(root: Session, closesItself: boolean): Promise<boolean> {
+  async function isEnding(root: Session, mayClose: boolean): Promise<boolean> {
     const { targetInfos } = await root.send('Target.getTargets').catch(() => ({ targetInfos: [] }))
     if (root.ended()) return true
-    if (closesItself && targetInfos.some(({ type }) => type === 'page')) return false
+    if (mayClose && targetInfos.some(({ type }) => type === 'page')) return false
     const ended = new Promise<boolean>((done) => root.onEnd(() => done(true)))
     return Promise.race([ended, sleep(patience, false, { ref: false })])
   }
