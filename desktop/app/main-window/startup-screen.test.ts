@@ -21,7 +21,7 @@ function launch({ paints = true, withTray = false, loads = true, asks = false } 
   const { shell, inside, seen, web } = createMemoryShell()
   const clock = createMadeUpClock()
   const told: string[] = []
-  const state = { quitting: false, hidden: false, ready: false }
+  const state = { quitting: false, hidden: false, ready: false, asks }
   const tray = {
     hide(window: AppWindow) {
       state.hidden = true
@@ -36,7 +36,7 @@ function launch({ paints = true, withTray = false, loads = true, asks = false } 
     ...look,
     windows: paints ? shell.windows : neverPainting(shell.windows),
     tray: withTray ? tray : undefined,
-    isAsking: () => asks,
+    isAsking: () => state.asks,
     isQuitting: () => state.quitting,
     quit: () => told.push('quit'),
     onFinished: () => told.push('finished'),
@@ -86,6 +86,9 @@ test('the splash shows once it has painted, or half a second after it loaded', a
   const behindBox = launch({ asks: true })
   await behindBox.splash.ready
   assert.deepEqual([behindBox.state.ready, behindBox.splash.window.state().visible], [true, false])
+  behindBox.state.asks = false
+  await behindBox.clock.pass(500)
+  assert.equal(behindBox.splash.window.state().visible, true, 'nothing is to be seen once the box is answered')
 })
 
 test('a splash that never loads holds the launch up for ten seconds, and stays until the main window is there', async () => {

@@ -11,6 +11,8 @@ const SIZE = { width: 440, height: 300 }
 const PATIENCE_MS = 10_000
 /** Some compositors never paint a hidden window, so its first paint can't be waited for. */
 const UNPAINTED_MS = 500
+/** How soon it is looked again whether the person has answered a box. */
+const ASKING_MS = 500
 
 /** What brought the main window up. */
 export type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
@@ -145,12 +147,11 @@ export function createStartupScreen({
 
   function show() {
     if (shown || disposed || isQuitting()) return
-    // It would cover the box, and nobody would know what the app waits for.
-    if (!isAsking()) {
-      shown = true
-      window.show()
-    }
     settle()
+    // It would cover the box, and nobody would know what the app waits for.
+    if (isAsking()) return void clock.after(ASKING_MS, show)
+    shown = true
+    window.show()
   }
 
   function writeLine() {
