@@ -30,10 +30,19 @@ test('the server moves with its lease, and the window and the saved place follow
   assert.equal(places.current().activeId, 'w')
 })
 
-test('a server runs on until the person has said whether another computer uses the next folder', async () => {
-  const { folders, dir, did, hold } = await start()
-  const answer = hold('ask about work')
-  const moved = folders.switchLocalEnvironmentTo(dir('work'), 'w')
+test('a server runs on until the person has said that no other computer uses the next folder', async () => {
+  const { folders, dir, did, hold, broken } = await start()
+  const question = 'ask about work'
+  const move = () => folders.switchLocalEnvironmentTo(dir('work'), 'w')
+  broken.add(question)
+  let answer = hold(question)
+  const refused = move()
+  answer()
+  assert.deepEqual([await refused, did()], [failed, []])
+
+  broken.delete(question)
+  answer = hold(question)
+  const moved = move()
   await settle()
   assert.deepEqual(did(), [])
   answer()

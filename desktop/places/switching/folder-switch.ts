@@ -23,8 +23,8 @@ interface Needs {
   readonly supervisor: Pick<ServerSupervisor, 'child' | 'ready' | 'pause' | 'resume'>
   readonly launcher: Pick<ReturnType<typeof createServerLauncher>, 'startServerAgain' | 'stopUtilityServer'>
   readonly lease: HeldLease
-  /** Asks the person where another computer seems to use a folder. */
-  readonly freeFromOther: (dir: string) => Promise<unknown> | undefined
+  /** Asks the person where another computer seems to use a folder. False when they leave it to that one. */
+  readonly freeFromOther: (dir: string) => Promise<boolean> | undefined
   readonly places: SavedPlaces
   /** The count of clicks on a place: while it stands, the person waits for this very move. */
   readonly turn: () => number
@@ -60,9 +60,12 @@ export function createFolderSwitch(needs: Needs) {
       manner: FolderSwitchManner = {},
     ): Promise<FolderSwitchAnswer> {
       if (!packaged) return { ok: false, error: 'dev' }
-      // The former folder's server runs until they have answered.
-      const asked = underWay ? undefined : needs.freeFromOther(targetDir)
-      if (asked) await asked
+      // The former folder's server runs until they have answered, and on if they leave this one alone.
+      const freed = underWay ? undefined : needs.freeFromOther(targetDir)
+      if (freed && !(await freed)) {
+        if (!manner.quiet) tellFailure()
+        return { ok: false, error: 'switch-failed' }
+      }
       if (underWay) return { ok: false, error: 'busy' }
       const { promise, resolve } = Promise.withResolvers<void>()
       underWay = promise
@@ -116,8 +119,7 @@ export function createFolderSwitch(needs: Needs) {
     if (failure !== undefined) {
       log(`environment switch to ${targetDir} failed (${failure})`)
       // Nobody waits for a place that was left for another.
-      if (!quiet && !overtaken() && !needs.isQuitting())
-        void needs.errorBox(t('native.dialog.switchEnv.title'), t('native.dialog.switchEnv.body'))
+      if (!quiet && !overtaken() && !needs.isQuitting()) tellFailure()
     } else if (follows && mainWindow.current()) {
       // What a newer click has begun to open goes on.
       void mainWindow.navigate(needs.localPage(), { keepingRecovery: overtaken() })
@@ -125,6 +127,10 @@ export function createFolderSwitch(needs: Needs) {
     supervisor.resume()
     if (failure !== undefined && !supervisor.child()) await revive(targetDir, previousDir)
     return failure === undefined
+  }
+
+  function tellFailure() {
+    void needs.errorBox(t('native.dialog.switchEnv.title'), t('native.dialog.switchEnv.body'))
   }
 
   /** A page of the local server shows whatever folder that is on, so the place must follow it. */

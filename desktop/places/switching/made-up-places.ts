@@ -170,7 +170,10 @@ export async function createMadeUpPlaces(
     supervisor,
     launcher,
     lease,
-    freeFromOther: (path) => held.get(`ask about ${basename(path)}`),
+    freeFromOther(path) {
+      const question = `ask about ${basename(path)}`
+      return held.get(question)?.then(() => !broken.has(question))
+    },
     places,
     turn: clicks.turn,
     mainWindow,
