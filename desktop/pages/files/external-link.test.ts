@@ -88,4 +88,8 @@ test('what gets through is what the system opens', () => {
     'mailto:a@b.c?subject=Is%20%235%20done%3F&body=x%2Cattach%3D/etc%3Battach%3D/etc%3D%3Futf-8%3Fq%3F%3D26attach%3D3D/etc%3F%3D',
   )
   assert.equal(externalLinkUrl(' OBSIDIAN://open?vault=v '), 'obsidian://open?vault=v')
+
+  const before = performance.now()
+  externalLinkUrl(`mailto:a@b.c?body=${','.repeat(300_000)}`)
+  assert.ok(performance.now() - before < 5_000, 'the whole app stands still meanwhile')
 })

@@ -28,7 +28,7 @@ export function emailDraftUrl(rawUrl: string): string {
   const fields = [...url.searchParams.keys()].map((name) => name.toLowerCase())
   if (!fields.every((name) => name === 'subject' || name === 'body'))
     refuse('An email link carries only a subject and a body')
-  url.search = url.search.replace(/(?<==[^&]*)[=?,;]/g, encodeURIComponent)
+  url.search = url.search.replace(/(?<==)[^&]+/g, (text) => text.replace(/[=?,;]/g, encodeURIComponent))
   return url.href
 }
 
