@@ -3,12 +3,17 @@ import { isLocalSender } from '../../pages/senders/local-origin.ts'
 
 /** The screen that stands in for My Cloud while it wakes. The local server gives it, but it shows nothing of its folder. */
 export const HOME_SCREEN_PATH = '/home'
+/**
+ * A page that asks for a code to sign in. The person never needs one on their own computer: whatever led them there, the way to
+ * this computer leads back to their bots.
+ */
+const SIGN_IN_PATH = '/pair'
 
 /** Whether the window shows this computer's own pages. */
 export const showsThisComputer = (window: AppWindow | undefined): window is AppWindow =>
   window !== undefined &&
   isLocalSender({ page: window.page }) &&
-  URL.parse(window.page.url())?.pathname !== HOME_SCREEN_PATH
+  ![HOME_SCREEN_PATH, SIGN_IN_PATH].includes(URL.parse(window.page.url())?.pathname ?? '')
 
 /**
  * News for this computer's own page. While the window shows another place it is dropped and answers false: the page

@@ -115,9 +115,12 @@ test('this computer always means its own folder, also after the place of another
     [{ ok: true }, ['save local', ...fromWork, 'save local', `show ${LOCAL}/`]],
   )
 
-  await page.load(`${LOCAL}/home`)
-  await goTo('local')
-  assert.deepEqual(did(), [`show ${LOCAL}/`], 'the screen of a Cloud that wakes is not this computer')
+  // Neither the screen of a Cloud that wakes is this computer, nor one that asks for a code.
+  for (const screen of ['/home', '/pair']) {
+    await page.load(LOCAL + screen)
+    await goTo('local')
+    assert.deepEqual(did(), [`show ${LOCAL}/`], screen)
+  }
 
   // A folder that the server still runs on needs no new server.
   await goTo('w')
