@@ -1,11 +1,13 @@
 import { join } from 'node:path'
 import { onFirstUse } from '../ground/first-use.ts'
-import { runSteps, type Step } from '../ground/steps.ts'
+import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import type { OneHome } from '../moves/one-home/one-home.ts'
 import { decidesHome, phaseIn } from '../moves/one-home/phases.ts'
 import { createOwnHome } from '../moves/own-home/own-home.ts'
+import { noteUnknownHome } from '../moves/own-home/unknown-home.ts'
+import { readFreezeMarker } from '../this-computer/workspaces/own-copy-files.ts'
 import type { LeavingHomeNeeds } from './leaving-home.ts'
 import type { openOwnHome } from './open-own-home.ts'
 
@@ -62,6 +64,17 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
 
   return {
     ...home,
+    look(): void {
+      try {
+        const { environments } = places.current()
+        const marker = readFreezeMarker(needs.defaultDir)
+        // Once the list of places is saved, what isn't on it counts as taken off.
+        if (!opened && !home.active() && noteUnknownHome({ marker, journal, environments })) places.stayHere()
+      } catch (error) {
+        log(`own home: ${reasonOf(error)}`)
+      }
+      home.look()
+    },
     /** Another page stands in the window. */
     arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
     /** What pages show of the move; nothing before there is one. */

@@ -12,8 +12,10 @@ import type { Fetch } from '../../ground/requests.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { openServerSession } from '../../places/servers/own-server.ts'
+import type { FreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
 import { cameFromServer } from './home-removed.ts'
 import { createOwnHome } from './own-home.ts'
+import { noteUnknownHome } from './unknown-home.ts'
 
 const { t: words } = englishText
 const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'
@@ -225,7 +227,8 @@ test('a server that says it is the home that was taken off the list neither beco
 })
 
 test('a home that is taken off the list gives this computer back, and no automation runs at both', async (t) => {
-  for (const said of ['answered', 'unanswered', 'unasked since the app began', 'asked without a network']) {
+  const lost = 'unasked, as the app’s own files are gone'
+  for (const said of ['answered', 'unanswered', 'unasked since the app began', 'asked without a network', lost]) {
     const goesOn = said !== 'unanswered'
     const opened = await garage(t)
     const { saved, to, here, clock } = opened
@@ -233,6 +236,15 @@ test('a home that is taken off the list gives this computer back, and no automat
     await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
     await here.call('POST', '/api/routines', routine)
     await moveThere(opened)
+    if (said === lost) {
+      const { app } = await opened.start()
+      app.close()
+      const journal = app.file('one-home.json')
+      for (const file of [journal, app.file('own-home-choice.json')]) file.write(null)
+      const marker = (await here.call('GET', '/api/move/freeze')).body as FreezeMarker
+      assert.equal(noteUnknownHome({ marker, journal, environments: saved }), false)
+      assert.equal(noteUnknownHome({ marker, journal, environments: [] }), true)
+    }
     const { own, app } = await opened.start()
     if (!goesOn) await to.stop()
     if (said.endsWith('network'))
@@ -246,7 +258,7 @@ test('a home that is taken off the list gives this computer back, and no automat
     saved.splice(0)
     const before = to.asked().length
     own.look()
-    await app.goOn(() => !own.active())
+    await app.goOn(() => app.journal()?.phase === 'back' && !own.active())
     const { phase, elsewhere } = app.journal() ?? {}
     assert.deepEqual([phase, elsewhere?.name], ['back', goesOn ? 'Garage server' : undefined], said)
     assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)

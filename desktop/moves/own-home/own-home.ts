@@ -128,7 +128,7 @@ export function createOwnHome({
       changed()
     } else stopWaiting = clock.after(START_RETRY_MS, lookSoon)
   }
-  const lookSoon = () => void look().catch((error) => log(`own home: ${reasonOf(error)}`))
+  const lookSoon = (): void => void look().catch((error) => log(`own home: ${reasonOf(error)}`))
 
   /**
    * Whoever sets their home up anew is shown an empty server from then on, while their bots stand still here as they were
