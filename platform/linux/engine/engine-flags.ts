@@ -20,6 +20,8 @@ const disabledFeatures = [
   'InfiniteTabsFreezingOnMemoryPressure',
   // It opens a sheet of the engine's own over the window.
   'WebPayments',
+  // A button over each PDF file that would send it to the engine's maker.
+  'PdfSaveToDrive',
   // In place of a server without encryption, whoever has one with it at that host would show in the window.
   'HttpsUpgrades',
 ]
