@@ -316,18 +316,27 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
 })
 
 test('once another Cloud of the person’s is My Cloud, the bots run here until that answers, and not on the one before', async (t) => {
-  const { open, pass, runs, clock, to } = await twoSides(t)
+  const { open, pass, runs, clock, to, facts } = await twoSides(t)
   let isOther = false
   await open({
     cloud: () => ({ account: 'ana', origin: isOther ? 'https://other.example' : to.origin }),
     active: () => (isOther ? 'wait' : 'yes'),
   })
   await pass(15 * SECOND)
-  isOther = true
-  const since = clock.now()
-  await pass(3 * MINUTE)
-  ranOnce(runs(since))
-  assert.deepEqual([...new Set(runs(since + MINUTE).map(({ at }) => at))], ['Here'])
+  for (const online of [true, false]) {
+    isOther = true
+    facts.online = online
+    const since = clock.now()
+    await pass(30 * SECOND)
+    // The one before hears it as soon as it can be reached.
+    facts.online = true
+    await pass(3 * MINUTE)
+    if (online) ranOnce(runs(since))
+    ranOnce(runs(since + MINUTE))
+    assert.deepEqual([...new Set(runs(since + 2 * MINUTE).map(({ at }) => at))], ['Here'])
+    isOther = false
+    await pass(MINUTE)
+  }
 })
 
 test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {

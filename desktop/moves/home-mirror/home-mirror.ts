@@ -204,17 +204,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       let isHeard = false
       await Promise.race([free(), wait(clock, LEAVE_MS)])
       isLate = true
-      if (isHeard || !(await mirror.meet())) return
-      void sayLastWords({
-        ...needs,
-        holder,
-        isOver: () => closed || needs.cloud()?.origin === origin,
-        soonOn: () => state.left(origin),
-        said() {
-          state.turnOff(origin)
-          void tick()
-        },
-      })
+      const session = !isHeard && (await mirror.meet()) && (await needs.lastSession())
+      if (session) tellLater(session)
 
       async function free() {
         // It may be about to take the lease, or to switch on there what stops now.
@@ -338,8 +329,12 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   async function follow({ account, origin, formerOrigins = [] }: MirroredCloud) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
-    const isLeft = !isSame && shared.account === account && (await leaveFormer(shared.session))
-    if (!isSame && !isLeft && turn.mode() === 'running') await letGo()
+    // The sign-in there can't be renewed, and is kept from whoever asks for one at the new Cloud.
+    const former = !isSame && shared.account === account && (await needs.lastSession())
+    const isLeft = former && (await leaveFormer(former))
+    if (!isSame && !isLeft && turn.mode() === 'running') await letGo(former || shared.session)
+    // It runs them until then, and nobody would afterwards while the new one doesn't answer.
+    if (former && !isLeft) tellLater(former, () => !shared && turn.stop())
     if (!isSame) since = { records: NEVER, memory: NEVER }
     shared = undefined
   }
@@ -355,8 +350,26 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       return false
     }
     await lease.release({}, { forget: true, at: async () => session }).catch(() => {})
+    await session.close().catch(() => {})
     await turn.stop()
     return true
+  }
+
+  /** A Cloud that this computer leaves can't be reached, and would run for good what runs here. */
+  function tellLater(session: OwnerSession, heard = (): unknown => undefined) {
+    const { origin } = session
+    void sayLastWords({
+      ...needs,
+      session,
+      holder,
+      isOver: () => closed || needs.cloud()?.origin === origin,
+      soonOn: () => state.left(origin),
+      said() {
+        state.turnOff(origin)
+        void heard()
+        void tick()
+      },
+    })
   }
 
   /** Answers how far this computer's automations are. Nobody knows that before it waits. */
@@ -365,11 +378,10 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   }
 
   /** My Cloud goes on from where the bots got here. One that doesn't hear it goes on by itself. */
-  async function letGo() {
+  async function letGo(session = shared?.session) {
     const routines = await rest()
     // This computer may not have heard that it must wait.
     if (turn.taken() !== 'waiting') return
-    const session = shared?.session
     await lease.release(routines, session && { at: async () => session }).catch(() => {})
   }
 

@@ -1,15 +1,16 @@
 import { wait } from '../../ground/clock.ts'
+import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { LEASE_ROUTE } from './lease.ts'
 import type { HomeMirrorNeeds } from './needs.ts'
 
 const AGAIN_MS = 15_000
 
 /**
- * An account has left this computer while its Cloud couldn't be reached. Both would run the bots from now on, so that
- * Cloud hears it as soon as it answers, over the session that is left of the account, and then that ends.
+ * This computer has left a Cloud that couldn't be reached: its account left, or has another one now. Both would run the
+ * bots from now on, so that Cloud hears it as soon as it answers, over the session that is left there, and then that ends.
  */
 export async function sayLastWords({
-  lastSession,
+  session,
   send,
   holder,
   isOver,
@@ -17,7 +18,8 @@ export async function sayLastWords({
   said,
   clock,
   log,
-}: Pick<HomeMirrorNeeds, 'lastSession' | 'send' | 'clock' | 'log'> & {
+}: Pick<HomeMirrorNeeds, 'send' | 'clock' | 'log'> & {
+  readonly session: OwnerSession
   readonly holder: string | undefined
   /** The account is back, or the app closes. */
   readonly isOver: () => boolean
@@ -25,8 +27,6 @@ export async function sayLastWords({
   readonly soonOn: () => readonly string[]
   readonly said: () => void
 }) {
-  const session = await lastSession()
-  if (!session) return
   const words = { v: 1, holder, release: true, forget: true, routines: {} }
   for (await wait(clock, AGAIN_MS); !isOver(); await wait(clock, AGAIN_MS)) {
     try {
@@ -35,7 +35,7 @@ export async function sayLastWords({
       // An older My Cloud keeps no lease.
       if (!ok && !(own && status === 404)) continue
       said()
-      log('home mirror: My Cloud has heard that its account left this computer')
+      log('home mirror: My Cloud has heard that this computer left it')
       break
     } catch {
       // It still can't be reached.
