@@ -28,7 +28,7 @@ test('what My Cloud made comes here once it is proven that nothing here is lost 
   const { ask, home, journal, did, files, now } = homeAlone()
   assert.equal(home.rejoin(['routine:new']), 'under way')
   assert.equal(await ask('routine:new'), 'under way')
-  assert.deepEqual(did(), ['mirror', 'check'])
+  assert.deepEqual(did(), ['mirror', 'check', 'open home'])
   assert.partialDeepStrictEqual(journal(), {
     phase: 'keeping',
     keptFrom: 'back',

@@ -105,6 +105,8 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
         tries: undefined,
         restoreId: undefined,
       })
+      // The bots answer there until then.
+      needs.openHome()
       void kick()
       return
     }
