@@ -412,23 +412,28 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
 })
 
 test('what was switched off on such a Cloud is off here, too, before anything else of it has come', async () => {
-  for (const [phase, off] of [
-    ['home-again', [['routine:r1']]],
-    ['back', []],
+  for (const [phase, wasOn, off] of [
+    ['home-again', true, [['routine:r1']]],
+    // Switched on here since.
+    ['home-again', false, [[]]],
+    ['back', true, []],
   ] as const) {
     const { start, needs } = madeUpMove({ phase, endedAt: NOON })
+    const send = { ...needs.send, switches: () => new Map([['routine:r1', wasOn]]) }
     const offHere: unknown[] = []
     const call: typeof needs.local.call = (method, route, body) => {
       if (route.endsWith('/automations-off')) offHere.push(Object(body).keys)
       return needs.local.call(method, route, body)
     }
-    await start({ local: { ...needs.local, call } }).kick()
+    await start({ send, local: { ...needs.local, call } }).kick()
     assert.deepEqual(offHere, off)
   }
 })
 
 test('what only such a Cloud has still comes home to whoever keeps the bots here', async () => {
-  const home = madeUpMove({ phase: 'home-again', endedAt: NOON }).start()
+  // The person may have switched it off since.
+  const switchBack = { 'routine:r1': true }
+  const home = madeUpMove({ phase: 'home-again', endedAt: NOON, switchBack }).start()
   await home.keep(true)
   assert.equal(home.rejoin(['routine:r9']), 'under way')
 })

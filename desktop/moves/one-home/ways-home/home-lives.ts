@@ -25,7 +25,7 @@ export async function homeLives(move: Move, { cloud }: Look) {
     // As for everybody who keeps them here, what only My Cloud has comes by another way home.
     const kept = keep.on() && { kept: true as const, sole: (await isAlone(move)) || undefined }
     // Before anything stops there: from then on, what is off there may run here.
-    journal.change({ phase: 'back', retryAt: undefined, ...kept })
+    journal.change({ phase: 'back', retryAt: undefined, switchBack: undefined, ...kept })
     forgetWritten(move)
   }
   // The service was wrong for a while. They live there as before, and nothing of it is to follow what is off here.
@@ -40,12 +40,15 @@ export async function homeLives(move: Move, { cloud }: Look) {
   journal.change({ lives: true })
 }
 
-/** Nothing of what was done there has come yet: the copy here still runs what the person may have switched off there. */
+/**
+ * Nothing of what was done there has come yet: the copy here still runs what the person may have switched off there. What
+ * was off as it went was switched on here since.
+ */
 async function switchOffAsThere(move: Move, { switchBack }: OneHomeJournal) {
   const { local, send } = move.needs
   const there = automationsOn(await manifestThere(move))
   const went = send.switches()
-  const keys = (await onHere(move)).filter((key) => went.has(key) && !there.get(key) && !switchBack?.[key])
+  const keys = (await onHere(move)).filter((key) => went.get(key) && !there.get(key) && !switchBack?.[key])
   const { ok } = await local.call('POST', OFF_ROUTE, { v: 1, keys })
   if (!ok) throw new Error('what is off on My Cloud could not be switched off here')
 }
