@@ -42,7 +42,8 @@ async function putBack(t: TestContext) {
   cpSync(earlier, to.dataDir, { recursive: true })
   await to.start()
   await there.call('DELETE', '/api/threads/deleted')
-  return two
+  const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
+  return { ...two, needs: { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) } }
 }
 
 /** What a place has of it. */
@@ -60,10 +61,9 @@ async function heldAt({ call }: OwnerSession, dataDir: string) {
 const WHOLE = { lost: true, deleted: false, late: true, itsRoutine: true, routine: true, file: true }
 
 test('My Cloud has again what it lost as soon as the app opens, and only then the copy here is deleted', async (t) => {
-  const { start, there, to, clock } = await putBack(t)
-  const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: true, verified: true }
+  const { start, there, to, clock, needs: mine } = await putBack(t)
   const gone = { bot: { id: 'late', name: 'Late' }, team: { id: 'acme', name: 'Acme' } }
-  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }), inTeams: () => [gone] }
+  const needs = { cloud: () => ({ ...mine.cloud(), paid: true }), inTeams: () => [gone] }
   const app = await start(createBlade(), { needs })
   app.wentOn('late')
   await app.kick()
@@ -82,9 +82,7 @@ test('My Cloud has again what it lost as soon as the app opens, and only then th
 test('My Cloud has all of it again, wherever the app is killed as it gives that back', async (t) => {
   let effects = 0
   for (const part of [Number.NaN, 1 / 6, 1 / 3, 2 / 3]) {
-    const { start, there, to } = await putBack(t)
-    const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
-    const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) }
+    const { start, there, to, needs } = await putBack(t)
     const blade = createBlade({ at: Math.floor(effects * part), how: 'killed after' })
     await Promise.race([blade.fell, (await start(blade, { needs })).kick()])
     effects ||= blade.effects.length
@@ -105,12 +103,23 @@ test('bots that come home bring along what My Cloud lost, and only the copy here
 })
 
 test('a server of the person’s own that has lost all bots gets them again, though it knows no computer', async (t) => {
-  const { start, there, to } = await putBack(t)
-  const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
+  const { start, there, needs } = await putBack(t)
   const bots = async () => JSON.stringify((await there.call('GET', '/api/bots?messages=0')).body)
   for (const { id } of JSON.parse(await bots()).bots) await there.call('DELETE', `/api/bots/${id}`)
-  const needs = { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }), me: async () => null }
-  const app = await start(createBlade(), { needs })
+  const app = await start(createBlade(), { needs: { ...needs, me: async () => null } })
   await app.kick()
   assert.match(await bots(), /"Juno"/)
+})
+
+test('what the person deletes there once it is back stays deleted, also where My Cloud doesn’t answer for a while', async (t) => {
+  const { start, there, to, clock, needs } = await putBack(t)
+  const app = await start(createBlade(), { needs })
+  to.wish({ wishes: [{ at: 'POST /api/cloud-send/arrived', times: 1, answer: { status: 503 } }] })
+  await app.kick()
+  assert.deepEqual(await heldAt(there, to.dataDir), WHOLE)
+  await there.call('DELETE', '/api/bots/late')
+  await clock.pass(MONTH / 30)
+  await app.kick()
+  assert.deepEqual(await heldAt(there, to.dataDir), { ...WHOLE, late: false, itsRoutine: false })
+  assert.equal(app.journal()?.lacked, undefined)
 })

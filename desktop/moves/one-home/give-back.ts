@@ -40,13 +40,14 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
     (await hasSome(move, new Set(lacked.chats).difference(short)))
   if (hadLost) {
     log('one home: My Cloud had lost some of what moved there, which goes again')
-    journal.change({ lacked: { lost: true, items: lacked.items, chats: [] } })
+    if (!lacked.lost) journal.change({ lacked: { lost: true, items: lacked.items, chats: [] }, switched: undefined })
     for (const key of lacked.items) needs.send.setItem(key, true)
     await needs.send.move({ final: true })
     // One pass takes no automation of a bot that it makes.
     if (lacked.items.some((key) => key.startsWith(itemKey.bot(''))))
       await needs.send.move({ final: true, files: false })
-    journal.change({ switched: undefined })
+    // The rest may have to be tried again, and until then the person may delete some of it there.
+    journal.change({ lacked: { lost: true, items: [], chats: [] } })
     await goOnThere(move)
     await leaveTheirCloud(move)
   }
