@@ -5,6 +5,7 @@ import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { createEmitter } from '../../emitter.ts'
 import { endGroup } from '../processes.ts'
@@ -13,7 +14,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { forbidden } from './forbidden.ts'
+import { forbidden, sweepsAtEnd } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
@@ -51,6 +52,8 @@ const quick = 30_000
 /** How soon it is tried again where it can't even be started, in milliseconds. */
 const shortage = 1000
 const endLimit = 5000
+/** Letters that aren't sent yet lie on the disk by then, in milliseconds. */
+const written = 1500
 const longestWords = 4000
 
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
@@ -115,7 +118,11 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       stopping = true
       if (!running) return next.reject(new Error('The engine was stopped.'))
       const { child, session, ended } = running
-      session.send('Browser.close')
+      if (sweepsAtEnd()) {
+        await sleep(written)
+        // Ending by itself, it would delete them.
+        endGroup(child.pid)
+      } else session.send('Browser.close')
       const limit = setTimeout(() => endGroup(child.pid), endLimit)
       await ended
       clearTimeout(limit)
