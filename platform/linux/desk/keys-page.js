@@ -14,6 +14,9 @@ addEventListener(
   true,
 )
 
+/** A form has its fields in place of what it can do by their names. */
+const listen = EventTarget.prototype.addEventListener
+
 const isChord = ({ key, ctrlKey, altKey, metaKey, shiftKey }) =>
   ((ctrlKey || altKey || metaKey) && !['Control', 'Alt', 'Shift', 'Meta'].includes(key)) ||
   (/^F\d+$/.test(key) && !(shiftKey && key === 'F10')) ||
@@ -44,7 +47,7 @@ function whenHandled(event, run) {
     run()
   }
   for (const node of path) {
-    for (const capture of [true, false]) node.addEventListener('keydown', last, { capture, signal: over.signal })
+    for (const capture of [true, false]) listen.call(node, 'keydown', last, { capture, signal: over.signal })
   }
   setTimeout(() => {
     if (over.signal.aborted) return

@@ -71,7 +71,7 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
   const heard: string[] = []
   const item = (accelerator: string) => ({ accelerator, visible: false, click: () => void heard.push(accelerator) })
   sheets.setAppMenu([{ label: 'File', items: ['Ctrl+K', 'Ctrl+W', 'Ctrl+Shift+N', 'F5'].map(item) }])
-  await app.page.load(`data:text/html,<input id="plain">
+  await app.page.load(`data:text/html,<form><input hidden name="addEventListener"><input id="plain">
     <input id="quiet" onkeydown="event.stopPropagation()">
     <input id="taken" onkeydown="event.preventDefault()">`)
 

@@ -63,6 +63,9 @@ const mediaOf = (element) =>
   : ['video', 'audio', 'canvas'].includes(element.localName) ? element.localName
   : 'none'
 
+// A form has its fields in place of what it can do by their names.
+const { dispatchEvent, matches } = Element.prototype
+
 let isFirst = false
 addEventListener('pointerdown', ({ isTrusted, button }) => {
   if (isTrusted && button !== 2) isFirst = true
@@ -73,11 +76,11 @@ addEventListener('contextmenu', (event) => {
   event.preventDefault()
   event.stopImmediatePropagation()
   const path = event.composedPath()
-  const refused = !path[0].dispatchEvent(new PointerEvent('contextmenu', event))
+  const refused = !dispatchEvent.call(path[0], new PointerEvent('contextmenu', event))
 
   const elements = path.filter((node) => node instanceof Element)
   const element = elements[0] ?? document.documentElement
-  const link = elements.find((each) => each.matches('a[href], area[href]'))
+  const link = elements.find((each) => matches.call(each, 'a[href], area[href]'))
   const media = mediaOf(element)
   const selection = getSelection().toString()
   const editable = isEditable(element)

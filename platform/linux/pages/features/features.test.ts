@@ -19,8 +19,9 @@ const documents = {
   '/things': `<style>a, img, input, b, p, iframe { ${at} } body { margin: 0 }</style>
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
+    <form><input type="hidden" name="matches"><input type="hidden" name="dispatchEvent">
     <b style="left: 200px" oncontextmenu="event.preventDefault(); dispatchEvent(new PointerEvent('pointerdown'))">mine</b>
-    <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p>
+    <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p></form>
     <iframe src="OTHER/field" style="left: 100px; top: 100px; width: 300px; height: 200px"></iframe>`,
   '/files': `<form><input type="file" style="${at}"><input type="file" style="${at}; left: 100px" multiple accept="image/*">
     <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
