@@ -15,6 +15,12 @@ export const showsThisComputer = (window: AppWindow | undefined): window is AppW
   isLocalSender({ page: window.page }) &&
   ![HOME_SCREEN_PATH, SIGN_IN_PATH].includes(URL.parse(window.page.url())?.pathname ?? '')
 
+/** Whether a server's page asks for a code to sign in there. */
+export function asksForCode(window: AppWindow | undefined, origin: string): boolean {
+  const shown = URL.parse(window?.page.url() ?? '')
+  return shown?.origin === origin && shown.pathname === SIGN_IN_PATH
+}
+
 /**
  * News for this computer's own page. While the window shows another place it is dropped and answers false: the page
  * asks how things stand as it loads.

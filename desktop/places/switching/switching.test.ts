@@ -104,6 +104,17 @@ test('My Cloud that can’t be reached leads to its settings, or to its page whe
   assert.deepEqual(signedIn.did(), ['save cloud', 'show https://cloud.example'])
 })
 
+test('a click on a server whose page asks for a code leads back to its bots, where the window is signed in', async () => {
+  for (const signedIn of [false, true]) {
+    const { goTo, did, page } = await start({ signedIn })
+    await goTo('cab')
+    await page.load('https://cab.example/pair')
+    did()
+    await goTo('cab')
+    assert.deepEqual(did(), signedIn ? ['ask cab', 'show https://cab.example'] : [])
+  }
+})
+
 test('this computer always means its own folder, also after the place of another was left or forgotten', async () => {
   const { goTo, did, places, page } = await start()
   assert.deepEqual(await goTo('w'), { ok: true })

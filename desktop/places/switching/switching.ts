@@ -15,7 +15,7 @@ import type { RememberedPlace } from '../start/home-places.ts'
 import type { FolderSwitch, FolderSwitchAnswer } from './folder-switch.ts'
 import type { HomeWindow, OwnWorkspaces, SavedServers } from './neighbours.ts'
 import type { PlaceSwitch, Stale } from './place-switch.ts'
-import { showsThisComputer } from './shown-page.ts'
+import { asksForCode, showsThisComputer } from './shown-page.ts'
 
 const TUNNEL_WAIT_MS = 10_000
 
@@ -146,7 +146,12 @@ export function createSwitching(needs: Needs) {
 
   async function toServer(entry: RemoteEntry, stale: Stale) {
     const { id, name, origin, team, cloud, ssh } = entry
-    if (isOnScreen(id)) return stay(id, opensAgain(entry))
+    if (isOnScreen(id)) {
+      // A site within its page can have that ask for a code, though the window is signed in.
+      const asksInVain = asksForCode(mainWindow.current(), origin) && (await needs.signedIn(origin))
+      if (!asksInVain) return stay(id, opensAgain(entry))
+      if (stale()) return
+    }
     if (team) return home.show({ team: team.id, name, origin })
     if (cloud) return home.show({ cloud: cloud.id, name, origin })
     remember(undefined)
