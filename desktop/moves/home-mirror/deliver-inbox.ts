@@ -42,15 +42,19 @@ interface Conversation {
 export async function deliverInbox({
   holder,
   wait = false,
+  isOn = () => true,
   log,
   ...sides
-}: BothSides & { readonly holder: string; readonly wait?: boolean; readonly log: Log }) {
+}: BothSides & { readonly holder: string; readonly wait?: boolean; readonly isOn?: () => boolean; readonly log: Log }) {
   const { session, local } = sides
   const route = `${ROUTE}?holder=${encodeURIComponent(holder)}${wait ? '&wait=1' : ''}`
   const answer = await session.call('GET', route, undefined, { timeoutMs: WAIT_MS })
   if (answer.own && (answer.status === 409 || answer.status === 404)) return { held: false, delivered: 0, waiting: 0 }
   const read = answer.ok ? inbox(answer.body) : undefined
   if (!read) throw failedBy(answer, 'My Cloud did not hand over what was written there.')
+
+  // Somebody else answers what came so late.
+  if (!isOn()) return { held: true, delivered: 0, waiting: 0 }
 
   const ack: string[] = []
   const waiting: Conversation[] = []

@@ -59,6 +59,7 @@ export function createDelivery({
       local,
       holder,
       wait: true,
+      isOn,
       log,
     })
     hasFailed = false

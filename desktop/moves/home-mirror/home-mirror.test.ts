@@ -232,19 +232,25 @@ test('a computer that sleeps leaves the bots to My Cloud, and begins nothing bef
 })
 
 test('what the person writes on My Cloud’s page is answered here, and the answer is on both', async (t) => {
-  const { open, pass, here, there } = await twoSides(t)
-  await open()
+  const { open, pass, here, there, facts } = await twoSides(t)
+  let isComingHome = false
+  await open({ comingHome: () => isComingHome })
   await pass(5 * SECOND)
-  const say = { text: 'Hello', sendId: 'hello', threadId: 'trip' }
-  await there.call('POST', '/api/bots/scout/messages', say)
+  const say = (id: string) =>
+    there.call('POST', '/api/bots/scout/messages', { text: 'Hello', sendId: id, threadId: 'trip' })
+  const said = async (side: typeof here) =>
+    Object((await side.call('GET', '/api/threads/trip/messages')).body).messages.map(({ id }: { id: string }) => id)
+  await say('hello')
   await pass(20 * SECOND)
-  for (const side of [here, there]) {
-    const { body } = await side.call('GET', '/api/threads/trip/messages')
-    assert.deepEqual(
-      Object(body).messages.map(({ id }: { id: string }) => id),
-      ['hello', 'hello-answer'],
-    )
-  }
+  const both = ['hello', 'hello-answer']
+  assert.deepEqual([await said(here), await said(there)], [both, both])
+
+  // While the bots come home, what they did here isn't seen there, and My Cloud answers soon by itself.
+  isComingHome = true
+  facts.active = 'wait'
+  await say('late')
+  await pass(3 * MINUTE)
+  assert.deepEqual([await said(here), await said(there)], [both, [...both, 'late', 'late-answer']])
 })
 
 test('without the lease no bot begins here, and this computer says why', async (t) => {

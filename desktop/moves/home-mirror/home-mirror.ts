@@ -139,7 +139,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     deliver: createDelivery({
       ...needs,
       holder: () => holder,
-      isOn: () => !mirror.over() && turn.mode() === 'running',
+      // My Cloud's page would only show the answers once the bots are home.
+      isOn: () => !mirror.over() && turn.mode() === 'running' && !needs.comingHome(),
       delivered: () => void tick(),
     }),
   }
