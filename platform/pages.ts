@@ -148,7 +148,6 @@ export interface InputReport extends Point {
 export interface ContextMenu extends Point {
   readonly frame: Frame
   readonly link: string
-  readonly linkText: string
   readonly media: 'none' | 'image' | 'video' | 'audio' | 'canvas'
   readonly source: string
   readonly hasPicture: boolean

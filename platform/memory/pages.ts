@@ -72,7 +72,6 @@ const emptySpot = {
   x: 0,
   y: 0,
   link: '',
-  linkText: '',
   media: 'none',
   source: '',
   hasPicture: false,

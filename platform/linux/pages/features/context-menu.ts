@@ -63,6 +63,9 @@ const mediaOf = (element) =>
   : ['video', 'audio', 'canvas'].includes(element.localName) ? element.localName
   : 'none'
 
+// The app never hears of a click that comes with hundreds of megabytes.
+const brief = (text) => text.length > 3e7 ? '' : text
+
 // A form has its fields in place of what it can do by their names.
 const { dispatchEvent, matches } = Element.prototype
 
@@ -82,7 +85,7 @@ addEventListener('contextmenu', (event) => {
   const element = elements[0] ?? document.documentElement
   const link = elements.find((each) => matches.call(each, 'a[href], area[href]'))
   const media = mediaOf(element)
-  const selection = getSelection().toString()
+  const selection = brief(getSelection().toString())
   const editable = isEditable(element)
   const can = (command) => document.queryCommandEnabled(command)
   tell({
@@ -90,10 +93,9 @@ addEventListener('contextmenu', (event) => {
     isFirst,
     x: event.screenX - screenX,
     y: event.screenY - screenY,
-    link: typeof link?.href === 'string' ? link.href : '',
-    linkText: link?.textContent.trim() ?? '',
+    link: typeof link?.href === 'string' ? brief(link.href) : '',
     media,
-    source: media === 'none' ? '' : element.currentSrc || element.src || '',
+    source: media === 'none' ? '' : brief(element.currentSrc || element.src || ''),
     hasPicture: media === 'canvas' || (media === 'image' && element.naturalWidth !== 0),
     selection,
     editable,

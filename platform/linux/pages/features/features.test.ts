@@ -173,6 +173,10 @@ test('the app hears of the right clicks that a page leaves alone, with all there
     ],
   ])
 
+  await page.run(`document.querySelector('a').href = 'data:,' + 'a'.repeat(4e7)`)
+  await click(page, 20, 10, 'right')
+  assert.equal((await until(() => menus[4], Boolean))?.link, '', 'a longer one would keep the menu from the person')
+
   // A page that refuses all of them keeps nobody from the way back that stands in the app's own menu.
   menus.length = 0
   for (let clicks = 0; clicks < 3; clicks += 1) await click(page, 250, 20, 'right')
