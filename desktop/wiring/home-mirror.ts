@@ -123,6 +123,7 @@ export function wireHomeMirror({
     everything: () => home.journal()?.sole === true,
     rejoin: home.rejoin,
     joined: home.joined,
+    startAfresh: () => void home.keep(false).catch((error) => log(`home mirror: ${reasonOf(error)}`)),
     running() {
       if (!watchesSleep) {
         watchesSleep = true

@@ -92,6 +92,7 @@ async function twoSides(t: TestContext) {
       everything: () => facts.everything,
       rejoin: () => 'no',
       joined() {},
+      startAfresh() {},
       running() {},
       clock,
       startWatch() {
@@ -251,6 +252,26 @@ test('what the person writes on My Cloud’s page is answered here, and the answ
   await say('late')
   await pass(3 * MINUTE)
   assert.deepEqual([await said(here), await said(there)], [both, [...both, 'late', 'late-answer']])
+})
+
+test('a computer that lost the folder with its bots leaves them to My Cloud, which has them', async (t) => {
+  const { open, pass, from, here, runs, clock } = await twoSides(t)
+  const first = await open()
+  await pass(20 * SECOND)
+  await first.quit()
+  await from.start()
+  await here.call('DELETE', '/api/bots/scout')
+  from.wish({ identity: 'a3f1c2d4-0000-4000-8000-000000000001' })
+  const since = clock.now()
+  let isAfresh = false
+  await open({
+    startAfresh() {
+      isAfresh = true
+    },
+  })
+  await pass(MINUTE)
+  assert.ok(isAfresh)
+  assert.deepEqual([...new Set(runs(since).map(({ at }) => at))], ['My Cloud'])
 })
 
 test('without the lease no bot begins here, and this computer says why', async (t) => {

@@ -54,6 +54,8 @@ export interface HomeMirrorNeeds {
   everything(): boolean
   rejoin(keys: readonly string[]): 'under way' | 'stuck' | 'known' | 'no'
   joined(): void
+  /** Nothing of what the person wanted to keep here is here any more: as on a new computer, My Cloud is home. */
+  startAfresh(): void
   /** The bots have just begun to run here. */
   running(): void
   readonly clock: Clock

@@ -130,6 +130,12 @@ async function comesFirst(mirror: Mirror, { sole, records }: Look) {
   if (found.ok) return false
 
   const names = found.names.join(', ')
+  if (found.isFolderLost && !isRunning) {
+    note(`this computer lost the folder with its bots (${names}); My Cloud has them, and is their home from now on`)
+    needs.startAfresh()
+    await turn.wait()
+    return true
+  }
   if (found.why !== 'behind') {
     note(`My Cloud has ${found.why} this computer lacks (${names}); this computer runs the bots anyway`)
     return false

@@ -14,6 +14,8 @@ export type MayRunHere =
       readonly why: 'bots' | 'automations' | 'behind'
       readonly names: readonly string[]
       readonly keys?: readonly string[]
+      /** This computer's own are among them, since it has another folder than before. */
+      readonly isFolderLost?: true
     }
 
 type Sides = Pick<Pass, 'source' | 'session' | 'record'> & {

@@ -100,7 +100,7 @@ test('a bot that was deleted here is archived there once, and none by a computer
   const { here, there, from, start } = await withScout(t)
   await here.call('POST', '/api/bots', { id: 'juno', name: 'Juno' })
   await there.call('POST', '/api/bots', { id: 'pip', name: 'Pip' })
-  const { mirror } = await start()
+  const { mirror, mirrorable } = await start()
   await mirror({ records: true })
   const hidden = async () => {
     const { body } = await there.call('GET', '/api/bots?messages=0')
@@ -119,7 +119,10 @@ test('a bot that was deleted here is archived there once, and none by a computer
   await here.call('POST', '/api/bots', { id: 'kiwi', name: 'Kiwi' })
   await mirror({ records: true })
   await here.call('DELETE', '/api/bots/kiwi')
+  const isFolderLost = async () => Object(await mirrorable({ sole: false })).isFolderLost
+  assert.equal(await isFolderLost(), undefined)
   from.wish({ identity: 'made-anew' })
+  assert.equal(await isFolderLost(), true)
   assert.equal((await mirror({ records: true })).archived, 0)
 
   const passes = jsonFile(join(from.dataDir, 'passes.json'))

@@ -93,7 +93,9 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
       return signedIn(to, async (session) => {
         const { here, there } = await lookAtBoth(session)
         const sides = { source, session, record: record(to), here: here.items, there: there.items }
-        return sole ? mayRunAlone(sides) : mayRunBesideOthers(sides)
+        if (sole) return mayRunAlone(sides)
+        const answer = await mayRunBesideOthers(sides)
+        return !answer.ok && (await isFolderLost(sides)) ? { ...answer, isFolderLost: true } : answer
       })
     },
 
@@ -153,6 +155,15 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
         })
       })
     },
+  }
+
+  /** Bots that went there from here lay in a folder that isn't this computer's any more, as on a disk that broke. */
+  async function isFolderLost({ record, here, there }: Pick<Pass, 'record' | 'here' | 'there'>): Promise<boolean> {
+    const lost = [...there.values()].some(
+      ({ kind, key }) => kind === 'bot' && !here.has(key) && record.get('sent', key) !== undefined,
+    )
+    const [before, now] = [record.value('from'), lost && description(await source.json(DESCRIPTOR))]
+    return before !== null && Boolean(now) && before !== Object(now).environmentId
   }
 
   async function stopThere(session: OwnerSession, soonOn: readonly string[]): Promise<number> {
