@@ -14,6 +14,7 @@ test('keys reach the menu’s items, shown or not, and F10 opens it', () => {
       open: async (rows) => void done.push(`menu of ${rows.length}`),
       warm() {},
       isOpen: () => false,
+      closed: async () => {},
     },
     choose: ({ role, label }) => void done.push(role ?? label ?? ''),
   })

@@ -17,6 +17,8 @@ export interface Menus {
   /** Readies the first menu's window, so that it opens at once. */
   warm(): void
   isOpen(): boolean
+  /** Settles once none is open. */
+  closed(): Promise<void>
 }
 
 interface MenuOptions {
@@ -73,6 +75,7 @@ export function createMenus({
 }): Menus {
   const panes: (Promise<Pane> | undefined)[] = []
   let menu: Open | undefined
+  let closing: Promise<unknown> | undefined
   let hovering: NodeJS.Timeout | undefined
 
   return {
@@ -93,6 +96,7 @@ export function createMenus({
         },
       }
       menu = opened
+      closing = closed.promise.catch(() => {})
       const leave = () => opened.close()
       // Keys pressed while a level is still opening wait for it.
       let turn = begin().catch((error) => {
@@ -124,6 +128,9 @@ export function createMenus({
     },
     warm: () => void paneAt(0).catch(() => {}),
     isOpen: () => menu !== undefined,
+    async closed() {
+      while (menu) await closing
+    },
   }
 
   async function addLevel(opened: Open, items: readonly MenuItem[], from: Point | Box) {

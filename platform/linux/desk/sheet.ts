@@ -51,10 +51,12 @@ export function createSheetOpener({
   windows,
   hurry,
   shown,
+  menuClosed,
 }: {
   windows: SheetWindows
   hurry: Hurry
   shown: Shown
+  menuClosed: () => Promise<void>
 }): OpenSheet {
   return ({ title, style, content, over, script = '', size }) => {
     const window = windows.make({
@@ -86,6 +88,8 @@ export function createSheetOpener({
     return { window, gone, close, send: page.send, hear: page.hear }
 
     async function show(wanted: Size) {
+      // By asking for a file, a page could close the menu that leads away from it.
+      if (over) await menuClosed()
       const around = over?.alive() ? over.box() : undefined
       const point = around ? middle(around) : await windows.pointer()
       if (!window.alive()) return

@@ -185,12 +185,17 @@ test('a menu hears the person’s click also where the page has a picker open un
   await until(app.page.focused, Boolean)
   const expression = `document.querySelector('input').showPicker()`
   await (await session(app)).send('Runtime.evaluate', { expression, userGesture: true })
-  for (const prints of [false, true]) {
+  const left = new AbortController()
+  for (const asks of ['', 'for a file', 'how to print']) {
     const chosen = new Promise<void>((click) => {
       void sheets.popUpMenu([{ label: 'Leave this server', click }], app, { x: 10, y: 30 })
     })
     const { x, y } = (await shown(1)).box()
-    if (prints) {
+    if (asks === 'for a file') {
+      void sheets.pickFiles({ many: false, folder: false, accept: '' }, app, left.signal)
+      await delay(500)
+    }
+    if (asks === 'how to print') {
       await app.page.run('void setTimeout(print)')
       await until(
         () => app.state().focused,
@@ -200,6 +205,7 @@ test('a menu hears the person’s click also where the page has a picker open un
     }
     execFileSync('xdotool', ['mousemove', `${x + 40}`, `${y + 20}`, 'click', '1'])
     await chosen
+    left.abort()
   }
   execFileSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', '--sync', 'key', 'Escape'])
   await app.page.run('0')

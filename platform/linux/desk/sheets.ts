@@ -67,7 +67,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       page,
       pages.all().find((one) => one === over?.page),
     )
-  const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown })
+  const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown, menuClosed: () => menus.closed() })
   const boxes = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
