@@ -6,6 +6,7 @@ import { loseHome } from '../promises.ts'
 import { EVERYDAY } from './everyday.ts'
 import { type Happening, isOff, isOn } from './happening.ts'
 import { MY_CLOUD } from './my-cloud.ts'
+import { isGarageHome } from './single-bots.ts'
 
 const hasCloud = (life: Life) => life.hasCloud()
 
@@ -56,11 +57,12 @@ export const HOMES: readonly Happening[] = [
   {
     name: 'My Cloud is paid for again',
     weight: 0.5,
-    can: (life) => isOn(life) && life.cloudIs() === 'ended',
+    // It would keep copies of what lives at Garage by now.
+    can: (life) => isOn(life) && life.cloudIs() === 'ended' && !isGarageHome(life),
     async run({ hosted, cloud, laptop }) {
-      const { email } = Object(await laptop.ask('accounts:who').catch(() => undefined))
-      // While another account is in use, the app goes on with what came home and can't hear of it.
-      if (email !== 'ana@example.com') return
+      const { status, account } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))
+      // While another account is in use or the sign-in has ended, the app goes on with what came home and can't hear of it.
+      if (status !== 'connected' || account.email !== 'ana@example.com') return
       // Nothing is due before the app has heard of it.
       await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
       hosted.clouds().goOn(cloud.identity())

@@ -10,7 +10,8 @@ const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
 const isHome = (life: Life) => isOn(life) && !life.isAway()
 
 /** All bots live on the server Garage, or are on their way there. */
-const isGarageHome = ({ journal, laptop }: Life) => ![undefined, 'back'].includes(journal(laptop, OWN_HOME).phase)
+export const isGarageHome = ({ journal, laptop }: Life) =>
+  ![undefined, 'back'].includes(journal(laptop, OWN_HOME).phase)
 
 /** Only this computer's page lists the person's places, and has bots move between them. */
 const openItsPage = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
