@@ -351,8 +351,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       return false
     }
     await lease.release({}, { forget: true, at: async () => session }).catch(() => {})
-    await session.close().catch(() => {})
     await turn.stop()
+    await session.close().catch(() => {})
     return true
   }
 
