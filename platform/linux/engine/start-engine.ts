@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -46,6 +46,7 @@ const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'googl
  * an e-mail before any guard is heard, and with whatever file of the person's the address names.
  */
 const openers = fileURLToPath(new URL('./openers', import.meta.url))
+const setpriv = '/usr/bin/setpriv'
 /** Waits before each new start, in milliseconds, while the engine keeps dying within `quick`. */
 const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
@@ -140,7 +141,10 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const all = [...common(), ...ports, ...flags, '--no-startup-window']
-    const child = spawn('/bin/sh', ['-c', startScript(), program as string, ...all], {
+    // Left behind by an app that was killed, it would end by itself, and delete what pages store.
+    const withApp = sweepsAtEnd() && existsSync(setpriv) ? [setpriv, '--pdeathsig', 'KILL'] : []
+    const [first = '', ...others] = [...withApp, '/bin/sh', '-c', startScript(), program as string, ...all]
+    const child = spawn(first, others, {
       stdio: ['ignore', 'ignore', quickEnds ? 'pipe' : 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
       env: {
