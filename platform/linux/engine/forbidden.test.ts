@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { forbidden, limitsExtensions, onceLimited, sweepsAtEnd } from './forbidden.ts'
+import { forbidden, limitsExtensions, onceLimited } from './forbidden.ts'
 
 test('what an administrator set that no page shows with is named, and nothing else is in the way', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'managed-'))
@@ -55,15 +55,6 @@ test('what an administrator set that no page shows with is named, and nothing el
   ] as const) {
     named(rules)
     assert.equal(limitsExtensions(folder), limits)
-  }
-
-  for (const [rules, sweeps] of [
-    [{ ...harmless, DefaultCookiesSetting: 1 }, false],
-    [{ DefaultCookiesSetting: 4 }, true],
-    [{ ClearBrowsingDataOnExitList: ['cookies_and_other_site_data'] }, true],
-  ] as const) {
-    named(rules)
-    assert.equal(sweepsAtEnd(folder), sweeps)
   }
 
   named(harmless)

@@ -41,18 +41,7 @@ export const limitsExtensions = (folder = managed): boolean =>
     ),
   )
 
-/** Which rules have the engine delete what pages store as it ends, such as a letter that isn't sent yet. */
-const sweepers: Readonly<Record<string, (value: unknown) => boolean>> = {
-  ClearBrowsingDataOnExitList: Boolean,
-  CookiesSessionOnlyForUrls: Boolean,
-  DefaultCookiesSetting: (value) => value === 4,
-}
-
-/** Whether one of them is set, as on many companies' computers. */
-export const sweepsAtEnd = (folder = managed): boolean =>
-  filesIn(folder).some((file) => Object.entries(rulesIn(file)).some(([name, value]) => sweepers[name]?.(value)))
-
-/** Tells once a new rule limits extensions, since the engine heeds it within seconds. */
+/** Tells once a new rule does that, since the engine heeds it within seconds. */
 export function onceLimited(run: () => void, folder = managed) {
   try {
     const watching = watch(folder, { persistent: false }, () => {

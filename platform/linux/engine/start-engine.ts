@@ -1,11 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { createEmitter } from '../../emitter.ts'
 import { endGroup } from '../processes.ts'
@@ -14,7 +13,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
-import { forbidden, sweepsAtEnd } from './forbidden.ts'
+import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
@@ -46,15 +45,12 @@ const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'googl
  * an e-mail before any guard is heard, and with whatever file of the person's the address names.
  */
 const openers = fileURLToPath(new URL('./openers', import.meta.url))
-const setpriv = '/usr/bin/setpriv'
 /** Waits before each new start, in milliseconds, while the engine keeps dying within `quick`. */
 const pauses = [0, 500, 2000, 5000]
 const quick = 30_000
 /** How soon it is tried again where it can't even be started, in milliseconds. */
 const shortage = 1000
 const endLimit = 5000
-/** Letters that aren't sent yet lie on the disk by then, in milliseconds. */
-const written = 1500
 const longestWords = 4000
 
 /** The browser that draws the pages: started for the first one, kept alive, and ended with the app however that ends. */
@@ -119,11 +115,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       stopping = true
       if (!running) return next.reject(new Error('The engine was stopped.'))
       const { child, session, ended } = running
-      if (sweepsAtEnd()) {
-        await sleep(written)
-        // Ending by itself, it would delete them.
-        endGroup(child.pid)
-      } else session.send('Browser.close')
+      session.send('Browser.close')
       const limit = setTimeout(() => endGroup(child.pid), endLimit)
       await ended
       clearTimeout(limit)
@@ -141,10 +133,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const all = [...common(), ...ports, ...flags, '--no-startup-window']
-    // Left behind by an app that was killed, it would end by itself, and delete what pages store.
-    const withApp = sweepsAtEnd() && existsSync(setpriv) ? [setpriv, '--pdeathsig', 'KILL'] : []
-    const [first = '', ...others] = [...withApp, '/bin/sh', '-c', startScript(), program as string, ...all]
-    const child = spawn(first, others, {
+    const child = spawn('/bin/sh', ['-c', startScript(), program as string, ...all], {
       stdio: ['ignore', 'ignore', quickEnds ? 'pipe' : 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
       env: {
