@@ -260,7 +260,8 @@ test('a computer that lost the folder with its bots leaves them to My Cloud, whi
   await pass(20 * SECOND)
   await first.quit()
   await from.start()
-  await here.call('DELETE', '/api/bots/scout')
+  const { bots } = Object((await here.call('GET', '/api/bots?messages=0')).body)
+  for (const { id } of bots) await here.call('DELETE', `/api/bots/${id}`)
   from.wish({ identity: 'a3f1c2d4-0000-4000-8000-000000000001' })
   const since = clock.now()
   let isAfresh = false

@@ -14,7 +14,7 @@ export type MayRunHere =
       readonly why: 'bots' | 'automations' | 'behind'
       readonly names: readonly string[]
       readonly keys?: readonly string[]
-      /** This computer's own are among them, since it has another folder than before. */
+      /** All that went there from here are among them, since this computer has another folder than before. */
       readonly isFolderLost?: true
     }
 

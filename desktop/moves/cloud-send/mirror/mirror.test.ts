@@ -122,7 +122,7 @@ test('a bot that was deleted here is archived there once, and none by a computer
   const isFolderLost = async () => Object(await mirrorable({ sole: false })).isFolderLost
   assert.equal(await isFolderLost(), undefined)
   from.wish({ identity: 'made-anew' })
-  assert.equal(await isFolderLost(), true)
+  assert.equal(await isFolderLost(), undefined, 'Scout is still here')
   assert.equal((await mirror({ records: true })).archived, 0)
 
   const passes = jsonFile(join(from.dataDir, 'passes.json'))

@@ -157,13 +157,12 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
     },
   }
 
-  /** Bots that went there from here lay in a folder that isn't this computer's any more, as on a disk that broke. */
+  /** All bots that went there from here lay in a folder that isn't this computer's any more, as on a disk that broke. */
   async function isFolderLost({ record, here, there }: Pick<Pass, 'record' | 'here' | 'there'>): Promise<boolean> {
-    const lost = [...there.values()].some(
-      ({ kind, key }) => kind === 'bot' && !here.has(key) && record.get('sent', key) !== undefined,
-    )
-    const [before, now] = [record.value('from'), lost && description(await source.json(DESCRIPTOR))]
-    return before !== null && Boolean(now) && before !== Object(now).environmentId
+    const went = [...there.values()].filter(({ kind, key }) => kind === 'bot' && record.get('sent', key) !== undefined)
+    if (!went.length || went.some(({ key }) => here.has(key))) return false
+    const [before, now] = [record.value('from'), description(await source.json(DESCRIPTOR))]
+    return before !== null && now !== undefined && before !== now.environmentId
   }
 
   async function stopThere(session: OwnerSession, soonOn: readonly string[]): Promise<number> {
