@@ -68,8 +68,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
       try {
         const { environments } = places.current()
         const marker = readFreezeMarker(needs.defaultDir)
-        // Once the list of places is saved, what isn't on it counts as taken off.
-        if (!opened && !home.active() && noteUnknownHome({ marker, journal, environments })) places.stayHere()
+        if (!opened && !home.active()) noteUnknownHome({ marker, journal, environments, stayHere: places.stayHere })
       } catch (error) {
         log(`own home: ${reasonOf(error)}`)
       }

@@ -242,8 +242,14 @@ test('a home that is taken off the list gives this computer back, and no automat
       const journal = app.file('one-home.json')
       for (const file of [journal, app.file('own-home-choice.json')]) file.write(null)
       const marker = (await here.call('GET', '/api/move/freeze')).body as FreezeMarker
-      assert.equal(noteUnknownHome({ marker, journal, environments: saved }), false)
-      assert.equal(noteUnknownHome({ marker, journal, environments: [] }), true)
+      const note = (environments: readonly EnvironmentEntry[], stayHere: () => void) =>
+        noteUnknownHome({ marker, journal, environments, stayHere })
+      note(saved, () => assert.fail('It is known.'))
+      opened.state.whole = false
+      assert.throws(() => note([], () => assert.fail('The app is killed.')))
+      note([], () => {
+        opened.state.whole = true
+      })
     }
     const { own, app } = await opened.start()
     if (!goesOn) await to.stop()
