@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { cleaner } from '../../ground/forms.ts'
+import { cleaner, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { identity } from '../../places/places-together/who-answers.ts'
 
@@ -10,6 +10,7 @@ const form = cleaner(
     origin: v.pipe(v.string(), v.regex(/^https?:\/\/[^/\s]+$/)),
     environmentId: identity,
     name: v.pipe(v.string(), v.regex(/\S/)),
+    isLeft: lenient(v.boolean()),
   }),
 )
 
@@ -21,6 +22,8 @@ export interface HomeChoice {
   /** Who answered there. Nobody else gets anything of this computer's. */
   readonly environmentId: string
   readonly name: string
+  /** The person goes on here, since another server answers in its place. */
+  readonly isLeft?: boolean | undefined
 }
 
 export const readHomeChoice = (value: unknown): HomeChoice | null => form(value) ?? null

@@ -28,7 +28,7 @@ async function openGarage(home: string) {
   const window = openWorldWindow(world)
   await window.signIn(to)
   const saved: EnvironmentEntry[] = [{ id: 'g', kind: 'remote', name: 'Garage server', origin: to.origin }]
-  const state = { whole: true, movingToCloud: false, version: '1.0.0', leaves: false, whileAsked() {} }
+  const state = { whole: true, movingToCloud: false, version: '1.0.0', leaves: () => false, whileAsked() {} }
   /** The server answers at its new address, too. */
   const fetch: Fetch = async (url, init) => {
     state.whileAsked()
@@ -61,7 +61,7 @@ async function openGarage(home: string) {
       begun() {},
       async leaves(name) {
         log.push(`leaves ${name}?`)
-        return state.leaves
+        return state.leaves()
       },
       log: (line) => log.push(line),
       t: words,
@@ -166,12 +166,19 @@ test('another server at the home’s address is asked who it is, and gets nothin
   assert.deepEqual(log, ['leaves Garage server?'])
   own.close()
 
-  state.leaves = true
+  // The app ends as they say so.
   const next = await opened.start()
+  state.leaves = () => {
+    next.own.close()
+    return true
+  }
   next.own.arrived(to.origin)
-  await next.app.goOn(() => !next.own.active())
+  await clock.pass(1_000)
+  const last = await opened.start()
+  last.own.look()
+  await last.app.goOn(() => !last.own.active())
   assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
-  next.own.close()
+  last.own.close()
 })
 
 test('a home stays home while the list of places is broken, and at a new address', async (t) => {

@@ -71,8 +71,8 @@ export function createOwnHome({
   let closed = false
   /** The person took the server off the list. Only a look finds that out. */
   let isRemoved = false
-  /** Homes in whose place another server was met, and whether the person has left them for that. */
-  const replaced = new Map<string, boolean>()
+  /** Homes in whose place another server was met. */
+  const replaced = new Set<string>()
 
   /** For those who only ask: what can't be read says nothing. */
   const chosen = () => ifPossible(choice.read) ?? null
@@ -105,12 +105,12 @@ export function createOwnHome({
   async function findHome() {
     const kept = chosen()
     const isThere = (origin: string) => servers().some((server) => server.origin === origin)
-    if (!kept || (isThere(kept.origin) && !replaced.get(kept.environmentId))) {
+    if (!kept || (isThere(kept.origin) && !kept.isLeft)) {
       isRemoved = false
       return
     }
     const now = await words.whereIs(kept.environmentId)
-    if (now) choice.write({ ...kept, id: now.id, origin: now.origin })
+    if (now) choice.write({ ...kept, id: now.id, origin: now.origin, isLeft: undefined })
     isRemoved = !now && isWhole()
   }
 
@@ -142,9 +142,11 @@ export function createOwnHome({
     const server = await whoAnswers(origin, net)
     if (!server || server.environmentId === environmentId || (await words.whereIs(environmentId))) return
     if (closed || replaced.has(environmentId)) return
-    replaced.set(environmentId, false)
-    if (!(await leaves(name))) return
-    replaced.set(environmentId, true)
+    replaced.add(environmentId)
+    const isLeft = await leaves(name)
+    const now = choice.read()
+    if (!isLeft || now?.environmentId !== environmentId) return
+    choice.write({ ...now, isLeft })
     lookSoon()
   }
 
