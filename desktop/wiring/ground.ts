@@ -5,7 +5,7 @@ import { createAppWindows } from '../app/launch/app-windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from '../app/launch/data-folders.ts'
 import { createLaunchState } from '../app/launch/launch-state.ts'
-import { createFreeing } from '../app/launch/other-computer.ts'
+import { createFreeFromOther } from '../app/launch/other-computer.ts'
 import { createDesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { createDesktopText } from '../app/preferences/desktop-text.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
@@ -75,7 +75,7 @@ export function wireGround({
     }),
     /** This computer's usual data folder. */
     defaultDir,
-    freeFromOther: createFreeing({ desk, defaultDir, t }),
+    freeFromOther: createFreeFromOther({ desk, defaultDir, t }),
     lease: createHeldLease({
       acquire: acquireDataDirLeaseFor({ defaultDir, t, log }),
       defaultDir,

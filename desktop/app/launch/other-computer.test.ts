@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { englishText } from '../../ground/words/native-text.ts'
 import { acquireDataDirLease } from '../../this-computer/lease/data-dir-lease.ts'
 import { type Machine, thisMachine } from '../../this-computer/lease/machine.ts'
-import { createFreeing } from './other-computer.ts'
+import { createFreeFromOther } from './other-computer.ts'
 
 const computer = (name: string, diskKind = 0xef53): Machine => ({
   ...thisMachine,
@@ -24,7 +24,7 @@ test('on a new computer with the old one’s folders, the person says that no ot
   const asked: string[] = []
   let answer = 1
   const freeing = (machine: Machine) =>
-    createFreeing({
+    createFreeFromOther({
       desk: { ask: async ({ detail = '' }) => asked.push(detail) && answer },
       defaultDir: data,
       t: englishText.t,

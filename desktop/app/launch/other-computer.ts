@@ -10,7 +10,7 @@ import { type Machine, thisMachine } from '../../this-computer/lease/machine.ts'
  * Asks the person whether another computer still uses a folder. One that was copied from there while the app ran seems so for
  * good. About a network disk nobody is asked: there, the other app may well be running.
  */
-export function createFreeing({
+export function createFreeFromOther({
   desk,
   defaultDir,
   t,

@@ -1,5 +1,6 @@
 import { withoutMissing } from '../../ground/forms.ts'
 import type { RememberedPlace, TeamOrOwnCloud } from '../../places/start/home-places.ts'
+import { isSignInPage } from '../../places/switching/shown-page.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import { cloudMachine, myCloudOf } from '../clouds/cloud-places.ts'
 import type { CloudMachine } from '../clouds/machine.ts'
@@ -145,9 +146,6 @@ function savedAs(wanted: TeamOrOwnCloud, remembered: RememberedPlace | undefined
   const same = (key: string) => Object(remembered)[key] !== undefined && Object(remembered)[key] === Object(wanted)[key]
   return same('team') || same('cloud') ? (remembered as TeamOrOwnCloud) : wanted
 }
-
-/** Where a place lets somebody in with a code. */
-export const isSignInPage = (address: string): boolean => URL.parse(address)?.pathname === '/pair'
 
 /**
  * Where the person was in a place, to come back to after a new sign-in. A place that sent them to its sign-in page by

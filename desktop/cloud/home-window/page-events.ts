@@ -1,5 +1,5 @@
 import type { Clock } from '../../ground/clock.ts'
-import { isSignInPage } from './home.ts'
+import { isSignInPage } from '../../places/switching/shown-page.ts'
 import type { HomeWindow } from './home-window.ts'
 import type { createNewerPage } from './newer-page.ts'
 

@@ -3,22 +3,24 @@ import { isLocalSender } from '../../pages/senders/local-origin.ts'
 
 /** The screen that stands in for My Cloud while it wakes. The local server gives it, but it shows nothing of its folder. */
 export const HOME_SCREEN_PATH = '/home'
-/**
- * A page that asks for a code to sign in. The person never needs one on their own computer: whatever led them there, the way to
- * this computer leads back to their bots.
- */
-const SIGN_IN_PATH = '/pair'
 
-/** Whether the window shows this computer's own pages. */
+/** Where a place lets somebody in with a code. */
+export const isSignInPage = (address: string): boolean => URL.parse(address)?.pathname === '/pair'
+
+/**
+ * Whether the window shows this computer's own pages. Nobody needs a code on their own computer: whatever led them to where
+ * one is asked for, the way to this computer leads back to their bots.
+ */
 export const showsThisComputer = (window: AppWindow | undefined): window is AppWindow =>
   window !== undefined &&
   isLocalSender({ page: window.page }) &&
-  ![HOME_SCREEN_PATH, SIGN_IN_PATH].includes(URL.parse(window.page.url())?.pathname ?? '')
+  URL.parse(window.page.url())?.pathname !== HOME_SCREEN_PATH &&
+  !isSignInPage(window.page.url())
 
 /** Whether a server's page asks for a code to sign in there. */
 export function asksForCode(window: AppWindow | undefined, origin: string): boolean {
-  const shown = URL.parse(window?.page.url() ?? '')
-  return shown?.origin === origin && shown.pathname === SIGN_IN_PATH
+  const address = window?.page.url() ?? ''
+  return URL.parse(address)?.origin === origin && isSignInPage(address)
 }
 
 /**

@@ -1,5 +1,6 @@
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { normalizeOrigin } from '../../ground/saved-places/environments.ts'
+import { isSignInPage } from './shown-page.ts'
 
 export type Message = readonly [channel: string, ...values: unknown[]]
 /** Has a place's page make a new bot, by its own rules. */
@@ -82,7 +83,7 @@ export function createWaitingClick({
         if (click.takeBack && now && click.isThere(now)) send(...click.takeBack)
       })
     }
-    repeating = URL.parse(url)?.pathname === '/pair' ? click : undefined
+    repeating = isSignInPage(url) ? click : undefined
     send(...click.message)
   }
 

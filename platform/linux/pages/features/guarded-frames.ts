@@ -14,7 +14,7 @@ import { createEachSession } from './each-session.ts'
  */
 export function guardedFrames({ engine, unextended }: { engine: Engine; unextended: boolean }) {
   const path = `/${randomUUID()}`
-  const source = withoutPeers(path)
+  const source = guardScript(path)
   /** By the engine's ids of frames in processes of their own. Settled once all guards stand there. */
   const guards = new Map<string, PromiseWithResolvers<void>>()
   const sessions = createEachSession((session) => {
@@ -68,7 +68,7 @@ const responseHeaders = [
 ]
 const body = Buffer.from('document.currentScript.remove()').toString('base64')
 
-const withoutPeers = (path: string) => /* js */ `
+const guardScript = (path: string) => /* js */ `
 if (origin === 'null' && self !== top) {
   delete self.RTCPeerConnection
   delete self.webkitRTCPeerConnection
