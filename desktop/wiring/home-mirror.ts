@@ -31,6 +31,7 @@ export function wireHomeMirror({
   send,
   local,
   session,
+  beside,
   ended,
   account,
   cloud,
@@ -53,6 +54,7 @@ export function wireHomeMirror({
   readonly send: CloudSend
   readonly local: HomeHere
   readonly session: KeptSession
+  readonly beside: HomeMirrorNeeds['beside']
   readonly ended: HomeMirrorNeeds['ended']
   readonly account: Account
   readonly cloud: () => OneHomeCloud | null
@@ -103,6 +105,7 @@ export function wireHomeMirror({
       return session.at(mine)
     },
     lastSession: session.giveAway,
+    beside,
     // Where the bots lived there, all of it comes home.
     ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
     local: withRoom(local, freeBytes),

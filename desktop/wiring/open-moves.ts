@@ -2,6 +2,7 @@ import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
+import { otherOwnClouds } from '../cloud/clouds/own-clouds.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
@@ -71,12 +72,21 @@ export function openMoves(given: MovesNeeds) {
   const session = kept.user()
   const chosenSession = kept.user()
   /** Nobody waits for what keeps My Cloud in step: it must not keep it awake. */
-  const mirrorSession = createKeptSession({
-    open: sparingCodes(
-      (target) => openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' }),
-      { fetch: profiles.get().fetch },
-    ),
-  })
+  const openSparingly = () => {
+    const { fetch } = profiles.get()
+    return sparingCodes((target) => openOwnerSession(target, { fetch, label: 'Keep My Cloud in step' }), { fetch })
+  }
+  const mirrorSession = createKeptSession({ open: openSparingly() })
+  const besideSession = createKeptSession({ open: openSparingly() })
+  function beside(origin: string) {
+    const client = account.client()
+    const listed = otherOwnClouds(client?.state().clouds).find((one) => one.origin === origin && one.status === 'ready')
+    if (!client || !listed) return undefined
+    return async () => ({
+      ...(await besideSession.at({ origin, grant: () => client.pairHome(listed.id) })),
+      close: async () => (await besideSession.giveAway())?.close(),
+    })
+  }
   function myCloud() {
     const [origin, client] = [account.myCloud(), account.client()]
     return origin && client ? { origin, grant: () => client.pairHome() } : undefined
@@ -252,6 +262,7 @@ export function openMoves(given: MovesNeeds) {
     send,
     local,
     session: mirrorSession,
+    beside,
     ended,
     account,
     cloud: cloudNow,

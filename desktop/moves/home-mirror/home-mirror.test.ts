@@ -74,6 +74,7 @@ async function twoSides(t: TestContext) {
       askService: async () => {},
       session: async () => session,
       lastSession: async () => session,
+      beside: () => undefined,
       ended: async () => 'gone',
       local: {
         call: (...asked) => counted(() => here.call(...asked)),
@@ -344,12 +345,13 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
 })
 
 test('once another Cloud of the person’s is My Cloud, the bots run here until that answers, and not on the one before', async (t) => {
-  const { open, pass, runs, clock, to, facts } = await twoSides(t)
+  const { open, pass, runs, clock, from, to, there, facts } = await twoSides(t)
   let isOther = false
-  await open({
+  const given: Partial<HomeMirrorNeeds> = {
     cloud: () => ({ account: 'ana', origin: isOther ? 'https://other.example' : to.origin }),
     active: () => (isOther ? 'wait' : 'yes'),
-  })
+  }
+  const app = await open(given)
   await pass(15 * SECOND)
   for (const online of [true, false]) {
     isOther = true
@@ -365,6 +367,16 @@ test('once another Cloud of the person’s is My Cloud, the bots run here until 
     isOther = false
     await pass(MINUTE)
   }
+
+  // It became so while the app was closed.
+  await app.quit()
+  isOther = true
+  await from.start()
+  await open({ ...given, beside: () => async () => ({ ...there, close: async () => {} }) })
+  const since = clock.now()
+  await pass(MINUTE)
+  ranOnce(runs(since))
+  assert.deepEqual([...new Set(runs(since).map(({ at }) => at))], ['Here'])
 })
 
 test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {

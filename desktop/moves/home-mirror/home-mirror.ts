@@ -6,7 +6,7 @@ import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
 import { createEndedCloud } from './ended-cloud.ts'
-import { sayLastWords } from './last-words.ts'
+import { sayLastWords, sayLeft } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
 import { createLeftThere } from './left-there.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
@@ -56,6 +56,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let since = { records: NEVER, memory: NEVER }
   let sole = false
   let passing: Promise<void> | undefined
+  let tellingBeside: Promise<void> | undefined
   let wantsMore = false
   /** The computer falls asleep, or the account leaves: nothing begins before that is over. */
   let paused = NEVER
@@ -94,13 +95,14 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
 
   const leftThere = createLeftThere({ ...needs, note: (line) => mirror.note(line) })
   const isMine = (origin: string) => state.accountOf(origin) === needs.inUse()?.account
-  /** Those of accounts that aren't in use. */
-  const unheard = () => state.unheard().filter((origin) => !isMine(origin))
+  /** Those of accounts that aren't in use, and those that run beside My Cloud. */
+  const unheard = () => state.unheard().filter((origin) => !isMine(origin) || isBeside(origin))
+  const isBeside = (origin: string) => needs.inUse()?.origin !== origin && needs.beside(origin) !== undefined
   /** By the service's own word to its account, it runs nothing any more. Without an address: no Cloud of theirs does. */
   function isGone(origin: string | undefined) {
     const { verified = false, ended = false, origin: now } = needs.inUse() ?? {}
     if (origin === undefined) return verified && (ended || !now)
-    return verified && isMine(origin) && (ended || now !== origin)
+    return verified && isMine(origin) && (now === origin ? ended : !isBeside(origin))
   }
 
   const mirror: Mirror = {
@@ -291,6 +293,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     met = cloud
     await goOnWithout()
     if (cloud) await follow(cloud)
+    tellingBeside ??= leaveBeside().finally(() => {
+      tellingBeside = undefined
+    })
+    // What runs here already doesn't wait for it.
+    if (turn.mode() !== 'running') await Promise.race([tellingBeside, wait(clock, LEAVE_MS)])
     if (isAnothers(cloud)) return
 
     const answer = needs.active(state.mirrored(cloud?.origin))
@@ -350,10 +357,30 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     } catch {
       return false
     }
-    await lease.release({}, { forget: true, at: async () => session }).catch(() => {})
+    const hasHeard = await lease.release({}, { forget: true, at: async () => session }).catch(() => false)
+    if (hasHeard) state.turnOff(session.origin)
     await turn.stop()
     await session.close().catch(() => {})
     return true
+  }
+
+  /** Those that were My Cloud before, and didn't hear that another one is: the app was closed, or its account away. */
+  async function leaveBeside() {
+    for (const origin of state.allOn()) {
+      const open = isMine(origin) && isBeside(origin) && (await mirror.meet()) && needs.beside(origin)
+      if (!open) continue
+      try {
+        const session = await open()
+        if (!(await sayLeft({ ...needs, session, holder, soonOn: state.left(origin) }))) continue
+        state.turnOff(origin)
+        await session.close().catch(() => {})
+        await leftThere.takeBack(origin)
+        // The bots run here until the new one answers.
+        if (!shared) await turn.stop()
+      } catch (error) {
+        mirror.note(`the Cloud that was My Cloud before has not heard yet that another one is (${words(error)})`)
+      }
+    }
   }
 
   /** A Cloud that this computer leaves can't be reached, and would run for good what runs here. */

@@ -27,13 +27,9 @@ export async function sayLastWords({
   readonly soonOn: () => readonly string[]
   readonly said: () => void
 }) {
-  const words = { v: 1, holder, release: true, forget: true, routines: {} }
   for (await wait(clock, AGAIN_MS); !isOver(); await wait(clock, AGAIN_MS)) {
     try {
-      await send.mirrorLeave(soonOn(), session)
-      const { ok, own, status } = await session.call('POST', LEASE_ROUTE, words)
-      // An older My Cloud keeps no lease.
-      if (!ok && !(own && status === 404)) continue
+      if (!(await sayLeft({ session, send, holder, soonOn: soonOn() }))) continue
       said()
       log('home mirror: My Cloud has heard that this computer left it')
       break
@@ -42,4 +38,22 @@ export async function sayLastWords({
     }
   }
   await session.close().catch(() => {})
+}
+
+/** What is on here, or soon will be, stops there, and that Cloud no longer counts on this computer. Answers whether it heard. */
+export async function sayLeft({
+  session,
+  send,
+  holder,
+  soonOn,
+}: Pick<HomeMirrorNeeds, 'send'> & {
+  readonly session: OwnerSession
+  readonly holder: string | undefined
+  readonly soonOn: readonly string[]
+}): Promise<boolean> {
+  await send.mirrorLeave(soonOn, session)
+  const words = { v: 1, holder, release: true, forget: true, routines: {} }
+  const { ok, own, status } = await session.call('POST', LEASE_ROUTE, words)
+  // An older My Cloud keeps no lease.
+  return ok || (own && status === 404)
 }

@@ -30,7 +30,7 @@ export function createLeftThere({
           if (!state.noteLeft(origin, { keys, off: false })) return false
           const { ok } = await local.call('POST', '/api/cloud-send/automations-off', { v: 1, keys })
           if (!ok || !state.noteLeft(origin, { keys, off: true })) return false
-          note('My Cloud has not heard that its account left this computer, and goes on with the automations of both')
+          note('My Cloud has not heard that this computer left it, and goes on with the automations of both')
         }
         return true
       } catch (error) {

@@ -101,6 +101,8 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
     },
     /** The Clouds that haven't heard that this computer let go of them, and to which nothing was left yet. */
     unheard: (): readonly string[] => [...clouds].flatMap(([origin, { on, left }]) => (on && !left?.off ? origin : [])),
+    /** Those that haven't heard it, whatever was left to them. */
+    allOn: (): readonly string[] => [...clouds].flatMap(([origin, { on }]) => (on ? origin : [])),
     left: (origin: string): readonly string[] => clouds.get(origin)?.left?.keys ?? [],
     /** Those to which something was left. */
     allLeft: (): readonly string[] => [...clouds].flatMap(([origin, { left }]) => (left ? origin : [])),

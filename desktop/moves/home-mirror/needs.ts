@@ -30,6 +30,11 @@ export interface HomeMirrorNeeds {
   session(): Promise<OwnerSession>
   /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */
   lastSession(): Promise<OwnerSession | undefined>
+  /**
+   * The way to another Cloud of this account's that runs beside My Cloud, as one that was My Cloud before may. Its session
+   * is the same one until it is closed.
+   */
+  beside(origin: string): (() => Promise<OwnerSession>) | undefined
   /** Signs in there once more after it has ended. "starting": soon; "gone": there is nothing left of it. */
   ended(origin: string): Promise<OwnerSession | 'starting' | 'gone'>
   /** Every request fails while another folder's server runs. */
