@@ -121,6 +121,17 @@ test('a paid plan outlasts troubles of the service for a quarter of an hour, and
   assert.equal(account.state().status, 'connected')
 })
 
+test('a paid plan lasts by the service’s clock, however far ahead this computer’s is', async () => {
+  const { account, clock, session, answers } = await signedIn()
+  await clock.pass(2 * DAY_MS)
+  session.entitlement = { ...PAID, expiresAt: DAY_MS + 60_000 }
+  answers['GET session'] = () => Response.json(session, { headers: { date: new Date(DAY_MS).toUTCString() } })
+  assert.deepEqual(told([await account.refresh()]), ['connected'])
+  answers['GET session'] = ends.nothing
+  await clock.pass(61_000)
+  assert.deepEqual(told([account.state()]), ['unavailable verification-expired'])
+})
+
 test('a clock that was months ahead for a moment ends no sign-in', async () => {
   const { account, clock, states, asked } = await signedIn()
   const { now } = clock

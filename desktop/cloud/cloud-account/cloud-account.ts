@@ -69,7 +69,7 @@ export function createCloudAccountClient({
   const origin = cloudOrigin(options.origin, env)
   const service = createServiceRequests({ origin, appVersion, fetch, now: clock.now })
   const core = createAccountCore({ origin, clock, ...service, onState, t, log })
-  const readEntitlement = createEntitlementReader({ now: clock.now, warn: log })
+  const readEntitlement = createEntitlementReader({ now: () => clock.now() - core.ahead(), warn: log })
   const reads = createSessionReads(core, { store, readEntitlement, attended, awaitingWake, random })
   const { refresh } = reads
   const signOut = createSignOut(core, store)

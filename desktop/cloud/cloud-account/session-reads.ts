@@ -101,7 +101,8 @@ export function createSessionReads(core: AccountCore, needs: Needs) {
     const verifiedUntil = Math.min(
       now + STEADY_MS,
       core.held()?.grant.expiresAt ?? 0,
-      active && entitlement.expiresAt ? entitlement.expiresAt : Number.POSITIVE_INFINITY,
+      // By the service's clock.
+      active && entitlement.expiresAt ? entitlement.expiresAt + core.ahead() : Number.POSITIVE_INFINITY,
     )
     core.read({ verifiedUntil, failures: 0, failingUntil: 0, renewingCloud })
     followOpenCheckout(core.buying, { ...parts, entitlement }, now)
