@@ -5,6 +5,7 @@ import { awayIn, type OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
 import { ownCopyRuns } from './own-copy.ts'
 import { aboutPhase } from './phases.ts'
+import { forgetWritten } from './ways-home/written-here.ts'
 import { leaveWhoWentOn } from './went-on.ts'
 
 const MINUTE = 60_000
@@ -184,6 +185,7 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
   }
   if (choosing) return true
   const { origin, account, machine, id, name } = cloud
+  forgetWritten(move)
   journal.begin({
     phase: 'copy',
     cloud: { origin, account, machine, ...(id !== undefined && { id }), ...(name !== undefined && { name }) },

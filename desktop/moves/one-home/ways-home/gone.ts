@@ -1,19 +1,28 @@
+import { reasonOf } from '../../../ground/steps.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'
 import { LOST, NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
 import { resume } from './rest.ts'
-import { forgetWritten } from './written-here.ts'
+import { forgetWritten, markWritten } from './written-here.ts'
 
-/** The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. */
+/**
+ * The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. Should the service
+ * have been wrong, what was done there comes after all, and what is written here from now on is added to it.
+ */
 export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted' | 'ended') {
   const { needs, journal, keep, clock, log } = move
+  const isSure = gone === 'ended'
   if (from.phase === 'home-again') {
     journal.change(LOST)
-    return forgetWritten(move)
+    if (isSure) forgetWritten(move)
+    return
   }
+  const mark = async () => isSure || markWritten(move).catch((error) => log(`one home: ${reasonOf(error)}`))
+  if (needs.ownCopy()) await mark()
   if (!(await openWithoutAutomations(move))) return
+  await mark()
   await resume(move)
-  forgetWritten(move)
+  if (isSure) forgetWritten(move)
   try {
     keep.turn(true, { auto: true })
   } catch {

@@ -7,7 +7,7 @@ import type { OneHomeJournal } from '../journal.ts'
 import type { Look, Move } from '../move.ts'
 import { isAlone } from './questions.ts'
 import { askThere } from './rest.ts'
-import { forgetWritten } from './written-here.ts'
+import { forgetWritten, isMarked } from './written-here.ts'
 
 const OFF_ROUTE = '/api/cloud-send/automations-off'
 
@@ -18,6 +18,12 @@ const OFF_ROUTE = '/api/cloud-send/automations-off'
 export async function homeLives(move: Move, { cloud }: Look) {
   const { needs, journal, keep, log } = move
   const now = journal.read()
+  const isHeld = now?.phase === 'back' && cloud?.ended && sameCloud(now.cloud, cloud)
+  if (isHeld && (now.gone || now.lost) && isMarked(move)) {
+    log('one home: the Cloud that was called deleted has ended, and what was done there comes here')
+    if (now.gone && keep.auto()) keep.turn(false)
+    return void journal.change({ phase: 'home-again', gone: undefined, lost: undefined, told: undefined })
+  }
   const hadEnded = now?.phase === 'home-again' || (now?.phase === 'back' && now.endedAt !== undefined && !now.lives)
   if (!hadEnded || !cloud?.ready || cloud.ended || !sameCloud(now.cloud, cloud) || !needs.ownCopy()) return
   if (now.phase === 'home-again') {

@@ -52,10 +52,17 @@ async function junoMoved(t: TestContext) {
       return two.run()
     },
     journal: jsonFile(join(home, 'one-home.json')),
+    /** The hosted service says for a while that My Cloud is deleted. */
+    calledDeleted: () =>
+      two.run(undefined, {
+        cloud: { origin: null, ready: false },
+        needs: { gone: async () => 'deleted' },
+        isOver: ({ phase }) => phase === 'back',
+      }),
     /** The app brings her home, and opens again after every end. */
-    async comeHome(blade: Blade = createBlade()) {
+    async comeHome(blade: Blade = createBlade(), how: Parameters<typeof two.run>[1] = { keeps: true }) {
       const run = (blade: Blade) =>
-        two.run(blade, { keeps: true, isOver: ({ phase, switchBack }) => phase === 'back' && !switchBack })
+        two.run(blade, { ...how, isOver: ({ phase, gone, switchBack }) => phase === 'back' && !gone && !switchBack })
       await run(blade)
       do {
         await from.stop()
@@ -161,4 +168,17 @@ test('a bot that was changed there, came home and was changed here goes back as 
   await leaveAlone('nova')
   await leave()
   assert.match(JSON.stringify((await there.call('GET', '/api/bots')).body), /"soul":"changed here"/)
+})
+
+test('what was done on a My Cloud that was called deleted, and has only ended, comes here beside what was said since', async (t) => {
+  const { here, there, clock, calledDeleted, comeHome, say, said } = await junoMoved(t)
+  await there.call('POST', '/api/bots/juno/messages', { text: 'there', threadId: 'trip', sendId: 'there' })
+  await clock.pass(5_000)
+  await calledDeleted()
+  await say('since', { threadId: 'home' })
+  await clock.pass(5_000)
+  await there.call('POST', '/api/move/freeze', {})
+  await comeHome(undefined, { cloud: { ended: true, ready: false } })
+  assert.match(await said(), /"before".*"there"/)
+  assert.match(JSON.stringify((await here.call('GET', '/api/threads/home/messages')).body), /"since"/)
 })

@@ -42,6 +42,9 @@ export async function markWritten(move: Move) {
   if (!read(move)) markFrom(move, await whatIsHere(move))
 }
 
+/** It is known what came since, so that a backup can take the place of what is here. */
+export const isMarked = (move: Move) => read(move) !== undefined
+
 /** As it can be noted later, once My Cloud is known to have it. */
 export async function whatIsHere(move: Move): Promise<Written | undefined> {
   if (!move.needs.written) return undefined
