@@ -35,7 +35,7 @@ export async function check(move: Move, before: OneHomeJournal): Promise<boolean
     const both = await bothManifests(move)
     if (both) refuseEmptied(move, both)
     const counts = both && arrivedCounts(both.here, both.there)
-    journal.change({ phase: 'switch', checkedAt: clock.now(), counts, stuck })
+    journal.change({ phase: 'switch', checkedAt: clock.now(), counts, stuck, lives: undefined })
     return true
   } catch (error) {
     return move.failed(error)

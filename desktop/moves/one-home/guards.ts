@@ -1,3 +1,4 @@
+import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
 import { settle, steady } from './done.ts'
 import { MoveError } from './failure.ts'
 import { leftFor } from './following.ts'
@@ -5,7 +6,7 @@ import { awayIn, type OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
 import { ownCopyRuns } from './own-copy.ts'
 import { aboutPhase } from './phases.ts'
-import { forgetWritten } from './ways-home/written-here.ts'
+import { forgetWritten, isMarked } from './ways-home/written-here.ts'
 import { leaveWhoWentOn } from './went-on.ts'
 
 const MINUTE = 60_000
@@ -185,9 +186,12 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
   }
   if (choosing) return true
   const { origin, account, machine, id, name } = cloud
-  forgetWritten(move)
+  // What was done there may never have come here, and still does should that Cloud end before the bots live there again.
+  const lives = before?.lives && sameCloud(before.cloud, cloud) && isMarked(move)
+  if (!lives) forgetWritten(move)
   journal.begin({
     phase: 'copy',
+    ...(lives && { lives }),
     cloud: { origin, account, machine, ...(id !== undefined && { id }), ...(name !== undefined && { name }) },
     startedAt: clock.now(),
   })

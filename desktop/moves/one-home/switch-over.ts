@@ -4,6 +4,7 @@ import { goOnThere } from './go-on-there.ts'
 import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
 import { failureFacts, type Move } from './move.ts'
+import { forgetWritten } from './ways-home/written-here.ts'
 
 const RETRY_MS = 120_000
 const NAMED_MAX = 5
@@ -14,6 +15,8 @@ const NAMED_MAX = 5
  */
 export async function switchOver(move: Move, before: OneHomeJournal): Promise<boolean> {
   const { needs, journal, clock, log } = move
+  // All of it is there by now.
+  forgetWritten(move)
   try {
     await letGo(move)
     await goOnThere(move)

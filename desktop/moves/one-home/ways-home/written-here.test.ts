@@ -59,6 +59,12 @@ async function junoMoved(t: TestContext) {
         needs: { gone: async () => 'deleted' },
         isOver: ({ phase }) => phase === 'back',
       }),
+    /** All bots are about to move there again, and wait for another computer's. */
+    beginAnew: () =>
+      two.run(undefined, {
+        needs: { lease: { take: async () => ({ name: 'Attic' }), release: async () => {} } },
+        isOver: ({ phase }) => phase === 'copy',
+      }),
     /** The app brings her home, and opens again after every end. */
     async comeHome(blade: Blade = createBlade(), how: Parameters<typeof two.run>[1] = { keeps: true }) {
       const run = (blade: Blade) =>
@@ -170,15 +176,18 @@ test('a bot that was changed there, came home and was changed here goes back as 
   assert.match(JSON.stringify((await there.call('GET', '/api/bots')).body), /"soul":"changed here"/)
 })
 
-test('what was done on a My Cloud that was called deleted, and has only ended, comes here beside what was said since', async (t) => {
-  const { here, there, clock, calledDeleted, comeHome, say, said } = await junoMoved(t)
-  await there.call('POST', '/api/bots/juno/messages', { text: 'there', threadId: 'trip', sendId: 'there' })
-  await clock.pass(5_000)
-  await calledDeleted()
-  await say('since', { threadId: 'home' })
-  await clock.pass(5_000)
-  await there.call('POST', '/api/move/freeze', {})
-  await comeHome(undefined, { cloud: { ended: true, ready: false } })
-  assert.match(await said(), /"before".*"there"/)
-  assert.match(JSON.stringify((await here.call('GET', '/api/threads/home/messages')).body), /"since"/)
+test('what was done on a My Cloud that was called deleted comes here once it has really ended, beside what was said since', async (t) => {
+  for (const goesOn of [false, true]) {
+    const { here, there, clock, calledDeleted, beginAnew, comeHome, say, said } = await junoMoved(t)
+    await there.call('POST', '/api/bots/juno/messages', { text: 'there', threadId: 'trip', sendId: 'there' })
+    await clock.pass(5_000)
+    await calledDeleted()
+    await say('since', { threadId: 'home' })
+    await clock.pass(5_000)
+    if (goesOn) await beginAnew()
+    await there.call('POST', '/api/move/freeze', {})
+    await comeHome(undefined, { cloud: { ended: true, ready: false } })
+    assert.match(await said(), /"before".*"there"/)
+    assert.match(JSON.stringify((await here.call('GET', '/api/threads/home/messages')).body), /"since"/)
+  }
 })
