@@ -6,6 +6,9 @@ import { serverKey } from '../desktop/places/places-together/listed-bots.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
+/** Written as the app is about to end. */
+const LATE = 'Cancel the order'
+
 test('a bot at a server of the person’s own answers on this computer’s page, over one session that outlives no app', async (t) => {
   const { world, home, file, start } = await startWorld(t)
   const office = await world.server({ name: 'Office' })
@@ -56,6 +59,8 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     const { app, page } = await start()
     const click = `document.querySelector('[data-to="/there/${key}/${bots[0]?.id}"]')`
     await until('the bot in the list', () => page.run(`Boolean(${click})`))
+    const isWaiting = `Object.keys(localStorage).some((name) => name.startsWith('kiv-unsent'))`
+    await until('what waited', async () => !(await page.run(isWaiting)))
     await page.run(`${click}.click()`)
     await until('its conversation', () =>
       page.run(`Boolean(document.querySelector('main header')?.innerText.includes('Office'))`),
@@ -64,6 +69,8 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     await page.run(`${composer}.querySelector('textarea').value = '${words}'; ${composer}.requestSubmit()`)
     const answer = `[...document.querySelectorAll('.row.bot p')].at(-1)?.innerText`
     await until('its answer', async () => (await page.run(answer)) === words)
+    if (sessions.length === 1)
+      assert.ok(String(await page.run(`document.querySelector('.talk').innerText`)).includes(LATE))
     const devices = `fetch('/api/in-place/${key}/api/auth/sessions').then((answer) => answer.json())`
     const listed = (await page.run(devices)) as { sessions: { id: string; label: string }[] }
     sessions.push(listed.sessions.filter(({ label }) => label === "This computer's window").map(({ id }) => id))
@@ -74,8 +81,14 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     })`
     assert.equal(await page.run(itsPage), null, 'a page of the server’s counts as this computer’s own')
     if (sessions.length === 2) await makeBotThere(page)
+    else {
+      office.wish({ wishes: [{ at: 'POST /api/bots', answer: { proxy: 502 } }] })
+      await page.run(`${composer}.querySelector('textarea').value = '${LATE}'; ${composer}.requestSubmit()`)
+      await until('it to wait', () => page.run(isWaiting))
+    }
     app.kill('SIGKILL')
     await app.ended
+    office.wish({})
   }
   assert.deepEqual(
     sessions.map((ids) => ids.length),

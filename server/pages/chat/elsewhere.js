@@ -1,6 +1,7 @@
 import { h, own, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
+import { unsent } from './unsent.js'
 
 /** Of the places that have no name of the person's own. */
 export const NAMES = { computer: 'This computer', cloud: 'My Cloud' }
@@ -32,6 +33,11 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     )
     drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
+    if (app.ownPage && unsent().some(({ place }) => place)) {
+      const within = placesIn(state).filter((place) => !place.off && !TROUBLES[place.state])
+      const { sendWaiting } = await import('./in-place.js')
+      sendWaiting(within.map(({ key }) => key)).catch(() => {})
+    }
     if (state.notice && !state.on) await together.noticeShown()
   })
   // Pages of other people's places are told nothing.

@@ -1,8 +1,27 @@
 import { h, own } from '../shared/elements.js'
 import { ask, follow } from '../shared/server.js'
 import { createConversation } from './conversation.js'
+import { unsent } from './unsent.js'
 
 const ASK_AGAIN_MS = 30_000
+/** How long a place is left alone that doesn't let this computer in: My Cloud does so only ten times in ten minutes. */
+const NEXT_TRY_MS = 5 * 60_000
+const addressOf = (key) => `/api/in-place/${key}`
+/** The places that are listened to, each as often as it has conversations that are open or still have something to send. */
+const listenedTo = []
+const earliest = {}
+
+/** What the person wrote goes to its bot also once they have gone on to another one, or the app was started anew. */
+export async function sendWaiting(keys) {
+  for (const key of keys) {
+    const at = addressOf(key)
+    const waiting = unsent().find(({ place }) => place === at)
+    if (!waiting || listenedTo.includes(at) || performance.now() < earliest[key]) continue
+    earliest[key] = performance.now() + NEXT_TRY_MS
+    const conversation = await openInPlace(key, waiting.bot)
+    conversation.close()
+  }
+}
 
 /**
  * Opens the conversation with a bot of another place on this computer's own page: its server forwards what is said, once
@@ -24,9 +43,22 @@ export async function openInPlace(key, id) {
   if (!(await enter(false)).ok) return note(h('p', {}, own(name), ' doesn’t let this computer in now.'), there)
 
   const { threadId: thread } = bot
-  const at = `/api/in-place/${key}`
+  const at = addressOf(key)
   let answered = () => {}
-  const conversation = createConversation({ bot, thread, at, sent: () => answered() })
+  const closed = new AbortController()
+  let isLeft = false
+  const endOnceSent = () => {
+    if (isLeft && !unsent().some(({ place }) => place === at)) closed.abort()
+  }
+  const conversation = createConversation({
+    bot,
+    thread,
+    at,
+    sent() {
+      answered()
+      endOnceSent()
+    },
+  })
   conversation.entitle(bot.name, name)
   /** Settles once the place is awake: it says so by taking a message, or the hosted service does. */
   async function mayAsk() {
@@ -42,11 +74,12 @@ export async function openInPlace(key, id) {
   }
   let isNews = bot.unread
   async function markRead() {
-    if (!isNews || !document.hasFocus()) return
+    if (!isNews || isLeft || !document.hasFocus()) return
     isNews = false
     await ask(`POST ${at}/api/threads/${thread}/read`)
   }
-  const closed = new AbortController()
+  listenedTo.push(at)
+  closed.signal.addEventListener('abort', () => listenedTo.splice(listenedTo.indexOf(at), 1))
   follow({
     at,
     signal: closed.signal,
@@ -64,7 +97,8 @@ export async function openInPlace(key, id) {
   return {
     ...conversation,
     close() {
-      closed.abort()
+      isLeft = true
+      endOnceSent()
       conversation.close()
     },
   }
