@@ -19,6 +19,7 @@ import { noteUnknownHome } from './unknown-home.ts'
 
 const { t: words } = englishText
 const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'
+const ROUTINE = { id: 'r1', botId: 'scout', title: 'r1', prompt: 'Look.', every: 86_400_000 }
 const NEW_ADDRESS = 'https://new-garage.test'
 
 /** This computer and a server of the person's own, which their window is signed in at. */
@@ -143,6 +144,8 @@ test('only a server that is the person’s alone becomes home, and only one home
 test('another server at the home’s address is asked who it is, and gets nothing more; the person may go on here', async (t) => {
   const opened = await garage(t)
   const { state, to, here, clock } = opened
+  await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+  await here.call('POST', '/api/routines', ROUTINE)
   await moveThere(opened)
   const right = await opened.start()
   right.own.arrived(to.origin)
@@ -178,6 +181,8 @@ test('another server at the home’s address is asked who it is, and gets nothin
   last.own.look()
   await last.app.goOn(() => !last.own.active())
   assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
+  assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, true)
+  assert.equal(last.app.journal()?.elsewhere, undefined)
   last.own.close()
 })
 
@@ -206,13 +211,7 @@ test('a server that says it is the home that was taken off the list neither beco
   const { saved, world, to, here, clock } = opened
   const eve = await world.server({ name: 'Eve' })
   await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
-  await here.call('POST', '/api/routines', {
-    id: 'r1',
-    botId: 'scout',
-    title: 'r1',
-    prompt: 'Look.',
-    every: 86_400_000,
-  })
+  await here.call('POST', '/api/routines', ROUTINE)
   await moveThere(opened)
   saved.push({ id: 'eve', kind: 'remote', name: 'Eve', origin: eve.origin })
   const before = await opened.start()
@@ -239,9 +238,8 @@ test('a home that is taken off the list gives this computer back, and no automat
     const goesOn = said !== 'unanswered'
     const opened = await garage(t)
     const { saved, to, here, clock } = opened
-    const routine = { id: 'r1', botId: 'scout', title: 'r1', prompt: 'Look.', every: 86_400_000 }
     await here.call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
-    await here.call('POST', '/api/routines', routine)
+    await here.call('POST', '/api/routines', ROUTINE)
     await moveThere(opened)
     if (said === lost) {
       const { app } = await opened.start()
