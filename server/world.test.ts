@@ -71,6 +71,15 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   const code = JSON.stringify({ code: cloud.admit() })
   const again = await world.fetch(`${cloud.origin}/api/auth/pair`, { method: 'POST', body: code, headers: { cookie } })
   assert.equal(again.status, 200, 'whoever was signed in can come again')
+
+  const office = await world.server({ name: 'Office' })
+  const there = await signedIn(world, office)
+  const back = await world.fetch(`${office.origin}/`, { headers: { cookie: there.cookie } })
+  const renewed = back.headers.get('set-cookie') ?? ''
+  assert.ok(
+    renewed.startsWith(`${there.cookie};`) && renewed.endsWith('Max-Age=31536000'),
+    'a year from the last visit',
+  )
 })
 
 test('a page hears answers as they are written, for as long as it is signed in', async (t) => {

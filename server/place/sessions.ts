@@ -87,7 +87,26 @@ export const newCode = (random: Random) =>
 const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
 
 /** Cookies know no ports, so a place's own are told apart by their names. */
-export const cookiePrefix = (port: number) => `kiv_session_${port}_`
+const cookiePrefix = (port: number) => `kiv_session_${port}_`
+const A_YEAR = 31_536_000
+
+interface CookieNeeds {
+  readonly origin: () => string
+  readonly identity: () => string
+}
+
+/** One for each data folder, so that a new sign-in takes the place of the old one. */
+export function sessionCookie({ origin, identity }: CookieNeeds, token: string, lasts = A_YEAR) {
+  const { port, protocol } = new URL(origin())
+  const name = `${cookiePrefix(Number(port))}${identity().slice(0, 8)}`
+  return `${name}=${token}; Path=/; HttpOnly; SameSite=Lax${protocol === 'https:' ? '; Secure' : ''}; Max-Age=${lasts}`
+}
+
+/** The page's cookie for one more year: at a server, nobody else may be there to let the person in again. */
+export function renewedCookie(place: CookieNeeds & { readonly sessions: Sessions }, headers: IncomingHttpHeaders) {
+  const token = cookiesOf(headers, cookiePrefix(Number(new URL(place.origin()).port))).find(place.sessions.of)
+  return token && sessionCookie(place, token)
+}
 
 /** Who signed a request with a session. "ended" when what signs it holds no more. */
 export function sessionCaller(

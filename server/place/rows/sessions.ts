@@ -1,18 +1,12 @@
 import * as v from 'valibot'
 import { answered, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
-import { cookiePrefix, newCode } from '../sessions.ts'
+import { newCode, sessionCookie } from '../sessions.ts'
 
 const label = v.pipe(v.string(), v.maxLength(120))
 
-export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random, workspace }) => {
-  /** One for each data folder, so that a new sign-in takes the place of the old one. */
-  const cookie = (value: string, more: string) => {
-    const { port, protocol } = new URL(origin())
-    const name = `${cookiePrefix(Number(port))}${identity().slice(0, 8)}`
-    return `${name}=${value}; Path=/; HttpOnly; SameSite=Lax${protocol === 'https:' ? '; Secure' : ''}; ${more}`
-  }
-
+export const rows: Rows<Place> = (place) => {
+  const { kind, identity, sessions, random, workspace } = place
   return [
     row({
       at: 'POST /api/auth/pair',
@@ -22,7 +16,7 @@ export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random, wo
         const signedIn = sessions.redeem(body.code, body.label)
         if (!signedIn) return refused(400, 'this code has been used or is too old')
         const { token, session } = signedIn
-        const headers: Record<string, string> = body.cookie ? { 'set-cookie': cookie(token, 'Max-Age=31536000') } : {}
+        const headers: Record<string, string> = body.cookie ? { 'set-cookie': sessionCookie(place, token) } : {}
         return answered({ token, session: { id: session.id }, environment: { environmentId: identity() } }, { headers })
       },
     }),
@@ -57,7 +51,7 @@ export const rows: Rows<Place> = ({ kind, identity, origin, sessions, random, wo
       who: ['owner', 'member', 'guest'],
       answer({ caller }) {
         if (caller.id) sessions.end(caller.id)
-        return answered({ ok: true }, { headers: { 'set-cookie': cookie('', 'Max-Age=0') } })
+        return answered({ ok: true }, { headers: { 'set-cookie': sessionCookie(place, '', 0) } })
       },
     }),
   ]
