@@ -90,6 +90,13 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
     return code === 'signed_out' ? code : 'failed'
   }
 
+  /** The place where it lived was put back to a day before it came: what is here is all that is left of it. */
+  let isLeftHere = false
+  async function hasOnlyCopy() {
+    const { movedTo } = await ends.read('to')
+    return movedTo?.team?.id === from.id && isDeletedAt(await session('from'), bot.id)
+  }
+
   /** A place from which the bot was removed on its way lacks nothing that it knows of, and the bot would be nowhere. */
   async function isExpected() {
     const said = await ends.read('to')
@@ -147,7 +154,11 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
     prepare: () =>
       step(async () => {
         if (!here && (await isAnothers())) throw refuse('anotherAccount')
-        await may.isThere()
+        await may.isThere().catch(async (error) => {
+          isLeftHere = error.code === 'goneThere' && (await hasOnlyCopy())
+          if (!isLeftHere) throw error
+        })
+        if (isLeftHere) return { there: true }
         await may.bothMoveOne()
         // On disk before the other place is asked for anything: it has to be let go of, too.
         const sized = read()?.sized ?? (await may.measure())
@@ -163,8 +174,10 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
         }
         if (!ok) throw Object.assign(refused({ ...said, ok, own, status }), status === 403 && { code: 'signed_out' })
         if (!movedTo) throw refuse(here ? 'alreadyThereHere' : 'alreadyThere')
+        // What was on as it left is on again.
+        if (isLeftHere) note({ held: read()?.held ?? movedTo.held })
         const answer = await ends.write('await')
-        if (answer.ok) return { name: bot.name }
+        if (answer.ok) return { name: bot.name, ...(isLeftHere && { done: true }) }
         if (answer.status === 400) throw refuse('update')
         if (answer.shared) throw refuse(here ? 'sharedHere' : 'shared')
         // Only that is the place's word on the bot: one that is busy or full may take it later.

@@ -517,6 +517,24 @@ test('a bot that is removed where it goes works on where it was, and then goes w
   assert.deepEqual([await lineAt(here), await lineAt(there)], ['lives', 'moved computer-pc'])
 })
 
+test('a bot whose home was put back to a day before it came goes on here as it left, once the person wants it here', async (t) => {
+  const house = await household(t)
+  const { key, pc, here, there } = house
+  const app = house.start()
+  for (const times of [0, 1]) {
+    void app.start(rover, { to: key })
+    await until(house, () => app.moving().length === 0)
+    await there.call('DELETE', '/api/bots/rover')
+    pc.wish({ wishes: [{ at: 'POST /api/bot-moves/rover', times, fate: 'lost' }] })
+    void app.start(rover, { to: 'computer', from: key })
+    await until(house, () => app.moving().length === 0)
+    assert.equal(await lineAt(here), 'lives')
+    const { routines } = Object((await here.call('GET', '/api/routines')).body)
+    assert.equal(routines.find(({ id }: { id: string }) => id === 'routine:r1')?.enabled, true)
+  }
+  app.close()
+})
+
 test('whenever it is called off, a bot lives on where it was; from its switch on that is too late', async (t) => {
   const house = await household(t)
   const { key, here, there, pc, mac, start } = house
