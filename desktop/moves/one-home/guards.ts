@@ -98,7 +98,8 @@ async function homeGone(move: Move, { said }: Look) {
   if (!ways.gone || !needs.gone) return false
   const left = await leftFor(move, said)
   const word = left && (await needs.gone(left.cloud.origin).catch(() => null))
-  if (!word) return false
+  // Until it is deleted, what one that ended still holds is on its way.
+  if (!word || (word === 'ended' && left.phase === 'home-again')) return false
   await ways.gone(move, left, word)
   return true
 }

@@ -33,7 +33,7 @@ function said(journal: OneHomeJournal, facts: Facts): object {
     case 'keeping':
       return { phase, ...given({ updating }) }
     case 'home-again':
-      return { phase, ...given({ lost, elsewhere, kept }) }
+      return { phase, ...given({ lost, elsewhere, kept, gone: gone && true }) }
     case 'back':
       return {
         phase,

@@ -38,18 +38,22 @@ export async function homeEnded(move: Move, { cloud }: Look) {
   return named.installationId === here ? homeAgain(move) : homeElsewhere(move, named.name)
 }
 
-/** The bots go on here at once, as they were before they moved. What they did there follows. */
-async function homeAgain(move: Move) {
-  if (move.journal.read()?.phase !== 'home-again' && !(await openAsItWas(move))) return
+/**
+ * The bots go on here at once, as they were before they moved. What they did there follows. Once their Cloud is gone from the
+ * person's list, nothing of it runs by itself.
+ */
+export async function homeAgain(move: Move, gone?: 'ended') {
+  if (move.journal.read()?.phase !== 'home-again' && !(await openAsItWas(move, gone))) return
   await bringBack(move)
 }
 
-async function openAsItWas(move: Move): Promise<boolean> {
+async function openAsItWas(move: Move, gone?: 'ended'): Promise<boolean> {
   const { needs, journal, clock, log, later } = move
   try {
     // Before anybody can write here. Where another workspace runs, this computer's own comes back first.
     if (needs.ownCopy()) await markWritten(move)
-    await needs.local.unfreeze({ moved: true })
+    if (!gone) await needs.local.unfreeze({ moved: true })
+    else if (!(await openWithoutAutomations(move))) return false
     await leaveWhoWentOn(move)
     await markWritten(move)
   } catch (error) {
@@ -58,7 +62,7 @@ async function openAsItWas(move: Move): Promise<boolean> {
     return false
   }
   await resume(move)
-  const home = { phase: 'home-again', endedAt: clock.now(), told: undefined } as const
+  const home = { phase: 'home-again', endedAt: clock.now(), told: undefined, gone } as const
   const { phone } = journal.change({ ...NO_WAY_HOME, ...home, switchBack: await notYetOnThere(move) })
   if (phone) await needs.phone?.start().catch(() => {})
   needs.openLocal()
@@ -80,7 +84,8 @@ async function bringBack(move: Move) {
       return forgetWritten(move)
     }
     const { restored: restoreId, switches } = brought
-    const switchBack = { ...Object.fromEntries(switches), ...journal.read()?.switchBack }
+    const { gone, switchBack: more } = journal.read() ?? {}
+    const switchBack = gone ? {} : { ...Object.fromEntries(switches), ...more }
     journal.change({ phase: 'back', restoreId, switchBack, retryAt: undefined })
   } catch (error) {
     log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)

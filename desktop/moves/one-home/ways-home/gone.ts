@@ -1,36 +1,41 @@
 import { reasonOf } from '../../../ground/steps.ts'
-import type { OneHomeJournal } from '../journal.ts'
+import { awayIn, type OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'
-import { LOST, NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
+import { homeAgain, LOST, NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
 import { resume } from './rest.ts'
 import { forgetWritten, markWritten } from './written-here.ts'
 
 /**
- * The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. Should the service
- * have been wrong, what was done there comes after all, and what is written here from now on is added to it.
+ * The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. What was done there
+ * follows as long as the service still holds it. Should it be wrong in calling it deleted, that comes after all, and what is
+ * written here from now on is added to it.
  */
 export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted' | 'ended') {
   const { needs, journal, keep, clock, log } = move
-  const isSure = gone === 'ended'
-  if (from.phase === 'home-again') {
-    journal.change(LOST)
-    if (isSure) forgetWritten(move)
-    return
+  if (from.phase === 'home-again') return void journal.change(LOST)
+  if (gone === 'ended' && awayIn(journal.read())) {
+    stayHere()
+    return homeAgain(move, gone)
   }
+  const isSure = gone === 'ended'
   const mark = async () => isSure || markWritten(move).catch((error) => log(`one home: ${reasonOf(error)}`))
   if (needs.ownCopy()) await mark()
   if (!(await openWithoutAutomations(move))) return
   await mark()
   await resume(move)
   if (isSure) forgetWritten(move)
-  try {
-    keep.turn(true, { auto: true })
-  } catch {
-    // The person is asked again before anything moves.
-  }
+  stayHere()
   log(`one home: the Cloud this computer moved to is ${gone}; its own copy is open again, with every automation off`)
   const { endedAt = clock.now(), forgot } = from
   // Without a copy as it was at the move, there is nothing to tell of.
   journal.begin({ ...from, ...NO_WAY_HOME, phase: 'back', gone, endedAt, told: forgot })
   needs.openLocal()
+
+  function stayHere() {
+    try {
+      keep.turn(true, { auto: true })
+    } catch {
+      // The person is asked again before anything moves.
+    }
+  }
 }

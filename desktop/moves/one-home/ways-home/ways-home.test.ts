@@ -307,6 +307,7 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
   const ended = { ready: false, ended: true }
   const studio = { installationId: 'studio', name: 'Studio' }
   const gone = async () => 'deleted' as const
+  const held = { gone: async () => 'ended' as const }
   const another = { origin: 'https://new.example', id: 'new' }
   const since = NOON
   const LINE = 'POST /api/bot-moves/scout here'
@@ -325,6 +326,9 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
     [another, { gone, inTeams }, { wentOn: ['scout'] }, ['open off', LINE, LINE], { phase: 'back', gone: true }],
     [another, { gone }, { forgot: true }, ['open off'], null],
     [another, { gone }, { phase: 'home-again' }, [], { phase: 'back', lost: true }],
+    // Its owner took it off their list, and the service still holds it.
+    [another, held, {}, ['open off', 'stage', 'restore', 'restart'], { phase: 'back', gone: true }],
+    [another, held, { phase: 'home-again' }, ['stage', 'restore', 'restart'], { phase: 'back' }],
   ]
   for (const [cloud, needs, stored, expected, line] of cases) {
     const { start, did, ends } = movedAway(stored)
