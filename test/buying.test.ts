@@ -8,7 +8,7 @@ import { startWorld } from './support/world-app.ts'
 test('the person signs in by a mailed code, buys a plan in their browser, and opens the Cloud that it brings', async (t) => {
   const { world, hosted, home, file, opened, showNotes, start } = await startWorld(t)
   const notes = await showNotes()
-  const { page, pages, becomes } = await start({ args: ['marlzelk://cloud'], showing: 'Zelk Cloud' })
+  const { page, pages, account, becomes } = await start({ args: ['marlzelk://cloud'], showing: 'Zelk Cloud' })
   const shows = (section: string) =>
     until(section, async () => (await page.run('location.pathname')) === `/settings/${section}`)
   await shows('cloud')
@@ -27,6 +27,19 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   for (const link of ['marlzelk://cloud?x=1', 'marlzelk://cloud'])
     await startApp(home, [link], { HOME: home.folder }).ended
   await shows('cloud-add')
+
+  // Nobody who has paid is asked to pay again while the service takes its time.
+  const { deviceId, ...who } = Object(await account('state'))
+  const session = {
+    ...who,
+    cloudContractVersion: 1,
+    device: { id: deviceId },
+    cloud: { purchase: { state: 'confirming' } },
+  }
+  hosted.wish({ wishes: [{ at: 'GET /api/cloud/desktop/session', answer: { status: 200, body: session } }] })
+  const paid = await pages.showing('Your payment has arrived')
+  assert.doesNotMatch(String(await paid.run('document.body.innerText')), /^Buy|checkout/m)
+  hosted.wish({})
 
   const body = JSON.stringify({ email: 'ana@example.com', plan: 'pro' })
   await world.fetch(`${hosted.origin}/cloud/pay`, { method: 'POST', body })

@@ -13,7 +13,14 @@ const WORDS = {
   checking: 'Your plan is being checked.',
   attention: 'There is a problem with your payment. The service’s page says what.',
 }
-function inWords({ status, tier = 'this plan', renewal }) {
+/** Of a payment that has arrived, by how far it is with the service. */
+const PAID = {
+  confirming: 'Your payment has arrived. Your plan begins in a moment.',
+  held: 'Your payment has arrived. The service looks into it before your plan begins.',
+}
+function inWords({ status, tier = 'this plan', renewal, checkout, purchase }) {
+  if (status === 'none' && purchase) return PAID[purchase.state]
+  if (status === 'none' && checkout) return `Pay for ${checkout.plan} in your browser. Once you have, it shows here.`
   if (status !== 'paid') return WORDS[status]
   const { cancelled, endsAt, renewsAt } = renewal ?? {}
   if (cancelled) return `You pay for ${tier}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
@@ -25,25 +32,36 @@ export default async ({ fwb }) => {
   const { cloudAccount, cloudPlan } = fwb
   const offer = await cloudAccount?.offer().catch(() => undefined)
   const choice = (plans, value) => ({ plan: { label: 'Plan', options: toChoose(plans), value } })
-  const read = async () => ({ ...(await cloudPlan.state()), checkout: (await cloudAccount?.state())?.checkout })
+  async function read() {
+    const { status, tier, renewal, usage } = await cloudPlan.state()
+    const { checkout, purchase } = (await cloudAccount?.state()) ?? {}
+    return { status, tier, renewal, usage, purchase, checkout: checkout?.done ? undefined : checkout }
+  }
   const plan = {
     state: read,
     onState: (hear) => cloudAccount?.onState(async () => hear(await read())) ?? (() => {}),
   }
   let priced
 
-  const buying = ({ checkout }) => [
-    operation('Buy', (chosen) => cloudAccount.checkout(chosen.plan, source), choice(offer.plans, offer.recommended)),
-    ...(checkout
+  const buying = ({ checkout, purchase }) => [
+    ...(checkout && !purchase
       ? [
           operation('Open the checkout again', () => cloudAccount.reopenCheckout(checkout.plan, source)),
           operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
-          operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
-            name: 'Name',
-            color: { label: 'Color', options: colors },
-          }),
         ]
       : []),
+    (checkout || purchase) &&
+      operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
+        name: 'Name',
+        color: { label: 'Color', options: colors },
+      }),
+    // It has a page of its own, and both could be paid.
+    !purchase &&
+      operation(
+        checkout ? 'Buy another plan instead' : 'Buy',
+        (chosen) => cloudAccount.checkout(chosen.plan, source),
+        choice(offer.plans, offer.recommended),
+      ),
   ]
   const changing = ({ usage, renewal }) => [
     ...(usage?.upgrades.length
@@ -76,7 +94,7 @@ export default async ({ fwb }) => {
       'You pay in your browser.',
       live(
         plan,
-        ({ status, tier, renewal, usage, checkout }) => ({ status, tier, renewal, usage, checkout }),
+        (now) => now,
         (now) => [
           h('p', {}, inWords(now)),
           ...(now.status === 'paid' ? changing(now) : []),
