@@ -8,8 +8,8 @@ import type { AppWindow } from './windows.ts'
 export interface Desk {
   /** Answers the pressed button's index; closing the box is its cancel button. A signal closes it too. */
   ask(question: Question, over?: AppWindow, signal?: AbortSignal): Promise<number>
-  /** Whether a question waits for its answer. */
-  asking(): boolean
+  /** Settles once the questions that wait for their answers have them; undefined where none does. */
+  asking(): Promise<unknown> | undefined
   /** One existing or new folder; undefined when cancelled. */
   pickFolder(options: FolderPick, over?: AppWindow): Promise<string | undefined>
   /** Where to save; the person has agreed to replace what is there. Undefined when cancelled. */

@@ -24,7 +24,7 @@ export function wireStartupScreen({
       shown = createStartupScreen({
         windows,
         icon,
-        isAsking: desk.asking,
+        asking: desk.asking,
         isQuitting: () => launch.quitting,
         quit: life.quit,
         onFinished() {

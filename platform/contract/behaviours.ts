@@ -450,14 +450,16 @@ export const behaviours: Readonly<Record<string, Behaviour>> = {
     const question = { kind: 'question', message: 'Sure?', buttons: ['Yes', 'Later', 'No'], cancel: 2 } as const
     const over = open(shell, hands)
     const answered = shell.desk.ask(question, over)
-    equal(shell.desk.asking(), true)
+    const allAnswered = shell.desk.asking()
+    notEqual(allAnswered, undefined)
     await hands.answer('Later')
     equal(await answered, 1)
+    await allAnswered
     const closing = new AbortController()
     const closed = shell.desk.ask(question, undefined, closing.signal)
     closing.abort()
     equal(await closed, 2)
-    equal(shell.desk.asking(), false)
+    equal(shell.desk.asking(), undefined)
     deepEqual(shell.windows.all(), [over])
   },
 

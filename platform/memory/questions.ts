@@ -10,7 +10,7 @@ export function createQuestions() {
   return {
     desk: {
       ask: (question, over, signal) => boxes.open(question, question.cancel ?? -1, over, signal),
-      asking: () => boxes.items().length > 0,
+      asking: boxes.waiting,
       pickFolder: (options, over) => pickers.open(options, undefined, over),
       pickSavePath: (options, over) => pickers.open(options, undefined, over),
     } satisfies Partial<Desk>,

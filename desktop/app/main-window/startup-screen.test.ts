@@ -18,10 +18,11 @@ const neverPainting = (windows: Windows): Windows => ({
 })
 
 function launch({ paints = true, withTray = false, loads = true, asks = false } = {}) {
-  const { shell, inside, seen, web } = createMemoryShell()
+  const { shell, inside, seen, web, person } = createMemoryShell()
   const clock = createMadeUpClock()
   const told: string[] = []
-  const state = { quitting: false, hidden: false, ready: false, asks }
+  const state = { quitting: false, hidden: false, ready: false }
+  if (asks) void shell.desk.ask({ kind: 'error', message: 'No folder', buttons: ['OK'] })
   const tray = {
     hide(window: AppWindow) {
       state.hidden = true
@@ -36,7 +37,7 @@ function launch({ paints = true, withTray = false, loads = true, asks = false } 
     ...look,
     windows: paints ? shell.windows : neverPainting(shell.windows),
     tray: withTray ? tray : undefined,
-    isAsking: () => state.asks,
+    asking: shell.desk.asking,
     isQuitting: () => state.quitting,
     quit: () => told.push('quit'),
     onFinished: () => told.push('finished'),
@@ -52,6 +53,7 @@ function launch({ paints = true, withTray = false, loads = true, asks = false } 
     clock,
     told,
     state,
+    person,
     letGo,
     page: inside(splash.window.page),
     loaded: () => until('the splash page', () => !splash.window.page.loading()),
@@ -86,8 +88,8 @@ test('the splash shows once it has painted, or half a second after it loaded', a
   const behindBox = launch({ asks: true })
   await behindBox.splash.ready
   assert.deepEqual([behindBox.state.ready, behindBox.splash.window.state().visible], [true, false])
-  behindBox.state.asks = false
-  await behindBox.clock.pass(500)
+  await behindBox.person.answer()
+  await behindBox.clock.pass(0)
   assert.equal(behindBox.splash.window.state().visible, true, 'nothing is to be seen once the box is answered')
 })
 

@@ -11,8 +11,6 @@ const SIZE = { width: 440, height: 300 }
 const PATIENCE_MS = 10_000
 /** Some compositors never paint a hidden window, so its first paint can't be waited for. */
 const UNPAINTED_MS = 500
-/** How soon it is looked again whether the person has answered a box. */
-const ASKING_MS = 500
 
 /** What brought the main window up. */
 export type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
@@ -31,7 +29,7 @@ export function createStartupScreen({
   windows,
   icon,
   tray,
-  isAsking = () => false,
+  asking = () => undefined,
   isQuitting,
   quit,
   onFinished,
@@ -44,8 +42,8 @@ export function createStartupScreen({
   icon: Picture
   /** Without one, closing the splash quits the app. */
   tray?: HidingTray | undefined
-  /** A box is open, as one that says why the app can't start. */
-  isAsking?: () => boolean
+  /** Settles once the person has answered the box that is open, if any, as one that says why the app can't start. */
+  asking?: () => Promise<unknown> | undefined
   isQuitting: () => boolean
   quit: () => void
   /** The splash is over. Told once. */
@@ -149,7 +147,8 @@ export function createStartupScreen({
     if (shown || disposed || isQuitting()) return
     settle()
     // It would cover the box, and nobody would know what the app waits for.
-    if (isAsking()) return void clock.after(ASKING_MS, show)
+    const answered = asking()
+    if (answered) return void answered.then(show)
     shown = true
     window.show()
   }

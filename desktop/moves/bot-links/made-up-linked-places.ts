@@ -138,7 +138,7 @@ export async function createLinkedPlaces(t: TestContext, { quietMs = 0 } = {}) {
         account: () => facts.account,
         inUse: () => facts.inUse,
         desk: {
-          asking: () => facts.busy,
+          asking: () => (facts.busy ? Promise.resolve() : undefined),
           async ask(question) {
             seen.questions.push(question)
             return facts.presses

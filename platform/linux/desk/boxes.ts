@@ -4,24 +4,25 @@ import type { OpenSheet } from './sheet.ts'
 
 /** Asks the person a question in a box of its own, over a window or in the middle of the screen. */
 export function createBoxes({ openSheet, appName }: { openSheet: OpenSheet; appName: string }) {
-  let open = 0
+  const open = new Set<Promise<number>>()
   const ask: Desk['ask'] = (question, over, signal) => {
     const closed = question.cancel ?? -1
     if (signal?.aborted) return Promise.resolve(closed)
     const box = openSheet({ title: question.title || appName, style, content: drawBox(question), over })
     signal?.addEventListener('abort', box.close)
-    open += 1
-    const answer = new Promise<number>((settle, fail) => {
+    const pressed = new Promise<number>((settle, fail) => {
       box.hear('press', (index) => settle(Number(index)))
       box.gone.then(() => settle(closed), fail)
     })
-    return answer.finally(() => {
-      open -= 1
+    const answer = pressed.finally(() => {
+      open.delete(answer)
       signal?.removeEventListener('abort', box.close)
       box.close()
     })
+    open.add(answer)
+    return answer
   }
-  return { ask, asking: () => open > 0 }
+  return { ask, asking: () => (open.size ? Promise.allSettled(open) : undefined) }
 }
 
 function drawBox({ kind, message, detail, buttons, preferred = 0, cancel }: Question): Markup {
