@@ -19,10 +19,14 @@ export async function closeEngineCookies(folder: string, { known }: { known: boo
   for (const old of [file, journal, draft]) rmSync(old, { force: true })
   // Nobody else knows it, and a network disk may know no locks.
   const database = new DatabaseSync(`${pathToFileURL(draft)}?vfs=unix-none`)
+  // The disk is waited for once: on a busy one, a first start would stand still for each statement.
   database.exec(`
+    PRAGMA journal_mode = MEMORY;
+    BEGIN;
     CREATE TABLE meta (key LONGVARCHAR NOT NULL UNIQUE PRIMARY KEY, value LONGVARCHAR);
     INSERT INTO meta VALUES ('version', '1000000'), ('last_compatible_version', '1000000');
-    CREATE TABLE cookies (name TEXT, value TEXT, encrypted_value BLOB);`)
+    CREATE TABLE cookies (name TEXT, value TEXT, encrypted_value BLOB);
+    COMMIT;`)
   database.close()
   renameSync(draft, file)
   symlinkSync('/dev/null/none', journal)
