@@ -87,7 +87,8 @@ addEventListener('contextmenu', (event) => {
   const media = mediaOf(element)
   const selection = brief(getSelection().toString())
   const editable = isEditable(element)
-  const can = (command) => document.queryCommandEnabled(command)
+  // A document that isn't HTML, such as a drawing, refuses to be asked.
+  const can = (command) => document instanceof HTMLDocument && document.queryCommandEnabled(command)
   tell({
     refused,
     isFirst,

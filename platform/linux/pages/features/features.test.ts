@@ -185,6 +185,16 @@ test('the app hears of the right clicks that a page leaves alone, with all there
     ({ length }) => length > 0,
   )
   assert.deepEqual([menu?.x, menu?.insists, menu?.refused, menus.length], [250, true, true, 1])
+
+  await page.load('data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"><rect width="900" height="900"/></svg>')
+  menus.length = 0
+  await until(
+    async () => {
+      await click(page, 50, 20, 'right')
+      return menus.length
+    },
+    (count) => count > 0,
+  )
 })
 
 test('what the person does is reported with its point in the page, at any zoom and in frames', async () => {
