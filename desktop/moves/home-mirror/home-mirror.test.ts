@@ -483,8 +483,11 @@ for (const everything of [true, false]) {
     to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, answer: { proxy: 502 } }] })
     let asked = 0
     await from.start()
+    // The one that may be another computer's was taken off the person's list.
+    const cloud = everything ? { account: 'ana', origin: to.origin, ended: true } : undefined
     await open({
-      cloud: () => ({ account: 'ana', origin: to.origin, ended: true }),
+      cloud: () => cloud,
+      inUse: () => ({ account: 'ana', origin: null, ended: false, ...cloud, verified: true }),
       ended: async () => answers[asked++] ?? 'gone',
     })
     await pass((everything ? 18 : 3) * MINUTE)

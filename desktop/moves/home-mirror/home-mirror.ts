@@ -306,6 +306,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       // An ended one counts as shared until its rest is here.
       await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
       if (cloud?.ended) await bringRest(cloud)
+      // Its owner took it off their list, and the service still holds it.
+      else if (!cloud) for (const origin of state.allOn().filter(isGone)) await bringRest({ origin })
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }
