@@ -38,8 +38,11 @@ interface SheetsNeeds extends ToolsNeeds {
   readonly log: (line: string) => void
 }
 
-/** By then a start is over, and readying the first menu takes nothing from it. */
-const settled = 3000
+/**
+ * By then a start is over, and readying the first menu takes nothing from it. On a slow computer that takes longer, and
+ * twice the time that it has already taken is enough.
+ */
+const settled = () => Math.max(3000, 2 * performance.now())
 /** For so many milliseconds F10 is the page's, which may have a use for it. */
 const pagePatience = 500
 /** How long a window may take to have the keyboard once the person has pressed something in it, in milliseconds. */
@@ -120,7 +123,7 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       appMenu.set(items)
       if (warmed) return
       warmed = true
-      setTimeout(() => windows.all().length && menus.warm(), settled).unref()
+      setTimeout(() => windows.all().length && menus.warm(), settled()).unref()
     },
     popUpMenu(items, over, at) {
       const open = () => {
