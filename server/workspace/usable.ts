@@ -4,6 +4,9 @@ import { SHORTEST_MS } from './automations.ts'
 /** Up to the latest that a date can be. Further off on either side, no page can draw it, nor anybody count from it. */
 const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 
+/** Pages ask for it by an address, which it could lead anywhere on this server: what is asked there is the owner's wish. */
+const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s]+$/))
+
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
 export const task = v.pipe(
   v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time }),
@@ -28,7 +31,8 @@ export const automation = v.looseObject({
 
 const records: Readonly<Record<string, v.GenericSchema>> = {
   bot: v.looseObject({
-    threadId: v.string(),
+    id,
+    threadId: id,
     name: v.pipe(v.string(), v.nonEmpty()),
     movedTo: v.optional(
       v.looseObject({
@@ -38,8 +42,8 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
       }),
     ),
   }),
-  conversation: v.looseObject({ task }),
-  room: v.looseObject({ threadId: v.string(), name: v.string(), members: v.array(v.string()) }),
+  conversation: v.looseObject({ id, task }),
+  room: v.looseObject({ id, threadId: id, name: v.string(), members: v.array(v.string()) }),
   automation,
   /** An answer that is still being written. */
   turn: v.looseObject({
