@@ -5,6 +5,7 @@ import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openAuthority } from './certificates.ts'
 import { type Clock, realClock } from './clock.ts'
 import { type AskedEntry, CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
+import type { Machines } from './hosted/clouds.ts'
 import { type HostedNeeds, openHosted } from './hosted/hosted.ts'
 import type { Handler } from './http.ts'
 import { listen } from './listen.ts'
@@ -26,8 +27,10 @@ interface WorldNeeds {
 }
 
 interface ServerNeeds {
-  /** What people call it. Its folder has this name too. */
+  /** What people call it. */
   readonly name: string
+  /** Of its data. Without one, that has its name. */
+  readonly folder?: string
 }
 
 interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
@@ -79,14 +82,14 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
     /** Starts the hosted service, which knows every Cloud of this world, those too that come later. */
     async hosted(about: ServerNeeds = { name: 'hosted' }) {
-      const clouds = {
+      const clouds: Machines = {
         all: () => machines.filter((machine) => machine !== undefined),
-        add: (name: string, kind: Machine['kind']) => world.cloud({ name, kind }),
+        add: ({ id: folder, name, kind, of }) => world.cloud({ folder, name, kind, of }),
       }
       let running: Awaited<ReturnType<typeof openHosted>>
       const server = await serve(about, async (needs) => {
         running = await openHosted({ ...needs, random, machines: clouds })
-        return { ...running, begin() {} }
+        return running
       })
       hostedOrigin = server.origin
       return {
@@ -152,21 +155,21 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
 
   async function serve(
-    { name }: ServerNeeds,
+    { name, folder: place = name }: ServerNeeds,
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(): void }) => Promise<{
       readonly handle: Handler
-      begin(): void
+      begin(): unknown
       close(): void
     }>,
   ) {
-    const dataDir = join(folder, name)
+    const dataDir = join(folder, place)
     mkdirSync(dataDir, { recursive: true, mode: 0o700 })
     const wish = (state: ControlState) =>
       writeFileSync(join(dataDir, CONTROL_FILE), JSON.stringify({ record: true, ...state }))
     wish({})
-    known[name] ??= { ip: `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
-    const { ip } = known[name]
-    let { port } = known[name]
+    known[place] ??= { ip: `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
+    const { ip } = known[place]
+    let { port } = known[place]
     const certificate = await authority?.certify(ip)
     const origin = () => `https://${ip}:${port}`
     let stop: (() => Promise<void>) | undefined
@@ -184,15 +187,15 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
           ? await listen(handle, { host: ip, port, certificate }, acceptSocket({ origin, control }))
           : { port: port || 8443, close: async () => {} }
         port = listening.port
-        known[name] = { ip, port }
+        known[place] = { ip, port }
         addresses.write(known)
         handlers.set(origin(), handle)
-        begin()
         stop = async () => {
           handlers.delete(origin())
           await listening.close()
           close()
         }
+        await begin()
       },
       async stop() {
         const end = stop

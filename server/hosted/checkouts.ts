@@ -40,8 +40,11 @@ export function openCheckouts({ store, accounts, clouds, clock, random }: Needs)
     async paid(account: Account, tier: string) {
       open.remove(account.id)
       accounts.setPlan(account.id, { tier, until: month(clock.now()) })
-      if (clouds.of(account).own.length) return
-      const { id } = clouds.add({ kind: 'cloud', name: 'My Cloud', color: null, status: 'setting_up', tier })
+      const [mine] = clouds.of(account).own
+      if (mine?.status === 'ended') clouds.goOn(mine.id)
+      if (mine) return
+      const about = { kind: 'cloud', name: 'My Cloud', color: null, status: 'setting_up', tier } as const
+      const { id } = clouds.add({ ...about, of: [account.email] })
       await clouds.setUp(id)
     },
   }

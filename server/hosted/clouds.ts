@@ -23,6 +23,8 @@ interface Kept {
   readonly moves?: boolean
   /** When one that has ended is deleted. */
   readonly heldUntil?: number
+  /** Of one that was bought: its buyer's address. */
+  readonly of?: readonly string[] | undefined
 }
 export interface Cloud extends Omit<Kept, 'machine'> {
   readonly machine?: Machine | undefined
@@ -30,7 +32,8 @@ export interface Cloud extends Omit<Kept, 'machine'> {
 
 export interface Machines {
   all(): readonly Machine[]
-  add(name: string, kind: Machine['kind']): Promise<Machine>
+  /** Under an id of its own, since people choose names. */
+  add(about: Pick<Kept, 'id' | 'name' | 'kind' | 'of'>): Promise<Machine>
 }
 
 /** The Clouds that the service runs, and those that are on their way. */
@@ -60,6 +63,9 @@ export function openClouds({
     const coming = records.filter((record) => record.machine === null)
     return [...running, ...coming.map((record) => ({ ...record, machine: undefined }))]
   }
+  /** Of an account, whatever became of them. */
+  const allOf = ({ email }: Pick<Account, 'email'>) =>
+    all().filter(({ of, machine }) => (of ?? machine?.of)?.includes(email) ?? true)
 
   function change(id: string, fields: Partial<Omit<Kept, 'id' | 'machine'>>) {
     const cloud = all().find((one) => one.id === id)
@@ -67,15 +73,21 @@ export function openClouds({
     return cloud
   }
 
+  /** Gives it its machine. */
+  async function setUp(id: string) {
+    const cloud = change(id, { status: 'setting_up' })
+    const machine = cloud && (await machines.add(cloud))
+    if (machine) kept.change(id, { status: 'ready', machine: machine.identity() })
+  }
+
   return {
     /** What an account may open: all Clouds but those that were made for other people. */
-    of({ email }: Pick<Account, 'email'>) {
-      const there = all().filter(
-        ({ status, hidden, machine }) => status !== 'deleted' && !hidden && (machine?.of?.includes(email) ?? true),
-      )
+    of(account: Pick<Account, 'email'>) {
+      const there = allOf(account).filter(({ status, hidden }) => status !== 'deleted' && !hidden)
       return { own: there.filter(({ kind }) => kind === 'cloud'), teams: there.filter(({ kind }) => kind === 'team') }
     },
     all,
+    allOf,
     change,
     /** It runs nothing any more, and its owner has a while to take home what is in it. */
     end(id: string) {
@@ -86,13 +98,19 @@ export function openClouds({
       change(id, { status: 'ready', heldUntil: undefined })?.machine?.goOn()
     },
     /** One that has no machine yet. */
-    add: (about: Pick<Kept, 'name' | 'kind' | 'color' | 'status' | 'tier'>) =>
+    add: (about: Pick<Kept, 'name' | 'kind' | 'color' | 'status' | 'tier' | 'of'>) =>
       kept.put({ id: random.id(), machine: null, ...about }),
-    /** Gives it its machine. */
-    async setUp(id: string) {
-      const cloud = change(id, { status: 'setting_up' })
-      const machine = cloud && (await machines.add(cloud.name, cloud.kind))
-      if (machine) kept.change(id, { status: 'ready', machine: machine.identity() })
+    setUp,
+    /** Those that were bought run again on the next day, and one whose setup was cut off is set up. */
+    async begin() {
+      for (const cloud of kept.all()) {
+        const isThere = machines.all().some((machine) => machine.identity() === cloud.machine)
+        if (cloud.status === 'setting_up') await setUp(cloud.id)
+        else if (cloud.of && cloud.machine && !isThere) {
+          const machine = await machines.add(cloud)
+          if (cloud.status !== 'ready') machine.halt()
+        }
+      }
     },
   }
 }

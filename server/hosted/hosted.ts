@@ -39,6 +39,7 @@ export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(
     accounts,
     clouds,
     checkouts,
+    begin: clouds.begin,
     close: store.close,
   }
 

@@ -21,11 +21,12 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => {
       who: ['device'],
       body: v.object({ tier: v.string(), interval: v.picklist(['month', 'year']), name, color, source: color }),
       answer({ caller, body: { tier, name, color = null } }) {
-        const there = clouds.of(accounts.ofDevice(caller))
+        const account = accounts.ofDevice(caller)
+        const there = clouds.of(account)
         const blocked = cloudBlock(there)
         const open = there.own.find(({ status }) => status === 'checkout')
         if (blocked) return conflict(blocked, open && { checkoutUrl: checkoutUrl(open.id) })
-        const { id } = clouds.add({ kind: 'cloud', status: 'checkout', tier, name, color })
+        const { id } = clouds.add({ kind: 'cloud', status: 'checkout', tier, name, color, of: [account.email] })
         return { cloudContractVersion: 1, cloudId: id, checkoutUrl: checkoutUrl(id) }
       },
     }),
@@ -39,7 +40,7 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => {
         const addBlocked = organizationBlock(account, there)
         if (addBlocked) return refused(409, 'organization_unavailable', { addBlocked })
         if (there.teams.some((team) => team.name === name)) return refused(409, 'name_taken')
-        const { id } = clouds.add({ kind: 'team', status: 'setting_up', name, color })
+        const { id } = clouds.add({ kind: 'team', status: 'setting_up', name, color, of: [account.email] })
         void clouds.setUp(id)
         return { cloudContractVersion: 1, cloud: { id } }
       },

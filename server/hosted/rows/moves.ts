@@ -45,8 +45,8 @@ export const rows: Rows<Hosted> = ({ accounts, clouds }) => [
     at: 'POST /api/cloud/desktop/moved-to',
     who: ['device'],
     body: v.object({ origin: v.string() }),
-    answer({ body: { origin } }) {
-      const cloud = clouds.all().find(({ machine }) => machine?.origin === origin)
+    answer({ caller, body: { origin } }) {
+      const cloud = clouds.allOf(accounts.ofDevice(caller)).find(({ machine }) => machine?.origin === origin)
       return { cloudContractVersion: 1, state: cloud ? whereabouts[cloud.status] : 'unknown' }
     },
   }),

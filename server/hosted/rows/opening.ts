@@ -76,7 +76,7 @@ export const rows: Rows<Hosted> = ({ accounts, clouds, clock, random }) => {
         const [homecoming] = account.movedFrom ?? []
         if (homecoming && homecoming.installationId !== installation) return refused(403, 'other_computer')
         const gone = clouds
-          .all()
+          .allOf(account)
           .filter(({ kind, status }) => kind === 'cloud' && ['ended', 'deleted'].includes(status))
         const held = gone.find(({ status }) => status === 'ended')
         if (!held?.machine) return gone.length ? refused(410, 'deleted') : refused(409, 'not_held')
