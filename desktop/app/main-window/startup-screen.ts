@@ -7,6 +7,8 @@ import { asText, languageAttributes, pageAddress } from './page-markup.ts'
 import { centredIn } from './window-state.ts'
 
 const SIZE = { width: 440, height: 300 }
+/** Also before the page has painted, which takes a slow computer a while. */
+const COLOUR = '#161616'
 /** The longest that a splash which never shows holds up the launch, and an empty page the window. */
 const PATIENCE_MS = 10_000
 /** Some compositors never paint a hidden window, so its first paint can't be waited for. */
@@ -60,6 +62,7 @@ export function createStartupScreen({
     hidden: true,
     frameless: true,
     transparent: true,
+    colour: COLOUR,
     fixedSize: true,
     // Where the main window comes at once, nobody needs to see this one.
     givesWay: true,
@@ -229,7 +232,7 @@ const style = `
       main {
         display: flex; flex-direction: column; align-items: center; justify-content: center;
         height: 100%; padding: 32px; border: 1px solid #ffffff1f; border-radius: 20px;
-        background: #161616; color: #fcfcfc; text-align: center;
+        background: ${COLOUR}; color: #fcfcfc; text-align: center;
       }
       img { flex: none; }
       h1 { margin: 18px 0 6px; font-size: 22px; font-weight: 600; line-height: 1.3; letter-spacing: -.01em; }

@@ -57,7 +57,11 @@ export function createEngineSurface({
   /** The next engine may give a window of its own the same number. */
   let gone = false
 
-  X.ChangeWindowAttributes(id, { eventMask: StructureNotify | FocusChange | PropertyChange })
+  X.ChangeWindowAttributes(id, {
+    eventMask: StructureNotify | FocusChange | PropertyChange,
+    // Until its page has painted, what is on the screen stays there, and not the engine's own light grey.
+    backgroundPixmap: NO_PICTURE,
+  })
   const off = display.on(id, hear)
   // No event tells of one that went before its events were asked for.
   display.ask((done) => X.GetGeometry(id, done as never)).catch(end)
@@ -78,9 +82,6 @@ export function createEngineSurface({
     },
     async clip(size = { width: FULL, height: FULL }) {
       if (!gone) await showOnly(display, id, size)
-    },
-    withoutGround() {
-      if (!gone) X.ChangeWindowAttributes(id, { backgroundPixmap: NO_PICTURE })
     },
     focus: () => events.emit('chosen', undefined),
     takeKeyboard() {

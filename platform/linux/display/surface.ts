@@ -12,8 +12,6 @@ export interface Surface {
   place(box: Box): void
   /** Shows no more of it than this much from its top left; without a size, all of it. */
   clip(size?: Size): Promise<void>
-  /** Has what is on the screen stay there until the page has painted over it. */
-  withoutGround(): void
   /** Asks for the keyboard. It comes when the window that shows the surface has it. */
   focus(): void
   /** Gives it the keyboard at once, whoever has it now. */

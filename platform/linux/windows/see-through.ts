@@ -28,7 +28,6 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
   pane.page.onBody((now) => {
     body = now
     laid = false
-    now.surface.withoutGround()
   })
   pane.on('ready', (ready) => {
     if (ready) return void come()

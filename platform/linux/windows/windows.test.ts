@@ -145,6 +145,29 @@ test('two pages share a window, and the keyboard goes to the one clicked', { tim
   assert.equal(view.page.alive(), false)
 })
 
+test('until a page has painted, its window shows its own colour', async () => {
+  const window = windows.make({ title: 'Slow', box, colour: '#113355' })
+  const shown = new Promise((done) => window.on('painted', done))
+  // Too busy for its first picture.
+  const busy = 'onload = () => setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); })'
+  await window.page.load(`data:text/html,<body style="background:%23654321"><script>${busy}</script>`)
+  await shown
+  const { id } = await (window.page as EnginePage).surface()
+  assert.equal(await colourAt(id, 300), '113355')
+})
+
+/** On the screen, so many pixels from the window's left edge. */
+async function colourAt(window: number, x: number) {
+  type Corner = { destX: number; destY: number }
+  const { display } = screen
+  const { X, root } = display
+  const at = await display.ask<Corner>((done) => X.TranslateCoordinates(window, root, x, 50, done))
+  const { data } = await display.ask<{ data: Buffer }>((done) =>
+    X.GetImage(2, root, at.destX, at.destY, 1, 1, 0xffffffff, done),
+  )
+  return data.readUIntLE(0, 3).toString(16).padStart(6, '0')
+}
+
 test('where a see-through view paints nothing, the page below shows; no script reads it, and no click meant for it arrives', {
   timeout: 60_000,
 }, async () => {
@@ -155,21 +178,10 @@ test('where a see-through view paints nothing, the page below shows; no script r
   const mark = (colour: string) =>
     `data:text/html,<i style="position:fixed;inset:0 0 0 auto;width:9px;background:%23${colour}">`
   await Promise.all([window.page.load(ground('654321')), view.page.load(mark('abcdef'))])
-  const { display } = screen
-  const { X, root } = display
   const { id } = await (window.page as EnginePage).surface()
-  /** On the screen, so many pixels from the window's left edge. */
-  async function colourAt(x: number) {
-    type Corner = { destX: number; destY: number }
-    const at = await display.ask<Corner>((done) => X.TranslateCoordinates(id, root, x, 50, done))
-    const { data } = await display.ask<{ data: Buffer }>((done) =>
-      X.GetImage(2, root, at.destX, at.destY, 1, 1, 0xffffffff, done),
-    )
-    return data.readUIntLE(0, 3).toString(16)
-  }
   const becomes = (x: number, wanted: string) =>
     until(
-      () => colourAt(x).catch(() => 'none while it is away'),
+      () => colourAt(id, x).catch(() => 'none while it is away'),
       (colour) => colour === wanted,
     )
   await painted
