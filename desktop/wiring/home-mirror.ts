@@ -15,6 +15,7 @@ import { createHomeMirror } from '../moves/home-mirror/home-mirror.ts'
 import { openMirrorState } from '../moves/home-mirror/mirror-state.ts'
 import type { HomeMirrorNeeds } from '../moves/home-mirror/needs.ts'
 import { mirrorsHere } from '../moves/home-mirror/who-mirrors.ts'
+import { awayIn } from '../moves/one-home/journal.ts'
 import type { HomeHere, OneHomeCloud, ThisComputer } from '../moves/one-home/needs.ts'
 import type { OneHome } from '../moves/one-home/one-home.ts'
 import { computerName } from '../moves/one-home/this-computer.ts'
@@ -105,7 +106,8 @@ export function wireHomeMirror({
       return session.at(mine)
     },
     lastSession: session.giveAway,
-    beside,
+    // What the bots do where they live goes on there, whatever stands in the copy here.
+    beside: (origin) => (awayIn(home.journal()) ? undefined : beside(origin)),
     // Where the bots lived there, all of it comes home.
     ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
     local: withRoom(local, freeBytes),
