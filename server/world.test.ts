@@ -463,7 +463,9 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   assert.equal((await bring({ rows: circle })).status, 200)
   assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
 
-  await bring({ threadId: 'own', rows: [{ ...row, text: 'Hello '.repeat(1_000_000) }], leaf: 'r1' })
+  const task = { ...chat.task, threadId: '../move/freeze?' }
+  await bring({ threadId: 'own', task, rows: [{ ...row, text: 'Hello '.repeat(1_000_000) }], leaf: 'r1' })
   const list = JSON.stringify((await ask('GET /api/bots?messages=1')).body)
   assert.ok(list.includes('Hello Hello') && list.length < 10_000)
+  assert.doesNotMatch(list, /freeze/, 'the page would ask for that in the owner’s name')
 })

@@ -100,7 +100,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   async function markRead() {
     // In a narrow window the list can stand in its place.
     const seen = document.hasFocus() && open?.conversation.element.checkVisibility()
-    if (seen && taskOf(open.thread)?.unread) await ask(`POST /api/threads/${open.thread}/read`)
+    if (seen && taskOf(open.thread)?.unread) await ask(`POST /api/threads/${encodeURIComponent(open.thread)}/read`)
   }
 
   function leave() {

@@ -25,7 +25,7 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   })
 
   const read = (query) =>
-    ask(`GET ${at}/api/threads/${thread}/messages?count=${PAGE}${query}`).catch((error) => {
+    ask(`GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`).catch((error) => {
       // One that nobody has written in isn't there yet.
       if (error.status === 404) return { messages: [] }
       throw error

@@ -41,8 +41,9 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
         const threads = Map.groupBy(chats.all(), ({ bot }) => bot)
         const listed = (bot: Bot) => {
           const tasks = (threads.get(bot.id) ?? []).map(({ id, task }) => ({
-            threadId: id,
             ...task,
+            // Last: what another place said of a conversation can't pass it off as something else.
+            threadId: id,
             busy: turns.isBusy(id),
           }))
           return {
