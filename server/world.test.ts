@@ -77,8 +77,8 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   const back = await world.fetch(`${office.origin}/`, { headers: { cookie: there.cookie } })
   const renewed = back.headers.get('set-cookie') ?? ''
   assert.ok(
-    renewed.startsWith(`${there.cookie};`) && renewed.endsWith('Max-Age=31536000'),
-    'a year from the last visit',
+    renewed.startsWith(`${there.cookie};`) && renewed.endsWith('Max-Age=34560000'),
+    'for as long as browsers keep one, from the last visit on',
   )
 })
 

@@ -88,7 +88,8 @@ const digest = (secret: string) => createHash('sha256').update(secret).digest('h
 
 /** Cookies know no ports, so a place's own are told apart by their names. */
 const cookiePrefix = (port: number) => `kiv_session_${port}_`
-const A_YEAR = 31_536_000
+/** In seconds. No browser keeps one for longer. */
+const LONGEST = 400 * 86_400
 
 interface CookieNeeds {
   readonly origin: () => string
@@ -96,13 +97,13 @@ interface CookieNeeds {
 }
 
 /** One for each data folder, so that a new sign-in takes the place of the old one. */
-export function sessionCookie({ origin, identity }: CookieNeeds, token: string, lasts = A_YEAR) {
+export function sessionCookie({ origin, identity }: CookieNeeds, token: string, lasts = LONGEST) {
   const { port, protocol } = new URL(origin())
   const name = `${cookiePrefix(Number(port))}${identity().slice(0, 8)}`
   return `${name}=${token}; Path=/; HttpOnly; SameSite=Lax${protocol === 'https:' ? '; Secure' : ''}; Max-Age=${lasts}`
 }
 
-/** The page's cookie for one more year: at a server, nobody else may be there to let the person in again. */
+/** The page's cookie, from now on for as long as can be: at a server, nobody else may be there to let the person in again. */
 export function renewedCookie(place: CookieNeeds & { readonly sessions: Sessions }, headers: IncomingHttpHeaders) {
   const token = cookiesOf(headers, cookiePrefix(Number(new URL(place.origin()).port))).find(place.sessions.of)
   return token && sessionCookie(place, token)
