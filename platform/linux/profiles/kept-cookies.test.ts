@@ -208,7 +208,7 @@ test('a sign-in on a full disk is kept once there is room', async (t) => {
   assert.ok(existsSync(file))
 })
 
-test('a clock that was a year ahead costs nobody a sign-in, neither one of a start nor one in between', async (t) => {
+test('a clock that was a year off costs nobody a sign-in, neither one of a start nor one in between', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'cookies-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const { secrets } = createSecrets({ folder: () => folder })
@@ -216,12 +216,13 @@ test('a clock that was a year ahead costs nobody a sign-in, neither one of a sta
   let today = 0
 
   type Given = { name: string; expires: number; session?: boolean }
-  /** A run of the app, with an engine that forgets a cookie once its time is over. */
+  /** A run of the app, with an engine that forgets a cookie once its time is over, and after 400 days. */
   async function run() {
     let cookies: Given[] = []
     const lasting = () => (cookies = cookies.filter(({ expires }) => expires * 1000 > today))
+    const cut = (one: Given) => ({ ...one, expires: Math.min(one.expires, (today + 400 * day) / 1000) })
     const send = async (method: string, { cookies: more = [] }: { cookies?: Given[] } = {}) =>
-      method === 'Network.getAllCookies' ? { cookies: [...lasting()] } : void cookies.push(...more)
+      method === 'Network.getAllCookies' ? { cookies: [...lasting()] } : void cookies.push(...more.map(cut))
     const kept = createKeptCookies({
       folder,
       pages: { send: send as Session['send'] },
@@ -239,7 +240,9 @@ test('a clock that was a year ahead costs nobody a sign-in, neither one of a sta
       await kept.settled()
       return lasting().map(({ name }) => name)
     }
-    return { at, set: (name: string, days: number) => cookies.push({ name, expires: (days * day) / 1000 }) }
+    const set = (name: string, days: number) => cookies.push({ name, expires: (days * day) / 1000 })
+    const clear = () => void cookies.splice(0)
+    return { at, set, clear }
   }
 
   const first = await run()
@@ -259,7 +262,20 @@ test('a clock that was a year ahead costs nobody a sign-in, neither one of a sta
   assert.deepEqual(await (await run()).at(3), ['office', 'lab'], 'at the next start')
   assert.deepEqual(await right.at(301), [])
   assert.deepEqual(await right.at(340), [], 'over for good')
-  assert.deepEqual(await (await run()).at(3), [])
+  const before = await run()
+  assert.deepEqual(await before.at(3), [])
+
+  before.set('home', 300)
+  await before.at(3)
+  for (const when of ['in the same run', 'at the next start']) {
+    today = -500 * day
+    const behind = await run()
+    for (const at of [-500, -498]) assert.deepEqual(await behind.at(at), ['home'])
+    today = 4 * day
+    assert.deepEqual(await (when === 'in the same run' ? behind : await run()).at(4), ['home'], when)
+  }
+  before.clear()
+  assert.deepEqual(await before.at(4), [], 'what its server takes away is gone')
 })
 
 /** The engine's folder has links into the person's home, which don't count. */

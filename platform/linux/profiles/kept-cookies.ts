@@ -29,6 +29,8 @@ const fullDisk = 5_000
  * back. Pages can make many of them, so only the latest stay.
  */
 const stays = { ms: 30 * 24 * 3_600_000, most: 200 }
+/** The engine keeps none for more than 400 days from now, whatever its server says. */
+const nearlyLongest = 399 * 24 * 3_600_000
 
 /**
  * One partition's cookies from launch to launch, under the person's own key. The engine would write them down under a
@@ -91,12 +93,25 @@ export function createKeptCookies({
 
   const isOver = ({ expires }: Stored) => expires * 1000 <= now()
 
-  /** What the engine dropped since the last save for its time alone: to be kept still, or given back. */
-  function over(there: Stored[]) {
+  /**
+   * What the engine dropped since the last save, when it had `before`, for its time alone: to be kept still, or given back.
+   * Where the clock was years behind, the engine's end for a cookie has passed once it is right; its own end still counts.
+   */
+  function over(there: Stored[], before: Stored[]) {
     const [today, old] = [now(), JSON.parse(text ?? '[]') as KeptCookie[]]
     const gone = missing(old, there)
+    const [ends, had] = [byKey(old), byKey(before)]
+    const wasCut = (cookie: Stored) =>
+      cookie.expires * 1000 - today > nearlyLongest || had.get(keyOf(cookie))?.expires === cookie.expires
     return {
-      back: gone.filter((cookie) => cookie.overSince !== undefined && !isOver(cookie)).map(plain),
+      withOwnEnd(cookie: Stored) {
+        const { value, expires = 0 } = ends.get(keyOf(cookie)) ?? {}
+        return value === cookie.value && expires > cookie.expires && wasCut(cookie) ? { ...cookie, expires } : cookie
+      },
+      back: gone
+        .filter((cookie) => !isOver(cookie))
+        .filter((cookie) => cookie.overSince !== undefined || isOver(had.get(keyOf(cookie)) ?? cookie))
+        .map(plain),
       staying: gone
         .filter(isOver)
         .map((cookie) => ({ ...cookie, overSince: Math.min(cookie.overSince ?? today, today) }))
@@ -140,16 +155,24 @@ export function createKeptCookies({
     stale = false
     let there = await engine.read()
     if (run !== own || giving) return changed()
+    const before = last
     last = there.map(plain)
     if (!given) {
       // The person may have unlocked the keyring since.
       await give()
       there = await engine.read()
     }
-    const { back, staying } = over(there)
+    const { back, staying, withOwnEnd } = over(there, before)
     if (back.length) await write(back)
     // Those that are over come first: what ends next then lies behind them, and the latest stay.
-    const lasting = [...staying, ...there.filter(({ session }) => !session).map(plain), ...back]
+    const lasting = [
+      ...staying,
+      ...there
+        .filter(({ session }) => !session)
+        .map(plain)
+        .map(withOwnEnd),
+      ...back,
+    ]
     const next = JSON.stringify(lasting)
     if (run !== own || !given || (next === text && !cameBack.length)) return
     const hosts = [...new Set(lasting.map(({ domain }) => domain))]
@@ -252,5 +275,6 @@ function missing(cookies: KeptCookie[], there: Stored[]) {
   return cookies.filter((cookie) => !keys.has(keyOf(cookie)))
 }
 
+const byKey = (cookies: Stored[]) => new Map(cookies.map((cookie) => [keyOf(cookie), cookie]))
 const keyOf = ({ name, domain, sourcePort, path, partitionKey }: Stored) =>
   JSON.stringify([name, domain, sourcePort, path, partitionKey?.topLevelSite])
