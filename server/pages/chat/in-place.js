@@ -10,6 +10,8 @@ const addressOf = (key) => `/api/in-place/${key}`
 /** The places that are listened to, each as often as it has conversations that are open or still have something to send. */
 const listenedTo = []
 const earliest = {}
+/** By place, what ends the conversation that was left last. The next one there sends what it still had. */
+const left = {}
 
 /** What the person wrote goes to its bot also once they have gone on to another one, or the app was started anew. */
 export async function sendWaiting(keys) {
@@ -44,6 +46,7 @@ export async function openInPlace(key, id) {
 
   const { threadId: thread } = bot
   const at = addressOf(key)
+  left[at]?.abort()
   let answered = () => {}
   const closed = new AbortController()
   let isLeft = false
@@ -98,6 +101,7 @@ export async function openInPlace(key, id) {
     ...conversation,
     close() {
       isLeft = true
+      left[at] = closed
       endOnceSent()
       conversation.close()
     },
