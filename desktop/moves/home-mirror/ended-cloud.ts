@@ -26,10 +26,16 @@ export function createEndedCloud({
 }) {
   let nextAt = Number.NEGATIVE_INFINITY
   const failedChats = new Map<string, number>()
+  /** The service may be wrong in that, and then names them as My Cloud again. */
+  const calledDeleted = new Set<string>()
 
   /** Once all of it is here, this computer shares nothing with that Cloud any more. */
-  return async function bringRest({ origin, homecoming }: Pick<MirroredCloud, 'origin' | 'homecoming'>) {
-    if (!state.isOn(origin) || clock.now() < nextAt) return
+  return async function bringRest({
+    origin,
+    homecoming,
+    ended: isMyCloud = false,
+  }: Pick<MirroredCloud, 'origin' | 'homecoming' | 'ended'>) {
+    if (!state.isOn(origin) || clock.now() < nextAt || (calledDeleted.has(origin) && !isMyCloud)) return
     try {
       const mine = homecoming && (await installation())
       // Nothing of it comes here, and no bot waits for that.
@@ -40,7 +46,8 @@ export function createEndedCloud({
       const session = await ended(origin)
       if (session === 'starting') return
       nextAt = clock.now() + AGAIN_MS
-      if (session === 'gone' || (await bring(session))) state.turnOff(origin)
+      if (session === 'gone' && !isMyCloud) calledDeleted.add(origin)
+      else if (session === 'gone' || (await bring(session))) state.turnOff(origin)
     } catch (error) {
       nextAt = clock.now() + AGAIN_MS
       note(`what My Cloud did before it ended could not be brought yet (${words(error)})`)

@@ -479,17 +479,22 @@ for (const everything of [true, false]) {
     Object.assign(facts, { active: 'no', everything })
     // It fails at the question whose it is, and is asked again.
     const left = { ...there, close: async () => {} }
-    const answers = ['starting', ...(everything ? [left, left] : [left])] as const
+    const answers = everything ? (['gone', 'starting', left, left] as const) : (['starting', left] as const)
     to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, answer: { proxy: 502 } }] })
     let asked = 0
     await from.start()
     // The one that may be another computer's was taken off the person's list.
-    const cloud = everything ? { account: 'ana', origin: to.origin, ended: true } : undefined
+    let cloud: { account: string; origin: string; ended: boolean } | undefined
     await open({
       cloud: () => cloud,
       inUse: () => ({ account: 'ana', origin: null, ended: false, ...cloud, verified: true }),
       ended: async () => answers[asked++] ?? 'gone',
     })
+    if (everything) {
+      // The other one was called deleted for a while.
+      await pass(30 * MINUTE)
+      cloud = { account: 'ana', origin: to.origin, ended: true }
+    }
     await pass((everything ? 18 : 3) * MINUTE)
     const first = async (bot: string) => {
       const { body } = await here.call('GET', `/api/threads/${bot}-trip/messages`)
