@@ -483,15 +483,15 @@ for (const everything of [true, false]) {
     to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, answer: { proxy: 502 } }] })
     let asked = 0
     await from.start()
-    // The one that may be another computer's was taken off the person's list.
-    let cloud: { account: string; origin: string; ended: boolean } | undefined
+    // For the one that may be another computer's, another Cloud is My Cloud by now.
+    let cloud = everything ? undefined : { account: 'ana', origin: 'https://other.example', ended: false }
     await open({
       cloud: () => cloud,
       inUse: () => ({ account: 'ana', origin: null, ended: false, ...cloud, verified: true }),
       ended: async () => answers[asked++] ?? 'gone',
     })
     if (everything) {
-      // The other one was called deleted for a while.
+      // The one that was this computer's alone was called deleted for a while.
       await pass(30 * MINUTE)
       cloud = { account: 'ana', origin: to.origin, ended: true }
     }

@@ -306,8 +306,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       // An ended one counts as shared until its rest is here.
       await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
       if (cloud?.ended) await bringRest(cloud)
-      // Its owner took it off their list, and the service still holds it.
-      else if (!cloud) for (const origin of state.allOn().filter(isGone)) await bringRest({ origin })
+      else await bringFromFormer(cloud)
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }
@@ -323,6 +322,13 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       if (turn.mode() === 'running') shared ??= { ...cloud, session: await needs.session() }
     }
     sole = look.sole
+    if (turn.mode() === 'running') await bringFromFormer(cloud)
+  }
+
+  /** The service may still hold one that ended, also when another one is My Cloud by now, or its owner took it off their list. */
+  async function bringFromFormer(cloud: MirroredCloud | undefined) {
+    const former = state.allOn().filter((origin) => origin !== cloud?.origin && isGone(origin))
+    for (const origin of former) await bringRest({ origin })
   }
 
   /** Clouds that have let go, or have ended, run nothing of what is here. */
@@ -392,7 +398,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       ...needs,
       session,
       holder,
-      isOver: () => closed || needs.cloud()?.origin === origin,
+      isOver: () => closed || !state.isOn(origin) || needs.cloud()?.origin === origin,
       soonOn: () => state.left(origin),
       said() {
         state.turnOff(origin)
