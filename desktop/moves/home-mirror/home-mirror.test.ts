@@ -345,7 +345,7 @@ test('an account that leaves frees both sides: what is on here stops on its Clou
 })
 
 test('once another Cloud of the person’s is My Cloud, the bots run here until that answers, and not on the one before', async (t) => {
-  const { open, pass, runs, clock, from, to, there, facts } = await twoSides(t)
+  const { open, pass, runs, clock, from, to, here, there, facts } = await twoSides(t)
   let isOther = false
   const given: Partial<HomeMirrorNeeds> = {
     cloud: () => ({ account: 'ana', origin: isOther ? 'https://other.example' : to.origin }),
@@ -370,13 +370,16 @@ test('once another Cloud of the person’s is My Cloud, the bots run here until 
 
   // It became so while the app was closed.
   await app.quit()
+  await there.call('POST', '/api/bots/scout/messages', { text: 'Hello', sendId: 'hello', threadId: 'trip' })
   isOther = true
   await from.start()
   await open({ ...given, beside: () => async () => ({ ...there, close: async () => {} }) })
   const since = clock.now()
-  await pass(MINUTE)
-  ranOnce(runs(since))
-  assert.deepEqual([...new Set(runs(since).map(({ at }) => at))], ['Here'])
+  await pass(2 * MINUTE)
+  // Its bots may still answer somebody at first.
+  ranOnce(runs(since), 20 * SECOND)
+  assert.deepEqual([...new Set(runs(since + MINUTE).map(({ at }) => at))], ['Here'])
+  assert.match(JSON.stringify((await here.call('GET', '/api/threads/trip/messages')).body), /"Hello"/)
 })
 
 test('an app that starts while nobody says where My Cloud is knows that the bots have copies there', async (t) => {

@@ -11,6 +11,7 @@ import { createLease, othersTurn, whyNot } from './lease.ts'
 import { createLeftThere } from './left-there.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
+import { pullChats } from './pull-chats.ts'
 import { createTurn, type Routines } from './turn.ts'
 
 const TICK_MS = 15_000
@@ -26,6 +27,8 @@ const LEAVE_MS = 10_000
 /** A change of account waits so long for the service. */
 const ASK_MS = 2_500
 const LEAVE_AGAIN_MS = 2_000
+/** So often a Cloud that was My Cloud before is looked at again while its bots still answer somebody. */
+const BESIDE_TRIES = 20
 const HERE = '/api/home-lease/here'
 const NEVER = () => Number.POSITIVE_INFINITY
 const OLD = "My Cloud can't be reached; this computer waits until it can"
@@ -57,6 +60,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let sole = false
   let passing: Promise<void> | undefined
   let tellingBeside: Promise<void> | undefined
+  const failedBeside = new Map<string, number>()
+  let waitedBeside = 0
   let wantsMore = false
   /** The computer falls asleep, or the account leaves: nothing begins before that is over. */
   let paused = NEVER
@@ -379,6 +384,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       if (!open) continue
       try {
         const session = await open()
+        // Nobody looks for what was said there from now on.
+        const homeless = new Map<string, string>()
+        const sides = { session, local: needs.local, pulled: state.pulled(origin) }
+        const { waiting } = await pullChats({ ...sides, homeless, failed: failedBeside })
+        if (waiting > homeless.size && ++waitedBeside <= BESIDE_TRIES) continue
         if (!(await sayLeft({ ...needs, session, holder, soonOn: state.left(origin) }))) continue
         state.turnOff(origin)
         await session.close().catch(() => {})
