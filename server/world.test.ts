@@ -468,4 +468,15 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const list = JSON.stringify((await ask('GET /api/bots?messages=1')).body)
   assert.ok(list.includes('Hello Hello') && list.length < 10_000)
   assert.doesNotMatch(list, /freeze/, 'the page would ask for that in the owner’s name')
+
+  const conversations = Array.from({ length: 500 }, (_, at) => {
+    const task = { title: 'Hello', updatedAt: at + 2, look: 'x'.repeat(9_900) }
+    return { ...chat, threadId: `told-${at}`, rows: [row], task }
+  })
+  await ask('POST /api/cloud-send/chats', { conversations })
+  const all = JSON.stringify((await ask('GET /api/bots')).body)
+  assert.ok(
+    all.includes('"told-499"') && all.length < 4.5e6,
+    `${all.length} letters: with enough of them, nobody reads the list`,
+  )
 })

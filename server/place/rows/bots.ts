@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Bot } from '../../workspace/bots.ts'
-import type { Row } from '../../workspace/chats.ts'
+import type { Conversation, Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
@@ -25,6 +25,27 @@ const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 const PREVIEW = 1_000
 const begun = (row: Row) => ({ ...row, text: row.text.slice(0, PREVIEW) })
 
+/** Of a bot's conversations, in letters: tens of thousands. A place that it came from may have made up any number more. */
+const LISTED = 2 ** 22
+const lengths = new WeakMap<Conversation, number>()
+function lengthOf(one: Conversation): number {
+  const length = lengths.get(one) ?? JSON.stringify(one.task).length
+  lengths.set(one, length)
+  return length
+}
+
+/** All of them, or the latest alone where the list would keep the person from every bot. */
+function listable(all: readonly Conversation[]): readonly Conversation[] {
+  if (all.reduce((sum, one) => sum + lengthOf(one), 0) <= LISTED) return all
+  let left = LISTED
+  return all
+    .toSorted((one, other) => other.task.updatedAt - one.task.updatedAt)
+    .filter((one) => {
+      left -= lengthOf(one)
+      return left >= 0
+    })
+}
+
 export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, travellers }) => {
   const lacksModel = (given: {
     modelSelection?: v.InferOutput<typeof model> | null
@@ -40,7 +61,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
         const messages = Math.min(Number(query.get('messages')) || 0, 50)
         const threads = Map.groupBy(chats.all(), ({ bot }) => bot)
         const listed = (bot: Bot) => {
-          const tasks = (threads.get(bot.id) ?? []).map(({ id, task }) => ({
+          const tasks = listable(threads.get(bot.id) ?? []).map(({ id, task }) => ({
             ...task,
             // Last: what another place said of a conversation can't pass it off as something else.
             threadId: id,
