@@ -97,6 +97,8 @@ test('where an update’s packages can’t be had, as without a network, those o
   )
   const updated = (version: string) => {
     write('package-lock.json', JSON.stringify({ packages: { 'node_modules/new': { version } } }))
+    // Unpacked, it has the time at which it was made.
+    utimesSync(join(folder, 'package-lock.json'), 0, 0)
     utimesSync(join(folder, 'node_modules/.package-lock.json'), 1, 1)
     return fetchNewPackages({ root: folder, env })
   }

@@ -1,6 +1,6 @@
 // @ts-check
 import { spawnSync } from 'node:child_process'
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Up to the first number that isn't 0, the versions of a package fit each other. */
@@ -25,15 +25,29 @@ export const setUp = (root) => join(root, 'scripts/setup')
 /** @param {string} root */
 function lacking(root) {
   const files = [join(root, 'package-lock.json'), join(root, 'node_modules/.package-lock.json')]
-  const [changed = 0, installed = 0] = files.map((file) => statSync(file, { throwIfNoEntry: false })?.mtimeMs)
-  if (!installed || changed <= installed) return undefined
+  const [lock, installed] = files.map((file) => statSync(file, { throwIfNoEntry: false }))
+  // Unpacked, an update has the time at which it was made. This one says when it came.
+  if (!lock || !installed || lock.ctimeMs <= installed.mtimeMs) return undefined
   const [wanted, found] = files.map(packagesIn)
   const others = Object.entries(wanted).filter(
     ([name, { version, dev, optional }]) => name && !dev && !optional && found[name]?.version !== version,
   )
+  if (!others.length) return undefined
+  if (lock.mtimeMs <= installed.mtimeMs) touch(root)
   const fits = others.every(([name, { version }]) => LINE.exec(found[name]?.version)?.[0] === LINE.exec(version)?.[0])
-  if (!fits) return 'needed'
-  return others.length ? 'older' : undefined
+  return fits ? 'older' : 'needed'
+}
+
+/**
+ * The set-up goes by how old it is.
+ * @param {string} root
+ */
+function touch(root) {
+  try {
+    utimesSync(join(root, 'package-lock.json'), new Date(), new Date())
+  } catch {
+    // Whoever can't change it can't change the packages either.
+  }
 }
 
 /** @param {string} file */
