@@ -444,6 +444,7 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     await ask('PATCH /api/bots/guest', { toolScope: deep }),
     await bring({ task: { title: 'Hello', updatedAt: madeUp } }),
     await bring({ task: { title: 'Hello', updatedAt: 1, look: 'Hello'.repeat(10_000) } }),
+    await bring({ room: 'r', bot: undefined, roomInfo: { members: [], look: 'x'.repeat(200_000) } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
     await bring({ rows: [{ ...row, at: -1e20 }] }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),

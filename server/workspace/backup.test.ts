@@ -72,7 +72,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     db.exec(change)
     db.close()
     await seal(changed, sealed, password)
-    const backups = createBackups(here)
+    const backups = createBackups({ ...here, mostListed: 5e4 })
     const id = await backups.open(await backups.take(createReadStream(sealed)), password)
     for (const file of [changed, sealed]) rmSync(file)
     return id !== undefined && backups.restore(id)
@@ -86,6 +86,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,
     `update records set value = json_set(value, '$.threadId', '../move/freeze?') where kind = 'bot'`,
+    `update records set value = json_set(value, '$.soul', hex(zeroblob(5e4))) where kind = 'bot'`,
     `insert into records values ('conversation', 'a', 9, '{"id":"..","task":{"title":"","updatedAt":0}}')`,
     `insert into lines values ('chat:1', 1, 'row', '{"id":"row"}')`,
     `insert into records values ('turn', 'answer', 9, '{"id":"answer"}')`,

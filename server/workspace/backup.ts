@@ -32,6 +32,8 @@ const PARTS = [STORE_FILE, `${STORE_FILE}-wal`, `${STORE_FILE}-shm`, BOTS_FILE, 
 const PACKED = 'packed.db'
 /** A longer file comes in several parts. Apps that know of none take no backup of that size. */
 const PART = 64 * 2 ** 20
+/** All that a list of bots has, in letters. Honest ones have half of it at most, and with four times as much there is none. */
+const LISTED = 2 ** 27
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
 
 /** Backups of a workspace, and those that are to take its place. A backup is one file, which only its password opens. */
@@ -39,10 +41,12 @@ export function createBackups({
   dataDir,
   newId,
   partBytes = PART,
+  mostListed = LISTED,
 }: {
   readonly dataDir: string
   newId(): string
   readonly partBytes?: number
+  readonly mostListed?: number
 }) {
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
@@ -90,7 +94,7 @@ export function createBackups({
         await unseal(pathOf(id), join(opened, PACKED), password)
         // It can be as large as all that is free.
         rmSync(pathOf(id))
-        await unpack(opened)
+        await unpack(opened, mostListed)
         // Minutes on a slow disk, in which others are answered.
         await new Promise<void>((done) => execFile(...settling(opened), () => done()))
         return id
@@ -186,7 +190,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
  * can't be read fails now, not at the start that puts it in place. Its automations are off: whoever brings the bots home
  * knows which of them ran.
  */
-async function unpack(folder: string) {
+async function unpack(folder: string, mostListed: number) {
   const packed = join(folder, PACKED)
   const longNames = createLongNames(folder)
   openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
@@ -200,6 +204,8 @@ async function unpack(folder: string) {
       update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
         where kind = 'automation';
     `)
+    const length = `select sum(length(value)) as letters from records where kind in ('bot', 'room', 'conversation')`
+    if (Number(db.prepare(length).get()?.letters) > mostListed) throw new Error('no backup')
     const all = 'select kind, value from records union all select line, value from lines'
     for (const { kind, value } of db.prepare(all).iterate())
       if (!isUsable(String(kind), JSON.parse(String(value)))) throw new Error('no backup')

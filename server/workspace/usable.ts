@@ -7,11 +7,17 @@ const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 /** Pages ask for it by an address, which it could lead anywhere on this server: what is asked there is the owner's wish. */
 const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s]+$/))
 
+/** Lists of bots have it whole. */
+const fits = (given: object, letters: number) => JSON.stringify(given).length <= letters
+
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
 export const task = v.pipe(
   v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time }),
-  // Lists of bots have it whole.
-  v.check((given) => JSON.stringify(given).length <= 10_000),
+  v.check((given) => fits(given, 10_000)),
+)
+export const room = v.pipe(
+  v.looseObject({ members: v.array(v.unknown()) }),
+  v.check((given) => fits(given, 100_000)),
 )
 export const line = v.looseObject({
   id: v.string(),

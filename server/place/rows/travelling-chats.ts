@@ -1,9 +1,8 @@
 import * as v from 'valibot'
-import { isRecord } from '../../../desktop/ground/forms.ts'
 import { type Rows, refused, row, sentBytes } from '../../http.ts'
 import type { Room } from '../../workspace/chat-travel.ts'
 import type { Row, Task } from '../../workspace/chats.ts'
-import { line, task } from '../../workspace/usable.ts'
+import { line, room, task } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
@@ -14,7 +13,7 @@ const arriving = v.object({
       threadId: thread,
       bot: v.optional(id),
       room: v.optional(id),
-      roomInfo: v.optional(v.custom<Room>((value) => isRecord(value) && Array.isArray(value.members))),
+      roomInfo: v.optional(v.custom<Room>((value) => v.is(room, value))),
       task: v.nullable(v.custom<Task>((value) => v.is(task, value))),
       rows: v.array(v.custom<Row>((value) => v.is(line, value))),
       leaf: v.nullable(v.string()),
