@@ -428,6 +428,16 @@ test('where nothing moved the window stays as it was, and My Cloud opens only fo
   await assert.rejects(window.openCloud(), /not ready/)
 })
 
+test('until a new sign-in is approved, the screen leads back to the page that asks for that', async () => {
+  const { window, clock, now } = made(connected({ status: 'reauth-required' }))
+  now.code = new Error('My Cloud is not ready to connect yet.')
+  await window.show()
+  now.state = { status: 'connecting' }
+  void window.retry()
+  await clock.pass(60_000)
+  assert.deepEqual(window.view(), { screen: 'signin' })
+})
+
 test('a page whose session ended is signed in anew, once, and is back where it was', async () => {
   const { window, clock, now, went, asked } = made()
   const codes = () => asked.filter((request) => request.startsWith('code')).length

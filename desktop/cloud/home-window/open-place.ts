@@ -140,8 +140,8 @@ export function createOpening(needs: OpeningNeeds) {
   }
 
   function noCode(place: PlaceToOpen): HomeView {
-    const status = account()?.state().status
-    const mustSignIn = status === 'reauth-required' || status === 'signed-out'
+    const { status = '' } = account()?.state() ?? {}
+    const mustSignIn = ['reauth-required', 'signed-out', 'connecting'].includes(status)
     return mustSignIn ? { screen: 'signin' } : offline(place, {})
   }
 
