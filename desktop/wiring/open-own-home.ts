@@ -65,7 +65,7 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
       // The server needn't know more of it.
       me: async () => null,
     },
-    ways: { ended: cameFromServer({ goesOn }) },
+    ways: { ended: cameFromServer({ goesOn, isReplaced: () => chosen()?.isLeft === true }) },
     onChange: changed,
     log,
     t,

@@ -8,7 +8,14 @@ const RETRY_MS = 60_000
  * The server isn't told, and may go on, so that its automations must not run here as well.
  */
 export const cameFromServer =
-  ({ goesOn }: { readonly goesOn: () => Promise<boolean> }): WaysHome['ended'] =>
+  ({
+    goesOn,
+    isReplaced,
+  }: {
+    readonly goesOn: () => Promise<boolean>
+    /** The person went on here, since another server answers in its place. */
+    readonly isReplaced: () => boolean
+  }): WaysHome['ended'] =>
   async ({ journal, needs, clock, later, log }) => {
     const { offHere = await goesOn(), phone, cloud } = journal.read() ?? {}
     // Kept first: after a restart nobody knows any more what the server said last.
@@ -21,9 +28,12 @@ export const cameFromServer =
       return later(RETRY_MS)
     }
     if (offHere) log('own home: the server that was home may still run its automations, so they are off here')
-    // The person is told that the bots go on there, and so do nothing by themselves here.
-    const elsewhere = offHere && cloud?.name !== undefined ? { name: cloud.name } : undefined
-    journal.change({ phase: 'back', lost: true, elsewhere, endedAt: clock.now(), told: undefined, retryAt: undefined })
+    // The person is told where the bots go on, or that their home is gone, and so that they do nothing by themselves here.
+    const isGone = offHere && isReplaced()
+    const elsewhere = offHere && !isGone && cloud?.name !== undefined ? { name: cloud.name } : undefined
+    const gone = isGone ? ('deleted' as const) : undefined
+    const over = { lost: true, endedAt: clock.now(), told: undefined, retryAt: undefined } as const
+    journal.change({ ...over, phase: 'back', elsewhere, gone })
     if (phone) await needs.phone?.start().catch(() => {})
     needs.openLocal()
   }

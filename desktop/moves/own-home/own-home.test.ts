@@ -47,7 +47,9 @@ async function openGarage(home: string) {
         return openServerSession(chosen, { ...net, t: words })
       },
       needs: { cloud: () => own.target(), me: async () => null, version: state.version },
-      ways: { ended: cameFromServer({ goesOn: () => own.goesOn() }) },
+      ways: {
+        ended: cameFromServer({ goesOn: () => own.goesOn(), isReplaced: () => own.chosen()?.isLeft === true }),
+      },
     })
     const own = createOwnHome({
       ...net,
@@ -181,7 +183,9 @@ test('another server at the home’s address is asked who it is, and gets nothin
   last.own.look()
   await last.app.goOn(() => !last.own.active())
   assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
-  assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, true)
+  // In another network, the home may only seem to be gone.
+  assert.equal(Object((await here.call('GET', '/api/routines')).body).routines[0].enabled, false)
+  assert.partialDeepStrictEqual(last.app.view(), { phase: 'back', gone: true, place: 'Garage server' })
   assert.equal(last.app.journal()?.elsewhere, undefined)
   last.own.close()
 })

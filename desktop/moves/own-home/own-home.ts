@@ -192,10 +192,10 @@ export function createOwnHome({
       words.arrived(origin)
       void meet(origin).catch((error) => log(`own home: ${reasonOf(error)}`))
     },
-    /** Whether the server that was home may still run: one that was set up anew has none of the bots. */
+    /** Whether the server that was home may still run. */
     async goesOn() {
       const kept = chosen()
-      return kept !== null && !kept.isLeft && words.mayGoOn(kept)
+      return kept !== null && words.mayGoOn(kept)
     },
     /** The server, as a move knows its target. */
     target(): OneHomeCloud | null {
