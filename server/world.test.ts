@@ -74,12 +74,13 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
 
   const office = await world.server({ name: 'Office' })
   const there = await signedIn(world, office)
-  const back = await world.fetch(`${office.origin}/`, { headers: { cookie: there.cookie } })
-  const renewed = back.headers.get('set-cookie') ?? ''
-  assert.ok(
-    renewed.startsWith(`${there.cookie};`) && renewed.endsWith('Max-Age=34560000'),
-    'for as long as browsers keep one, from the last visit on',
-  )
+  const renewed = async () => {
+    const { headers } = await world.fetch(`${office.origin}/api/auth/session`, { headers: { cookie: there.cookie } })
+    return headers.get('set-cookie') ?? ''
+  }
+  const longest = await renewed()
+  assert.ok(longest.startsWith(`${there.cookie};`) && longest.endsWith('Max-Age=34560000'), longest)
+  assert.equal(await renewed(), '', 'once a day is enough')
 })
 
 test('a page hears answers as they are written, for as long as it is signed in', async (t) => {

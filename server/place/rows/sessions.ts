@@ -1,12 +1,25 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import * as v from 'valibot'
+import { isWithin } from '../../../desktop/ground/clock.ts'
 import { answered, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
-import { newCode, sessionCookie } from '../sessions.ts'
+import { newCode, renewedCookie, sessionCookie } from '../sessions.ts'
 
+const DAY_MS = 86_400_000
 const label = v.pipe(v.string(), v.maxLength(120))
 
 export const rows: Rows<Place> = (place) => {
-  const { kind, identity, sessions, random, workspace } = place
+  const { kind, identity, sessions, random, clock, workspace } = place
+  /** By session. The desktop asks every minute, and would write a new one down each time. */
+  const renewedAt = new Map<string, number>()
+  const renewed = (id: string, headers: IncomingHttpHeaders): Record<string, string> => {
+    const isDue = !isWithin(DAY_MS, renewedAt.get(id) ?? Number.NEGATIVE_INFINITY, clock.now())
+    const cookie = kind === 'server' && isDue && renewedCookie(place, headers)
+    if (!cookie) return {}
+    renewedAt.set(id, clock.now())
+    return { 'set-cookie': cookie }
+  }
+
   return [
     row({
       at: 'POST /api/auth/pair',
@@ -23,11 +36,12 @@ export const rows: Rows<Place> = (place) => {
     row({
       at: 'GET /api/auth/session',
       who: ['owner', 'member'],
-      answer({ caller }) {
+      answer({ caller, headers }) {
         const session = caller.id && sessions.get(caller.id)
         if (!session) return { kind: 'loopback', environmentId: identity(), damagedFile: workspace.store.damagedFile() }
         const own = session.role === 'owner' && kind !== 'team'
-        return { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own }
+        const said = { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own }
+        return answered(said, { headers: renewed(session.id, headers) })
       },
     }),
     row({
