@@ -23,8 +23,8 @@ export const contextMenu = ({ page, events }: FeatureHost): Feature => {
     operations: {},
     prepare(session) {
       runInOwnWorld(session, 'contextMenu', clicked, (message, from) => {
-        const frame = page.frame(from.frame)
-        if (!frame) return
+        // A page can replace the frame as soon as it is clicked.
+        const frame = page.frame(from.frame) ?? page.main
         const { isFirst, ...found } = message as Found
         const insists = insistsAt(found, isFirst)
         if (found.refused && !insists) return
