@@ -5,13 +5,12 @@ import type { SendFailure } from '../cloud-send/outcome.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
-import { createEndedCloud } from './ended-cloud.ts'
-import { sayLastWords, sayLeft } from './last-words.ts'
+import { createFormerClouds } from './former-clouds.ts'
+import { sayLastWords } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
 import { createLeftThere } from './left-there.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
-import { pullChats } from './pull-chats.ts'
 import { createTurn, type Routines } from './turn.ts'
 
 const TICK_MS = 15_000
@@ -27,8 +26,6 @@ const LEAVE_MS = 10_000
 /** A change of account waits so long for the service. */
 const ASK_MS = 2_500
 const LEAVE_AGAIN_MS = 2_000
-/** So often a Cloud that was My Cloud before is looked at again while its bots still answer somebody. */
-const BESIDE_TRIES = 20
 const HERE = '/api/home-lease/here'
 const NEVER = () => Number.POSITIVE_INFINITY
 const OLD = "My Cloud can't be reached; this computer waits until it can"
@@ -59,9 +56,6 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   let since = { records: NEVER, memory: NEVER }
   let sole = false
   let passing: Promise<void> | undefined
-  let tellingBeside: Promise<void> | undefined
-  const failedBeside = new Map<string, number>()
-  let waitedBeside = 0
   let wantsMore = false
   /** The computer falls asleep, or the account leaves: nothing begins before that is over. */
   let paused = NEVER
@@ -99,16 +93,15 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   }
 
   const leftThere = createLeftThere({ ...needs, note: (line) => mirror.note(line) })
-  const isMine = (origin: string) => state.accountOf(origin) === needs.inUse()?.account
-  /** Those of accounts that aren't in use, and those that run beside My Cloud. */
-  const unheard = () => state.unheard().filter((origin) => !isMine(origin) || isBeside(origin))
-  const isBeside = (origin: string) => needs.inUse()?.origin !== origin && needs.beside(origin) !== undefined
-  /** By the service's own word to its account, it runs nothing any more. Without an address: no Cloud of theirs does. */
-  function isGone(origin: string | undefined) {
-    const { verified = false, ended = false, origin: now } = needs.inUse() ?? {}
-    if (origin === undefined) return verified && (ended || !now)
-    return verified && isMine(origin) && (now === origin ? ended : !isBeside(origin))
-  }
+  const former = createFormerClouds({
+    needs,
+    leftThere,
+    meet: () => mirror.meet(),
+    holder: () => holder,
+    note: (line) => mirror.note(line),
+    // The bots run here until the new one answers.
+    heard: async () => !shared && turn.stop(),
+  })
 
   const mirror: Mirror = {
     needs,
@@ -142,7 +135,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     carried({ records, memory }) {
       since = { records: records ? startWatch() : since.records, memory: memory ? startWatch() : since.memory }
     },
-    settleLeft: async (origin) => (await leftThere.takeBack(origin)) && leftThere.rest(unheard()),
+    settleLeft: async (origin) => (await leftThere.takeBack(origin)) && leftThere.rest(former.unheard()),
     deliver: createDelivery({
       ...needs,
       holder: () => holder,
@@ -151,8 +144,6 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       delivered: () => void tick(),
     }),
   }
-
-  const bringRest = createEndedCloud({ ...needs, note: mirror.note })
 
   return {
     mode: turn.mode,
@@ -197,7 +188,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     async aboutToLeave() {
       if (!isSharing()) return
       await Promise.race([needs.askService(), wait(clock, ASK_MS)])
-      await goOnWithout()
+      await former.goOnWithout()
     },
     /**
      * The account leaves this computer. Both sides go on by themselves, and what runs here stops there. A Cloud that can't
@@ -296,13 +287,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (turn.isSilent()) lose(OLD)
     const cloud = needs.cloud()
     met = cloud
-    await goOnWithout()
+    await former.goOnWithout()
     if (cloud) await follow(cloud)
-    tellingBeside ??= leaveBeside().finally(() => {
-      tellingBeside = undefined
-    })
+    const left = former.leave()
     // What runs here already doesn't wait for it.
-    if (turn.mode() !== 'running') await Promise.race([tellingBeside, wait(clock, LEAVE_MS)])
+    if (turn.mode() !== 'running') await Promise.race([left, wait(clock, LEAVE_MS)])
     if (isAnothers(cloud)) return
 
     const answer = needs.active(state.mirrored(cloud?.origin))
@@ -310,8 +299,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (answer !== 'yes' || !cloud) {
       // An ended one counts as shared until its rest is here.
       await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
-      if (cloud?.ended) await bringRest(cloud)
-      else await bringFromFormer(cloud)
+      await former.bringRest(cloud)
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }
@@ -327,23 +315,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       if (turn.mode() === 'running') shared ??= { ...cloud, session: await needs.session() }
     }
     sole = look.sole
-    if (turn.mode() === 'running') await bringFromFormer(cloud)
-  }
-
-  /** The service may still hold one that ended, also when another one is My Cloud by now, or its owner took it off their list. */
-  async function bringFromFormer(cloud: MirroredCloud | undefined) {
-    const former = state.allOn().filter((origin) => origin !== cloud?.origin && isGone(origin))
-    for (const origin of former) await bringRest({ origin })
-  }
-
-  /** Clouds that have let go, or have ended, run nothing of what is here. */
-  async function goOnWithout() {
-    const { origin, formerOrigins = [] } = needs.cloud() ?? {}
-    if (origin !== undefined) state.follow(formerOrigins, origin)
-    for (const one of new Set([...state.unheard(), ...state.allLeft()])) {
-      if (!state.isOn(one)) await leftThere.takeBack(one)
-      else if (isGone(one)) await leftThere.leaveNothing(one)
-    }
+    if (turn.mode() === 'running') await former.bringRest(cloud)
   }
 
   /** What is shared with one Cloud of one account never goes to another's. */
@@ -375,30 +347,6 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     await turn.stop()
     await session.close().catch(() => {})
     return true
-  }
-
-  /** Those that were My Cloud before, and didn't hear that another one is: the app was closed, or its account away. */
-  async function leaveBeside() {
-    for (const origin of state.allOn()) {
-      const open = isMine(origin) && isBeside(origin) && (await mirror.meet()) && needs.beside(origin)
-      if (!open) continue
-      try {
-        const session = await open()
-        // Nobody looks for what was said there from now on.
-        const homeless = new Map<string, string>()
-        const sides = { session, local: needs.local, pulled: state.pulled(origin) }
-        const { waiting } = await pullChats({ ...sides, homeless, failed: failedBeside })
-        if (waiting > homeless.size && ++waitedBeside <= BESIDE_TRIES) continue
-        if (!(await sayLeft({ ...needs, session, holder, soonOn: state.left(origin) }))) continue
-        state.turnOff(origin)
-        await session.close().catch(() => {})
-        await leftThere.takeBack(origin)
-        // The bots run here until the new one answers.
-        if (!shared) await turn.stop()
-      } catch (error) {
-        mirror.note(`the Cloud that was My Cloud before has not heard yet that another one is (${words(error)})`)
-      }
-    }
   }
 
   /** A Cloud that this computer leaves can't be reached, and would run for good what runs here. */
@@ -467,7 +415,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     { apart, session = needs.session }: { readonly apart: boolean; readonly session?: typeof needs.session },
   ): Promise<boolean> {
     const mirrored = origin !== undefined && state.isOn(origin)
-    if (apart && (mirrored || needs.everything()) && !isGone(origin)) {
+    if (apart && (mirrored || needs.everything()) && !former.isGone(origin)) {
       try {
         await needs.send.mirrorLeave(mirrored ? state.left(origin) : [])
       } catch (error) {
@@ -482,8 +430,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       if (heard && mirrored) state.turnOff(origin)
     }
     // One whose lease this computer still holds counts on it.
-    const isHeld = turn.mode() === 'running' && shared !== undefined && unheard().includes(shared.origin)
-    if (isHeld || !(await leftThere.rest(unheard()))) return false
+    const isHeld = turn.mode() === 'running' && shared !== undefined && former.unheard().includes(shared.origin)
+    if (isHeld || !(await leftThere.rest(former.unheard()))) return false
     if (turn.mode() !== 'off') mirror.note('this computer no longer keeps My Cloud in step')
     shared = undefined
     await turn.stop()

@@ -51,3 +51,4 @@ export function createLeftThere({
   }
   return there
 }
+export type LeftThere = ReturnType<typeof createLeftThere>
