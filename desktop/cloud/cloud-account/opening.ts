@@ -153,5 +153,9 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
   }
 }
 
+/** What an ended Cloud still holds goes to another computer of the person's. */
+export const isForAnother = (error: unknown): boolean =>
+  error instanceof CloudRequestFailure && !error.opaque && error.status === 403
+
 /** Whoever hears it drops the Cloud: it isn't the person's any more. */
 const gone = (message: string) => Object.assign(new Error(message), { gone: true as const })

@@ -1,3 +1,4 @@
+import { isForAnother } from '../../../cloud/cloud-account/opening.ts'
 import { reasonOf } from '../../../ground/steps.ts'
 import type { Look, Move } from '../move.ts'
 import { leaveWhoWentOn } from '../went-on.ts'
@@ -88,6 +89,8 @@ async function bringBack(move: Move) {
     const switchBack = gone ? {} : { ...Object.fromEntries(switches), ...more }
     journal.change({ phase: 'back', restoreId, switchBack, retryAt: undefined })
   } catch (error) {
+    // Of one that isn't My Cloud any more, the service doesn't name that computer before.
+    if (journal.read()?.gone && isForAnother(error)) return void journal.change(LOST)
     log(`one home: bringing My Cloud's things back waits (${reasonOf(error)})`)
     return waitFor(5 * MINUTE)
   }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { HOUR, MINUTE, madeUpMove, missing, NOON } from '../../../../test/support/made-up-move.ts'
+import { CloudRequestFailure } from '../../../cloud/cloud-account/service-requests.ts'
 import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { BackupHome, HomeHere, OneHomeCloud, OneHomeNeeds } from '../needs.ts'
@@ -308,6 +309,9 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
   const studio = { installationId: 'studio', name: 'Studio' }
   const gone = async () => 'deleted' as const
   const held = { gone: async () => 'ended' as const }
+  // What it holds goes to another computer of the person's.
+  const refuse = () => Promise.reject(new CloudRequestFailure(403, { error: 'other_computer' }))
+  const others = { stage: refuse, bring: refuse, drop() {} }
   const another = { origin: 'https://new.example', id: 'new' }
   const since = NOON
   const LINE = 'POST /api/bot-moves/scout here'
@@ -329,6 +333,7 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
     // Its owner took it off their list, and the service still holds it.
     [another, held, {}, ['open off', 'stage', 'restore', 'restart'], { phase: 'back', gone: true }],
     [another, held, { phase: 'home-again' }, ['stage', 'restore', 'restart'], { phase: 'back' }],
+    [another, { ...held, again: others }, {}, ['open off'], { phase: 'back', gone: true, lost: true }],
   ]
   for (const [cloud, needs, stored, expected, line] of cases) {
     const { start, did, ends } = movedAway(stored)
