@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
-import type { CloudExport } from '../cloud/cloud-account/opening.ts'
+import { type CloudExport, isForAnother } from '../cloud/cloud-account/opening.ts'
 import type { CloudHomeGrant } from '../cloud/clouds/pairing-grant.ts'
 import type { CloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
@@ -51,10 +51,13 @@ export function wireHomecoming({
     again: bringing(END_LABEL, exported),
     /** The same for a computer that shared its bots with it. */
     async ended(origin: string) {
-      const answer = await exported()
+      const answer = await exported().catch((error) => {
+        if (isForAnother(error)) return { notHeld: true } as const
+        throw error
+      })
       if ('starting' in answer) return 'starting'
       if ('deleted' in answer) return 'gone'
-      if ('notHeld' in answer || answer.grant.origin !== origin) throw new Error('It can’t be opened now.')
+      if ('notHeld' in answer || answer.grant.origin !== origin) return 'withheld'
       return open(END_LABEL)(answer.grant)
     },
     /** My Cloud goes on, and the person keeps the bots here. */

@@ -12,7 +12,7 @@ import { createCloudSend } from '../moves/cloud-send/cloud-send.ts'
 import { createMyCloudTarget } from '../moves/cloud-send/my-cloud.ts'
 import { createSendPages, type MoveLine } from '../moves/cloud-send/send-pages.ts'
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
-import { createKeptSession } from '../moves/cloud-sessions/kept-session.ts'
+import { createKeptSession, type KeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { createMoveLease, type LeaseUser } from '../moves/cloud-sessions/move-lease.ts'
 import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
 import { sparingCodes } from '../moves/cloud-sessions/spare-codes.ts'
@@ -77,14 +77,16 @@ export function openMoves(given: MovesNeeds) {
     return sparingCodes((target) => openOwnerSession(target, { fetch, label: 'Keep My Cloud in step' }), { fetch })
   }
   const mirrorSession = createKeptSession({ open: openSparingly() })
-  const besideSession = createKeptSession({ open: openSparingly() })
+  const besideSessions = new Map<string, KeptSession>()
   function beside(origin: string) {
     const client = account.client()
     const listed = otherOwnClouds(client?.state().clouds).find((one) => one.origin === origin && one.status === 'ready')
     if (!client || !listed) return undefined
+    const kept = besideSessions.get(origin) ?? createKeptSession({ open: openSparingly() })
+    besideSessions.set(origin, kept)
     return async () => ({
-      ...(await besideSession.at({ origin, grant: () => client.pairHome(listed.id) })),
-      close: async () => (await besideSession.giveAway())?.close(),
+      ...(await kept.at({ origin, grant: () => client.pairHome(listed.id) })),
+      close: async () => (await kept.giveAway())?.close(),
     })
   }
   function myCloud() {

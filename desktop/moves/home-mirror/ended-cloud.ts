@@ -24,10 +24,11 @@ export function createEndedCloud({
 }: Pick<HomeMirrorNeeds, 'ended' | 'everything' | 'installation' | 'me' | 'send' | 'local' | 'state' | 'clock'> & {
   readonly note: (line: string) => void
 }) {
-  let nextAt = Number.NEGATIVE_INFINITY
+  /** When each may be asked for again. */
+  const nextAt = new Map<string, number>()
   const failedChats = new Map<string, number>()
-  /** The service may be wrong in that, and then names them as My Cloud again. */
-  const calledDeleted = new Set<string>()
+  /** The service had nothing of them. It may be wrong in that, and then names them as My Cloud again. */
+  const gaveNothing = new Set<string>()
 
   /** Once all of it is here, this computer shares nothing with that Cloud any more. */
   return async function bringRest({
@@ -35,7 +36,8 @@ export function createEndedCloud({
     homecoming,
     ended: isMyCloud = false,
   }: Pick<MirroredCloud, 'origin' | 'homecoming' | 'ended'>) {
-    if (!state.isOn(origin) || clock.now() < nextAt || (calledDeleted.has(origin) && !isMyCloud)) return
+    if (!state.isOn(origin) || clock.now() < (nextAt.get(origin) ?? 0) || (gaveNothing.has(origin) && !isMyCloud))
+      return
     try {
       const mine = homecoming && (await installation())
       // Nothing of it comes here, and no bot waits for that.
@@ -45,11 +47,13 @@ export function createEndedCloud({
       }
       const session = await ended(origin)
       if (session === 'starting') return
-      nextAt = clock.now() + AGAIN_MS
-      if (session === 'gone' && !isMyCloud) calledDeleted.add(origin)
-      else if (session === 'gone' || (await bring(session))) state.turnOff(origin)
+      nextAt.set(origin, clock.now() + AGAIN_MS)
+      if (typeof session === 'object') {
+        if (await bring(session)) state.turnOff(origin)
+      } else if (!isMyCloud) gaveNothing.add(origin)
+      else if (session === 'gone') state.turnOff(origin)
     } catch (error) {
-      nextAt = clock.now() + AGAIN_MS
+      nextAt.set(origin, clock.now() + AGAIN_MS)
       note(`what My Cloud did before it ended could not be brought yet (${words(error)})`)
     }
   }

@@ -465,7 +465,7 @@ test('what was left to My Cloud goes on here once its account is back and has no
 for (const everything of [true, false]) {
   const whose = everything ? 'and what was made there, too' : 'but not what may be another computer’s'
   test(`what was said on My Cloud before it ended comes here, ${whose}`, async (t) => {
-    const { open, pass, here, there, from, to, facts, runs, clock } = await twoSides(t)
+    const { open, pass, here, there, from, to, facts, runs, clock, stored } = await twoSides(t)
     const app = await open()
     await pass(MINUTE)
     await app.quit()
@@ -484,14 +484,22 @@ for (const everything of [true, false]) {
     const left = { ...there, close: async () => {} }
     const answers = everything ? (['gone', 'starting', left, left] as const) : (['starting', left] as const)
     to.wish({ wishes: [{ at: 'GET /api/home-lease', times: 1, answer: { proxy: 502 } }] })
-    let asked = 0
+    const asked: string[] = []
+    const times = (origin: string) => asked.filter((one) => one === origin).length
+    // An older one, of which the service hands over nothing.
+    const older = 'https://older.example'
+    const state = Object(stored())
+    state.clouds = { [older]: state.clouds[to.origin], ...state.clouds }
     await from.start()
     // For the one that may be another computer's, another Cloud is My Cloud by now.
     let cloud = everything ? undefined : { account: 'ana', origin: 'https://other.example', ended: false }
     await open({
       cloud: () => cloud,
       inUse: () => ({ account: 'ana', origin: null, ended: false, ...cloud, verified: true }),
-      ended: async () => answers[asked++] ?? 'gone',
+      async ended(origin) {
+        asked.push(origin)
+        return origin === older ? 'withheld' : (answers[times(origin) - 1] ?? 'gone')
+      },
     })
     if (everything) {
       // The one that was this computer's alone was called deleted for a while.
@@ -504,7 +512,7 @@ for (const everything of [true, false]) {
       return Object(body).messages?.[0]?.text
     }
     assert.deepEqual([await first('scout'), await first('kiwi')], ['To scout', everything ? 'To kiwi' : undefined])
-    assert.equal(asked, answers.length)
+    assert.deepEqual([times(to.origin), times(older)], [answers.length, 1])
     ranOnce(runs().filter(({ due }) => due < endedAt))
   })
 }

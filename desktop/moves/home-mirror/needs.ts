@@ -35,8 +35,11 @@ export interface HomeMirrorNeeds {
    * is the same one until it is closed.
    */
   beside(origin: string): (() => Promise<OwnerSession>) | undefined
-  /** Signs in there once more after it has ended. "starting": soon; "gone": there is nothing left of it. */
-  ended(origin: string): Promise<OwnerSession | 'starting' | 'gone'>
+  /**
+   * Signs in there once more after it has ended. "starting": soon; "withheld": the service has nothing of it for this
+   * computer now; "gone": there is nothing left of it.
+   */
+  ended(origin: string): Promise<OwnerSession | 'starting' | 'withheld' | 'gone'>
   /** Every request fails while another folder's server runs. */
   readonly local: ServerHere
   /** This computer's copy stands still for a move. */
