@@ -103,7 +103,10 @@ test('bots that come home bring along what My Cloud lost, and only the copy here
 })
 
 test('a server of the person’s own that has lost all bots gets them again, though it knows no computer', async (t) => {
-  const { start, there, needs } = await putBack(t)
+  const { start, here, there, needs } = await putBack(t)
+  // Nobody has written to them.
+  await here.call('DELETE', '/api/move/freeze')
+  for (const thread of ['lost', 'deleted']) await here.call('DELETE', `/api/threads/${thread}`)
   const bots = async () => JSON.stringify((await there.call('GET', '/api/bots?messages=0')).body)
   for (const { id } of JSON.parse(await bots()).bots) await there.call('DELETE', `/api/bots/${id}`)
   const app = await start(createBlade(), { needs: { ...needs, me: async () => null } })

@@ -27,7 +27,7 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
   const before = await check()
   const short = new Set(chatsLacked(before))
   const known = journal.read()?.lacked
-  if (!short.size && !known) return []
+  if (!short.size && !known && !isEmptied) return []
   // Noted first: after one pass it counts as removed by the person, also if the app ends before the next.
   const lacked = known ?? { items: before.gaps.items.map(({ key }) => key), chats: [...short] }
   if (!known) journal.change({ lacked })
