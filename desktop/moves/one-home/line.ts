@@ -24,7 +24,7 @@ export function lineOf(journal: OneHomeJournal | null, facts: Facts): object | n
 }
 
 function said(journal: OneHomeJournal, facts: Facts): object {
-  const { phase, lost, elsewhere, kept, gone, sole, behind, updating } = journal
+  const { phase, lost, elsewhere, kept, gone, sole, behind, updating, restoreId } = journal
   switch (phase) {
     case 'done': {
       const { doneAt: at, counts, phone = false, held = [], left, stayed } = journal
@@ -38,6 +38,8 @@ function said(journal: OneHomeJournal, facts: Facts): object {
       return {
         phase,
         ...given({ lost, elsewhere, kept, gone: gone && true, sole: kept && sole }),
+        // What they did there has come as well.
+        ...(gone && restoreId !== undefined && { restored: true }),
         ...(behind?.stuck && { behind: true, ...given({ later: behind.capped }) }),
       }
     default:

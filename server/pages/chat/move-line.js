@@ -39,13 +39,13 @@ export function moveLine({ cloudSendPage: moves }) {
 }
 
 /** What holds the move up, or how it ended otherwise. */
-function reason({ failing, queued, updating, waitingFor, elsewhere, gone, lost, behind }, there) {
+function reason({ failing, queued, updating, waitingFor, elsewhere, gone, restored, lost, behind }, there) {
   if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
   if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
   if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
   if (waitingFor) return ['Your bots move to ', there, ' once ', own(waitingFor), ' is done.']
   if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
-  if (gone) return [there, ` is gone. Your bots are here as they were when they left. ${OFF}`]
+  if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
   if (lost) return ['Your bots are on this computer again, without what they did on ', there, '.']
   return behind && ['My Cloud has made things that can’t come to this computer yet.']
 }

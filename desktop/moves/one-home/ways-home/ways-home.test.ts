@@ -331,7 +331,7 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
     [another, { gone }, { forgot: true }, ['open off'], null],
     [another, { gone }, { phase: 'home-again' }, [], { phase: 'back', lost: true }],
     // Its owner took it off their list, and the service still holds it.
-    [another, held, {}, ['open off', 'stage', 'restore', 'restart'], { phase: 'back', gone: true }],
+    [another, held, {}, ['open off', 'stage', 'restore', 'restart'], { phase: 'back', gone: true, restored: true }],
     [another, held, { phase: 'home-again' }, ['stage', 'restore', 'restart'], { phase: 'back' }],
     [another, { ...held, again: others }, {}, ['open off'], { phase: 'back', gone: true, lost: true }],
   ]
