@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import x11 from 'x11'
+import { createWindowCatcher } from '../engine/catch-windows.ts'
 import type { Engine } from '../engine/engine.ts'
 import type { Session } from '../engine/session.ts'
 import type { FeatureHost } from '../pages/feature.ts'
@@ -84,4 +85,21 @@ test('a dialog leaves the keyboard where it is, also one that a busy window mana
   await goesTo(letter)
   await goesTo(dialog)
   assert.equal(back, 1)
+})
+
+test('pages show also where the screen had no room for one more program as the app came up', async (t) => {
+  const { stop } = await startScreen()
+  t.after(stop)
+  const programs: (() => void)[] = []
+  const hasRoom = () =>
+    new Promise<boolean>((settle) => {
+      const program = x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed) => settle(!failed))
+      program.on('error', () => settle(false))
+      programs.push(() => program.terminate())
+    })
+  while ((await Promise.all(Array.from({ length: 50 }, hasRoom))).every(Boolean));
+  const parking = createWindowCatcher().parking()
+  assert.equal(await Promise.race([parking, sleep(300)]), undefined)
+  for (const end of programs) end()
+  assert.ok(await parking)
 })

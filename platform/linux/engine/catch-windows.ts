@@ -12,6 +12,9 @@ export interface WindowCatcher {
   follow(engine: number): void
 }
 
+/** How soon it tries again where the screen has no room for one more program, in milliseconds. */
+const retry = 500
+
 export function createWindowCatcher(): WindowCatcher {
   const engine = new Int32Array(new SharedArrayBuffer(4))
   const events = createEmitter<{ dialog: number }>()
@@ -29,14 +32,25 @@ export function createWindowCatcher(): WindowCatcher {
   }
 
   function start() {
+    const there = Promise.withResolvers<number>()
+    begin(there.resolve)
+    return there.promise
+  }
+
+  function begin(settle: (parking: number) => void) {
     const thread = new Worker(new URL('./window-catcher.js', import.meta.url), {
       workerData: engine,
       execArgv: [],
       resourceLimits: { maxYoungGenerationSizeMb: 1 },
     })
     thread.unref()
-    return new Promise<number>((settle) =>
-      thread.on('message', ({ parking, dialog }) => (parking ? settle(parking) : events.emit('dialog', dialog))),
-    )
+    let isIn = false
+    thread.on('message', ({ parking, dialog }) => {
+      if (!parking) return events.emit('dialog', dialog)
+      isIn = true
+      settle(parking)
+    })
+    // Without it, no page would ever show.
+    thread.on('exit', () => isIn || setTimeout(begin, retry, settle).unref())
   }
 }
