@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { connect } from 'node:net'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import x11 from 'x11'
@@ -90,16 +92,11 @@ test('a dialog leaves the keyboard where it is, also one that a busy window mana
 test('pages show also where the screen had no room for one more program as the app came up', async (t) => {
   const { stop } = await startScreen()
   t.after(stop)
-  const programs: (() => void)[] = []
-  const hasRoom = () =>
-    new Promise<boolean>((settle) => {
-      const program = x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed) => settle(!failed))
-      program.on('error', () => settle(false))
-      programs.push(() => program.terminate())
-    })
-  while ((await Promise.all(Array.from({ length: 50 }, hasRoom))).every(Boolean));
+  const socket = `/tmp/.X11-unix/X${process.env.DISPLAY?.slice(1)}`
+  const programs = Array.from({ length: 256 }, () => connect(socket).on('error', () => {}))
+  await Promise.all(programs.map((program) => once(program, 'connect')))
   const parking = createWindowCatcher().parking()
   assert.equal(await Promise.race([parking, sleep(300)]), undefined)
-  for (const end of programs) end()
+  for (const program of programs) program.destroy()
   assert.ok(await parking)
 })
