@@ -3,7 +3,7 @@ import { awayIn, type OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'
 import { homeAgain, LOST, NO_WAY_HOME, openWithoutAutomations } from './ended.ts'
 import { resume } from './rest.ts'
-import { forgetWritten, markWritten } from './written-here.ts'
+import { markWritten } from './written-here.ts'
 
 /**
  * The Cloud that this computer stopped for is gone: its own copy opens again, and the bots stay here. What was done there
@@ -13,19 +13,19 @@ import { forgetWritten, markWritten } from './written-here.ts'
 export async function homeGone(move: Move, from: OneHomeJournal, gone: 'deleted' | 'ended') {
   const { needs, journal, keep, clock, log } = move
   if (from.phase === 'home-again') return void journal.change(LOST)
-  if (gone === 'ended' && awayIn(journal.read())) {
+  if (gone === 'ended') {
+    // Only this computer's own stop may know of that move.
+    if (!awayIn(journal.read())) journal.begin(from)
     stayHere()
     return homeAgain(move, gone)
   }
-  const isSure = gone === 'ended'
-  const mark = async () => isSure || markWritten(move).catch((error) => log(`one home: ${reasonOf(error)}`))
+  const mark = () => markWritten(move).catch((error) => log(`one home: ${reasonOf(error)}`))
   if (needs.ownCopy()) await mark()
   if (!(await openWithoutAutomations(move))) return
   await mark()
   await resume(move)
-  if (isSure) forgetWritten(move)
   stayHere()
-  log(`one home: the Cloud this computer moved to is ${gone}; its own copy is open again, with every automation off`)
+  log('one home: the Cloud this computer moved to is deleted; its own copy is open again, with every automation off')
   const { endedAt = clock.now(), forgot } = from
   // Without a copy as it was at the move, there is nothing to tell of.
   journal.begin({ ...from, ...NO_WAY_HOME, phase: 'back', gone, endedAt, told: forgot })

@@ -309,6 +309,7 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
   const studio = { installationId: 'studio', name: 'Studio' }
   const gone = async () => 'deleted' as const
   const held = { gone: async () => 'ended' as const }
+  const restored = { phase: 'back', gone: true, restored: true }
   // What it holds goes to another computer of the person's.
   const refuse = () => Promise.reject(new CloudRequestFailure(403, { error: 'other_computer' }))
   const others = { stage: refuse, bring: refuse, drop() {} }
@@ -331,12 +332,15 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
     [another, { gone }, { forgot: true }, ['open off'], null],
     [another, { gone }, { phase: 'home-again' }, [], { phase: 'back', lost: true }],
     // Its owner took it off their list, and the service still holds it.
-    [another, held, {}, ['open off', 'stage', 'restore', 'restart'], { phase: 'back', gone: true, restored: true }],
+    [another, held, {}, ['open off', 'stage', 'restore', 'restart'], restored],
+    // Only this computer's own stop knows of the move there.
+    [another, held, { phase: 'back' }, ['open off', 'stage', 'restore', 'restart'], restored],
     [another, held, { phase: 'home-again' }, ['stage', 'restore', 'restart'], { phase: 'back' }],
     [another, { ...held, again: others }, {}, ['open off'], { phase: 'back', gone: true, lost: true }],
   ]
   for (const [cloud, needs, stored, expected, line] of cases) {
     const { start, did, ends } = movedAway(stored)
+    ends.frozen ||= stored.phase === 'back'
     ends.cloud = ends.cloud && { ...ends.cloud, ...cloud }
     const home = start(needs)
     await home.kick()
