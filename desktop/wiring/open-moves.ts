@@ -14,7 +14,7 @@ import { createSendPages, type MoveLine } from '../moves/cloud-send/send-pages.t
 import { createSendRecords } from '../moves/cloud-send/send-records.ts'
 import { createKeptSession, type KeptSession } from '../moves/cloud-sessions/kept-session.ts'
 import { createMoveLease, type LeaseUser } from '../moves/cloud-sessions/move-lease.ts'
-import { openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
+import { type CloudTarget, openOwnerSession } from '../moves/cloud-sessions/owner-session.ts'
 import { sparingCodes } from '../moves/cloud-sessions/spare-codes.ts'
 import { createHomeByThemselves } from '../moves/one-home/by-themselves.ts'
 import { endWelcome } from '../moves/one-home/end-welcome.ts'
@@ -72,17 +72,15 @@ export function openMoves(given: MovesNeeds) {
   const session = kept.user()
   const chosenSession = kept.user()
   /** Nobody waits for what keeps My Cloud in step: it must not keep it awake. */
-  const openSparingly = () => {
-    const { fetch } = profiles.get()
-    return sparingCodes((target) => openOwnerSession(target, { fetch, label: 'Keep My Cloud in step' }), { fetch })
-  }
-  const mirrorSession = createKeptSession({ open: openSparingly() })
+  const openInStep = (target: CloudTarget) =>
+    openOwnerSession(target, { fetch: profiles.get().fetch, label: 'Keep My Cloud in step' })
+  const mirrorSession = createKeptSession({ open: sparingCodes(openInStep, { fetch: profiles.get().fetch }) })
   const besideSessions = new Map<string, KeptSession>()
   function beside(origin: string) {
     const client = account.client()
     const listed = otherOwnClouds(client?.state().clouds).find((one) => one.origin === origin && one.status === 'ready')
     if (!client || !listed) return undefined
-    const kept = besideSessions.get(origin) ?? createKeptSession({ open: openSparingly() })
+    const kept = besideSessions.get(origin) ?? createKeptSession({ open: openInStep })
     besideSessions.set(origin, kept)
     return async () => ({
       ...(await kept.at({ origin, grant: () => client.pairHome(listed.id) })),

@@ -7,6 +7,8 @@ import { pullChats } from './pull-chats.ts'
 
 /** So often one is looked at again while its bots still answer somebody. */
 const TRIES = 20
+/** After a sign-in that failed: each costs one of the service's few codes, and nobody waits for it. */
+const AGAIN_MS = 15 * 60_000
 
 /**
  * Clouds that this computer shared the bots with, and that didn't hear that another one is My Cloud now: the app was
@@ -29,10 +31,11 @@ export function createFormerClouds({
   /** One of them runs nothing of what is here any more. */
   readonly heard: () => Promise<unknown>
 }) {
-  const { state, local } = needs
+  const { state, local, clock } = needs
   const bringRest = createEndedCloud({ ...needs, note })
   const failed = new Map<string, number>()
   const tries = new Map<string, number>()
+  const nextAt = new Map<string, number>()
   let leaving: Promise<void> | undefined
 
   const isMine = (origin: string) => state.accountOf(origin) === needs.inUse()?.account
@@ -75,9 +78,11 @@ export function createFormerClouds({
   async function leaveAll() {
     for (const origin of state.allOn()) {
       const open = isMine(origin) && isBeside(origin) && (await meet()) && needs.beside(origin)
-      if (!open) continue
+      if (!open || clock.now() < (nextAt.get(origin) ?? 0)) continue
       try {
+        nextAt.set(origin, clock.now() + AGAIN_MS)
         const session = await open()
+        nextAt.delete(origin)
         // Nobody looks for what was said there from now on.
         const homeless = new Map<string, string>()
         const { waiting } = await pullChats({ session, local, pulled: state.pulled(origin), homeless, failed })

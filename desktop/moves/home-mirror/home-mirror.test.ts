@@ -373,12 +373,19 @@ test('once another Cloud of the person’s is My Cloud, the bots run here until 
   await there.call('POST', '/api/bots/scout/messages', { text: 'Hello', sendId: 'hello', threadId: 'trip' })
   isOther = true
   await from.start()
-  await open({ ...given, beside: () => async () => ({ ...there, close: async () => {} }) })
+  let asked = 0
   const since = clock.now()
-  await pass(2 * MINUTE)
+  const beside = async () => {
+    asked += 1
+    if (clock.now() - since < 10 * MINUTE) throw new Error('No answer.')
+    return { ...there, close: async () => {} }
+  }
+  await open({ ...given, beside: () => beside })
+  await pass(17 * MINUTE)
   // Its bots may still answer somebody at first.
   ranOnce(runs(since), 20 * SECOND)
-  assert.deepEqual([...new Set(runs(since + MINUTE).map(({ at }) => at))], ['Here'])
+  assert.deepEqual([...new Set(runs(since + 16 * MINUTE).map(({ at }) => at))], ['Here'])
+  assert.equal(asked, 2)
   assert.match(JSON.stringify((await here.call('GET', '/api/threads/trip/messages')).body), /"Hello"/)
 })
 
