@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
 import { noRoom } from '../no-room.ts'
@@ -33,6 +33,11 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
       } catch {
         return undefined
       }
+    },
+    /** In bytes; undefined where there is no such attachment. */
+    size(name: string): number | undefined {
+      const path = pathOf(name)
+      return path ? statSync(path, { throwIfNoEntry: false })?.size : undefined
     },
   }
 }

@@ -33,7 +33,7 @@ export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attach
       const heads = travel.heads().filter(({ bot = '' }) => !some || some.has(bot))
       if (query.get('attachments')) {
         const names = heads.flatMap(({ threadId }) => travel.attachmentsOf(threadId))
-        const sizes = [...new Set(names)].map((name) => ({ name, size: attachments.read(name)?.length }))
+        const sizes = [...new Set(names)].map((name) => ({ name, size: attachments.size(name) }))
         return { attachments: sizes.filter(({ size }) => size !== undefined) }
       }
       return {
@@ -65,7 +65,7 @@ export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attach
     at: 'POST /api/cloud-send/chats/attachments',
     who: ['owner'],
     body: v.object({ names: v.pipe(v.array(v.string()), v.maxLength(2_000)) }),
-    answer: ({ body }) => ({ missing: body.names.filter((name) => !attachments.read(name)) }),
+    answer: ({ body }) => ({ missing: body.names.filter((name) => attachments.size(name) === undefined) }),
   }),
   row({
     at: 'POST /api/cloud-send/chats/attachment/:name',
