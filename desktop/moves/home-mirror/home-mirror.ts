@@ -323,11 +323,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
     // The sign-in there can't be renewed, and is kept from whoever asks for one at the new Cloud.
-    const former = !isSame && shared.account === account && (await needs.lastSession())
-    const isLeft = former && (await leaveFormer(former))
-    if (!isSame && !isLeft && turn.mode() === 'running') await letGo(former || shared.session)
+    const last = !isSame && shared.account === account && (await needs.lastSession())
+    const isLeft = last && (await leaveFormer(last))
+    if (!isSame && !isLeft && turn.mode() === 'running') await letGo(last || shared.session)
     // It runs them until then, and nobody would afterwards while the new one doesn't answer.
-    if (former && !isLeft) tellLater(former, () => !shared && turn.stop())
+    if (last && !isLeft) tellLater(last, () => !shared && turn.stop())
     if (!isSame) since = { records: NEVER, memory: NEVER }
     shared = undefined
   }
