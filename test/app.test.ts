@@ -264,21 +264,35 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await again.run(`[...document.querySelectorAll('.row.user button')].at(-1).click()`)
   await shown(60_000)
 
-  // Both as another place says that its bot did and sent.
-  const row = { at: Date.now(), role: 'bot', parent: null }
-  const rows = [
-    { ...row, id: 'did', kind: 'activity', text: 'x'.repeat(60_000) },
-    { ...row, id: 'sent', kind: 'text', text: 'Look', parent: 'did', attachments: Array(1_000).fill('a.png') },
-  ]
-  const arriving = { threadId: 'there', task: { title: 'There', updatedAt: 1 }, rows, leaf: 'sent', sent: false }
-  await again.run(`fetch('/api/bots').then((answer) => answer.json()).then(async ({ bots: [{ id: bot }] }) => {
-    const body = JSON.stringify({ conversations: [{ ...${JSON.stringify(arriving)}, bot }] })
-    await fetch('/api/cloud-send/chats', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+  // All as another place says that its bot sent and did.
+  const row = { at: Date.now(), role: 'bot' }
+  const sent = { ...row, id: 'sent', kind: 'text', text: 'Look', parent: null, attachments: Array(1_000).fill('a.png') }
+  const did = Array.from({ length: 30 }, (_, at) => ({
+    ...{ ...row, id: `did-${at}`, kind: 'activity', text: 'x'.repeat(60_000) },
+    parent: at ? `did-${at - 1}` : 'sent',
+  }))
+  const arriving = { threadId: 'there', task: { title: 'There', updatedAt: 1 }, leaf: 'did-29', sent: false }
+  await again.run(`(async () => {
+    const ask = (at, init) => fetch('/api/' + at, init).then((answer) => answer.json())
+    const wide = Object.assign(document.createElement('canvas'), { width: 20_000, height: 1 })
+    const picture = await new Promise((done) => wide.toBlob(done))
+    const { path } = await ask('attachments', { method: 'POST', headers: { 'content-type': picture.type }, body: picture })
+    const { bots: [{ id: bot }] } = await ask('bots')
+    const rows = ${JSON.stringify([sent, ...did])}
+    rows[0].attachments[0] = path.split('/').at(-1)
+    const body = JSON.stringify({ conversations: [{ ...${JSON.stringify(arriving)}, rows, bot }] })
+    await ask('cloud-send/chats', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
     setTimeout(() => location.assign('/chats/' + bot + '/there'))
-  })`)
-  const drawn = `['.activity', '.row:last-child img'].map((one) => [...document.querySelectorAll(one)])`
+  })()`)
+  const drawn = `['.activity', '.row img'].map((one) => [...document.querySelectorAll(one)])`
   await until('no more than the page can draw at once', () =>
     again.run(`(([did, sent]) => did.at(-1)?.textContent.length === 50_000 && sent.length === 500)(${drawn})`),
+  )
+  const heights = `[...document.querySelectorAll('.row:has(.activity)')].map((row) => row.offsetHeight)`
+  assert.ok(await again.run(`Math.min(...${heights}) > 10_000`), 'a screenful is one of them, not thirty')
+  await again.run(`document.querySelector('.row').scrollIntoView()`)
+  await until('a picture that no memory may have room for to stay away', () =>
+    again.run(`document.querySelector('.row img').alt.includes('too large')`),
   )
   await again.run(`setTimeout(() => location.assign('/'))`)
 

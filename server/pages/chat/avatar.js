@@ -1,8 +1,8 @@
-import { h } from '../shared/elements.js'
+import { h, picture } from '../shared/elements.js'
 
 /** A bot's picture, or its initial on a colour that stays its own. */
 export function avatar({ id, name, avatarUrl }) {
-  if (avatarUrl) return h('img', { class: 'avatar', src: avatarUrl, alt: '' })
+  if (avatarUrl) return picture({ class: 'avatar', src: avatarUrl, alt: '' })
   const face = h('span', { class: 'avatar', 'aria-hidden': 'true' }, [...name][0].toUpperCase())
   let hue = 150
   for (const letter of id) hue = (hue * 31 + letter.codePointAt(0)) % 360

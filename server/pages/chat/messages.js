@@ -1,4 +1,4 @@
-import { h, own, unseen } from '../shared/elements.js'
+import { h, own, picture, unseen } from '../shared/elements.js'
 
 const PAUSE_MS = 10 * 60_000
 /** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */
@@ -13,20 +13,24 @@ const LINK = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]])/
 export function message({ kind, role, text, at: said, attachments = [] }, { before, bot, at }) {
   const paused = !before || said - before.at > PAUSE_MS
   const time = said && paused && h('time', { datetime: new Date(said).toISOString() }, moment(said))
-  if (kind === 'activity') return h('div', { class: 'row' }, time, words(text, { class: 'activity' }))
+  const style = `--room: ${roomFor(text)}px`
+  if (kind === 'activity') return h('div', { class: 'row', style }, time, words(text, { class: 'activity' }))
   return h(
     'div',
-    { class: `row ${role}` },
+    { class: `row ${role}`, style },
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     words(text),
     attachments
       .slice(0, MOST_PICTURES)
       .map((name) =>
-        h('img', { src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
+        picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
       ),
   )
 }
+
+/** About how high it is, so that the engine doesn't take dozens of long ones for a screenful, and draw them all at once. */
+const roomFor = (text) => 44 + 22 * Math.floor(Math.min(text.length, LONG) / 60)
 
 /** An answer that is still being written: of a very long one, what came last. */
 export const halfWritten = (text) =>

@@ -1,4 +1,4 @@
-import { h } from '../shared/elements.js'
+import { h, picture } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { draftPictures, keepPictures } from './unsent.js'
 
@@ -32,7 +32,7 @@ export function createPictures({ thread, at, trouble, goOn }) {
         return h(
           'button',
           { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
-          h('img', { src: `${at}/api/attachments/${name}`, alt: '' }),
+          picture({ src: `${at}/api/attachments/${name}`, alt: '' }),
         )
       }),
     )
