@@ -108,24 +108,24 @@ export function createEngineFolder({
     },
 
     /**
-     * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys.
-     * Its settings keep it from some of that; for the rest, it finds a file where it would make a folder, and the other way
-     * round.
+     * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys. The
+     * address of a file that a page made itself is that whole file. Its settings keep it from some of that; for the rest, it
+     * finds a file where it would make a folder, and the other way round.
      */
     forgetAddresses(partition: string | undefined) {
       const own = join(folder, nameOf(partition))
-      const inTheWay = join(own, 'Favicons', 'nothing kept')
-      if (existsSync(inTheWay)) return
-      const sessions = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
+      const inTheWay = ['Favicons', 'History'].map((name) => join(own, name, 'nothing kept'))
+      if (inTheWay.every((path) => existsSync(path))) return
+      const folders = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
       const databases = ['History', 'Favicons', 'Web Data'].flatMap((name) => [
         join(own, name),
         join(own, `${name}-journal`),
       ])
-      // All partitions share the last one, and the first partition comes before the engine.
-      for (const path of [...sessions, ...databases, ...(partition ? [] : [join(folder, 'segmentation_platform')])])
-        rmSync(path, { recursive: true, force: true })
-      mkdirSync(dirname(inTheWay), { recursive: true, mode: 0o700 })
-      for (const path of [...sessions, inTheWay]) writeFileSync(path, '')
+      // Where files came from is in one more. All partitions share the last one, and the first comes before the engine.
+      const more = [join(own, 'shared_proto_db'), ...(partition ? [] : [join(folder, 'segmentation_platform')])]
+      for (const path of [...folders, ...databases, ...more]) rmSync(path, { recursive: true, force: true })
+      for (const path of inTheWay) mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+      for (const path of [...folders, ...inTheWay]) writeFileSync(path, '')
     },
 
     /**

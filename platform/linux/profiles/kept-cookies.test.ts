@@ -62,7 +62,7 @@ test('sign-ins outlive any end of the app, also where the keyring opens late, an
   }
 })
 
-test('no key that the person types into a page stays on the disk', async (t) => {
+test('no key that the person types into a page stays on the disk, nor where a file came from that they saved', async (t) => {
   const sent = Promise.withResolvers<void>()
   const server = createServer(({ method }, response) => {
     if (method === 'POST') sent.resolve()
@@ -70,10 +70,19 @@ test('no key that the person types into a page stays on the disk', async (t) => 
   })
   await once(server.listen(0), 'listening')
   t.after(() => server.close().closeAllConnections())
-  const { pages, folder, stop } = await startProfiles()
+  const { pages, folder, profiles, stop } = await startProfiles()
   t.after(() => rmSync(folder, { recursive: true }))
   const page = pages.open({})
   await page.load(`http://localhost:${(server.address() as AddressInfo).port}`)
+  const saved = Promise.withResolvers<unknown>()
+  profiles.get().onDownload((download) => {
+    download.saveTo(join(folder, 'saved'))
+    download.ended.then(saved.resolve)
+  })
+  // A page that makes a file itself has all of it in the address.
+  await page.run(`Object.assign(document.createElement('a'), { href: 'data:,in-the-file', download: 'x' }).click()`)
+  assert.deepEqual(await saved.promise, { state: 'completed', path: join(folder, 'saved') })
+  rmSync(join(folder, 'saved'))
   await page.run('document.forms[0].key.focus()')
   const session = await page.session()
   const type = async (keys: string) => {
@@ -85,7 +94,7 @@ test('no key that the person types into a page stays on the disk', async (t) => 
   await type('\r')
   await sent.promise
   await stop({ keep: true })
-  assert.deepEqual(filesWith(/typed-by-hand/, folder), [])
+  assert.deepEqual(filesWith(/typed-by-hand|in-the-file/, folder), [])
 })
 
 test('no keyring that stays locked, is late or lost the key costs the person a sign-in', async (t) => {
