@@ -85,12 +85,17 @@ test('the splash shows once it has painted, or half a second after it loaded', a
   await unpainted.clock.pass(1)
   assert.deepEqual([unpainted.state.ready, unpainted.splash.window.state().visible], [true, true])
 
-  const behindBox = launch({ asks: true })
-  await behindBox.splash.ready
-  assert.deepEqual([behindBox.state.ready, behindBox.splash.window.state().visible], [true, false])
-  await behindBox.person.answer()
-  await behindBox.clock.pass(0)
-  assert.equal(behindBox.splash.window.state().visible, true, 'nothing is to be seen once the box is answered')
+  for (const quits of [false, true]) {
+    const behindBox = launch({ asks: true })
+    await behindBox.splash.ready
+    assert.deepEqual([behindBox.state.ready, behindBox.splash.window.state().visible], [true, false])
+    await behindBox.person.answer()
+    // Whoever asked takes a few steps to what follows.
+    await new Promise(setImmediate)
+    behindBox.state.quitting = quits
+    await behindBox.clock.pass(0)
+    assert.equal(behindBox.splash.window.state().visible, !quits, 'seen once the box is answered, unless the app ends')
+  }
 })
 
 test('a splash that never loads holds the launch up for ten seconds, and stays until the main window is there', async () => {

@@ -151,7 +151,8 @@ export function createStartupScreen({
     settle()
     // It would cover the box, and nobody would know what the app waits for.
     const answered = asking()
-    if (answered) return void answered.then(show)
+    // Whoever asked goes on first: they may quit.
+    if (answered) return void answered.then(() => clock.after(0, show))
     shown = true
     window.show()
   }

@@ -11,7 +11,10 @@ const entitlementForm = v.object({
   version: whole(0, Number.MAX_SAFE_INTEGER),
 })
 
-/** Reads what the account may use, by the service's clock. Whatever the service sells after this app was made is paid, under its own name. */
+/**
+ * Reads what the account may use, by the service's clock. Whatever the service sells after this app was made is paid, under
+ * its own name.
+ */
 export function createEntitlementReader({ now, warn }: { now: () => number; warn: (line: string) => void }) {
   const told = new Set<string>()
 

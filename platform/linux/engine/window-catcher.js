@@ -9,7 +9,7 @@ import x11 from 'x11'
 const engine = workerData
 
 const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: false }, (failed, setup) => {
-  if (failed) return // The main thread can't open the screen either, and says so.
+  if (failed) return // The thread ends then, and the main one begins it anew.
   const { client: X, screen } = setup
   const [{ root }] = screen
   const { SubstructureNotify, PropertyChange } = x11.eventMask
