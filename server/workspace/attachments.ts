@@ -34,10 +34,13 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
         return undefined
       }
     },
-    /** In bytes; undefined where there is no such attachment. */
+    /** In bytes; undefined where there is no such attachment, or a bad disk has lost it. */
     size(name: string): number | undefined {
-      const path = pathOf(name)
-      return path ? statSync(path, { throwIfNoEntry: false })?.size : undefined
+      try {
+        return statSync(pathOf(name) ?? '').size
+      } catch {
+        return undefined
+      }
     },
   }
 }

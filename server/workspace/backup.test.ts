@@ -319,6 +319,10 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   assert.deepEqual([shown()[0], shown().at(-1), after.bots.all().length], [0, 100, 1])
   assert.deepEqual([after.settings.read(), after.settings.change({ language: 'fr' })], [{}, { language: 'fr' }])
   assert.deepEqual(after.chats.rows('deleted').newest(1), [])
+  // One picture that can't even be looked at, like a link to itself, would keep all bots from moving.
+  mkdirSync(join(folder, 'attachments'))
+  symlinkSync('lost.png', join(folder, 'attachments/lost.png'))
+  assert.equal(after.attachments.size('lost.png'), undefined)
   assert.ok(!fs.existsSync(join(folder, 'desktop-passes.json')))
   const kept = readdirSync(folder).flatMap((name) => name.match(/.*(?=\.kept-)/) ?? [])
   assert.deepEqual(kept.sort(), ['config.json', 'workspace.db'])
