@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { BoundSocket, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import type { Child } from '../../children.ts'
+import { until } from '../display/test-screen.ts'
 import { createChildAhead } from './child-ahead.ts'
 import { createStartChild } from './start-child.ts'
 
@@ -16,7 +17,7 @@ after(() => rmSync(folder, { recursive: true, force: true }))
 const lines: string[] = []
 const startChild = createStartChild({ log: (line) => lines.push(line) })
 
-test('a child has its own environment, arguments and port', async () => {
+test('a child has its own environment, arguments and port, and no crash leaves its memory or the app’s on the disk', async () => {
   const entry = write(
     'echo.ts',
     `process.on('disconnect', () => process.exit())
@@ -32,6 +33,12 @@ test('a child has its own environment, arguments and port', async () => {
   await next(child, 'spawn')
   assert.ok(child.pid)
   assert.deepEqual(await next(child, 'message'), { env: { ONE: '1' }, args: ['a b'] })
+
+  for (const pid of [child.pid, process.pid])
+    await until(
+      () => readFileSync(`/proc/${pid}/limits`, 'utf8'),
+      (limits) => /core file size +1 /.test(limits),
+    )
 
   const value = { bytes: new Uint8Array([1, 2]), none: undefined, map: new Map([[1, NaN]]) }
   child.post(value)

@@ -1,4 +1,5 @@
 // @ts-check
+import { spawn } from 'node:child_process'
 import { createServer, Server } from 'node:net'
 import { pathToFileURL } from 'node:url'
 import { admitOwnCallers, mostWaiting } from './own-callers.js'
@@ -6,6 +7,12 @@ import { admitOwnCallers, mostWaiting } from './own-callers.js'
 // What every child runs first. Its program comes with the first message, since a child can be started before it is known
 // what it will run; the program finds all as if it had been started by itself. Later messages wait until it listens.
 const [, , socket] = process.argv
+// Where a program crashes, many systems keep its memory and its environment, in files or in a log that others read, too. Those
+// of the app and its children hold the person's keys. With a limit of one byte, the system keeps nothing.
+const limit = 'for each; do prlimit --core=1: --pid "$each"; done'
+spawn('sh', ['-c', limit, 'sh', `${process.pid}`, `${process.ppid}`], { stdio: 'ignore' })
+  .on('error', () => {})
+  .unref()
 if (socket) await offerPort(Number(socket))
 process.once('message', (/** @type {import('./child-ahead.ts').Program} */ { entry, args, env }) => {
   for (const name of Object.keys(process.env)) if (!(name in env)) delete process.env[name]

@@ -13,16 +13,17 @@ test('a proxy or a port that is set for every browser keeps nobody from this com
     (name) => join(folder, name),
   )
   for (const program of [launcher, engine, other])
-    writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$0" "$@"`, { mode: 0o755 })
+    writeFileSync(program, `#!/bin/sh\nprintf '%s|' "$0" "$@" "$(ulimit -c)"`, { mode: 0o755 })
   mkdirSync(settings)
   writeFileSync(join(settings, 'README'), 'exit 1')
   const flags =
     '--proxy-server=http://proxy:80 --no-proxy-server --disable-extensions --remote-debugging-port=1 --disable-pings'
   writeFileSync(join(settings, 'own'), `export CHROMIUM_FLAGS="$CHROMIUM_FLAGS ${flags}"`)
 
+  // As where the memory of programs that crash is kept.
+  const script = `ulimit -Sc $(ulimit -Hc)\n${startScript({ launcher, settings, engine })}`
   const started = (program: string) =>
-    spawnSync('/bin/sh', ['-c', startScript({ launcher, settings, engine }), program, '--a=b c'], { encoding: 'utf8' })
-      .stdout
-  assert.equal(started(launcher), `${engine}|--disable-pings|--a=b c|`)
-  assert.equal(started(other), `${other}|--a=b c|`)
+    spawnSync('/bin/sh', ['-c', script, program, '--a=b c'], { encoding: 'utf8' }).stdout
+  assert.equal(started(launcher), `${engine}|--disable-pings|--a=b c|0|`)
+  assert.equal(started(other), `${other}|--a=b c|0|`)
 })

@@ -20,8 +20,11 @@ const debians: Debians = {
  * A proxy that is set for every browser would count more than the way by which pages reach this computer's server as its
  * owner: the person would be signed out of their own computer. The app has the system's proxy from the desktop. A port for
  * debugging would give the app's pages to every user of the computer.
+ *
+ * Where it crashes, all that its pages show would stay on the disk.
  */
 export const startScript = ({ launcher, settings, engine } = debians) => `
+  ulimit -Sc 0
   [ "$(locale charmap 2>/dev/null)" = UTF-8 ] || export LANGUAGE="\${LANGUAGE:-\${LC_ALL:-$LANG}}" LC_ALL=C.UTF-8
   [ "$0" -ef '${launcher}' ] && [ -x '${engine}' ] || exec "$0" "$@"
   export CHROMIUM_FLAGS= CHROME_WRAPPER='${launcher}' CHROME_DESKTOP=chromium.desktop
