@@ -475,10 +475,13 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     const task = { title: 'Hello', updatedAt: at + 2, look: 'x'.repeat(9_900) }
     return { ...chat, threadId: `told-${at}`, rows: [row], task }
   })
-  await ask('POST /api/cloud-send/chats', { conversations })
-  const all = JSON.stringify((await ask('GET /api/bots')).body)
-  assert.ok(
-    all.includes('"told-499"') && all.length < 4.5e6,
-    `${all.length} letters: with enough of them, nobody reads the list`,
-  )
+  const rooms = Array.from({ length: 100 }, (_, at) => {
+    const roomInfo = { name: 'Hall', members: [], look: 'x'.repeat(90_000) }
+    return { ...chat, threadId: `said-${at}`, rows: [row], bot: undefined, room: `room-${at}`, roomInfo }
+  })
+  await ask('POST /api/cloud-send/chats', { conversations: [...conversations, ...rooms] })
+  const { bots, groups } = (await ask('GET /api/bots')).body
+  const lengths = [bots, groups].map((all) => JSON.stringify(all).length)
+  assert.ok(JSON.stringify(bots).includes('"told-499"') && groups.length)
+  assert.ok(Math.max(...lengths) < 4.5e6, `${lengths} letters: with enough of them, nobody reads the list`)
 })

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Bot } from '../../workspace/bots.ts'
-import type { Conversation, Row } from '../../workspace/chats.ts'
+import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
@@ -25,23 +25,27 @@ const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 const PREVIEW = 1_000
 const begun = (row: Row) => ({ ...row, text: row.text.slice(0, PREVIEW) })
 
-/** Of a bot's conversations, in letters: tens of thousands. A place that it came from may have made up any number more. */
+/** Of a bot's conversations or of all rooms, in letters: tens of thousands. Another place may have made up any number more. */
 const LISTED = 2 ** 22
-const lengths = new WeakMap<Conversation, number>()
-function lengthOf(one: Conversation): number {
-  const length = lengths.get(one) ?? JSON.stringify(one.task).length
+const lengths = new WeakMap<object, number>()
+function lengthOf(one: object): number {
+  const length = lengths.get(one) ?? JSON.stringify(one).length
   lengths.set(one, length)
   return length
 }
 
 /** All of them, or the latest alone where the list would keep the person from every bot. */
-function listable(all: readonly Conversation[]): readonly Conversation[] {
-  if (all.reduce((sum, one) => sum + lengthOf(one), 0) <= LISTED) return all
+function listable<One extends object>(
+  all: readonly One[],
+  listed: (one: One) => object,
+  at: (one: One) => number = () => 0,
+): readonly One[] {
+  if (all.reduce((sum, one) => sum + lengthOf(listed(one)), 0) <= LISTED) return all
   let left = LISTED
   return all
-    .toSorted((one, other) => other.task.updatedAt - one.task.updatedAt)
+    .toSorted((one, other) => at(other) - at(one))
     .filter((one) => {
-      left -= lengthOf(one)
+      left -= lengthOf(listed(one))
       return left >= 0
     })
 }
@@ -61,7 +65,13 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
         const messages = Math.min(Number(query.get('messages')) || 0, 50)
         const threads = Map.groupBy(chats.all(), ({ bot }) => bot)
         const listed = (bot: Bot) => {
-          const tasks = listable(threads.get(bot.id) ?? []).map(({ id, task }) => ({
+          const own = threads.get(bot.id) ?? []
+          const latest = listable(
+            own,
+            ({ task }) => task,
+            ({ task }) => task.updatedAt,
+          )
+          const tasks = latest.map(({ id, task }) => ({
             ...task,
             // Last: what another place said of a conversation can't pass it off as something else.
             threadId: id,
@@ -78,9 +88,10 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
         const sections = new Set(bots.all().flatMap(({ section }) => (typeof section === 'string' ? section : [])))
         return {
           bots: bots.all().map(listed),
-          groups: rooms
-            .all()
-            .map((room) => ({ ...room, busyBotId: turns.isBusy(room.threadId) ? room.members[0] : undefined })),
+          groups: listable(rooms.all(), (room) => room).map((room) => ({
+            ...room,
+            busyBotId: turns.isBusy(room.threadId) ? room.members[0] : undefined,
+          })),
           sections: [...sections],
           together: { newBot: true },
         }
