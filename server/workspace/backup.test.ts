@@ -87,7 +87,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,
     `update records set value = json_set(value, '$.threadId', '../move/freeze?') where kind = 'bot'`,
     `update records set value = json_set(value, '$.soul', hex(zeroblob(5e4))) where kind = 'bot'`,
-    `insert into records values ('conversation', 'a', 9, '{"id":"..","task":{"title":"","updatedAt":0}}')`,
+    `update records set value = json_set(value, '$.name', hex(zeroblob(2e3))) where kind = 'bot'`,
+    ...['"id":".."', '"id":"a","leaf":{}'].map(
+      (made) => `insert into records values ('conversation', 'a', 9, '{${made},"task":{"title":"","updatedAt":0}}')`,
+    ),
     `insert into lines values ('chat:1', 1, 'row', '{"id":"row"}')`,
     `insert into records values ('turn', 'answer', 9, '{"id":"answer"}')`,
     'drop table files',

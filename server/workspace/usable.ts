@@ -7,12 +7,15 @@ const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 /** Pages ask for it by an address, which it could lead anywhere on this server: what is asked there is the owner's wish. */
 const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s]+$/))
 
+/** Pages draw it as it is, in many places. */
+const drawn = v.pipe(v.string(), v.maxLength(2_000))
+
 /** Lists of bots have it whole. */
 const fits = (given: object, letters: number) => JSON.stringify(given).length <= letters
 
 /** What pages work with has its form, so that no other place can keep the person's own from being drawn. */
 export const task = v.pipe(
-  v.looseObject({ title: v.pipe(v.string(), v.maxLength(2_000)), updatedAt: time }),
+  v.looseObject({ title: drawn, updatedAt: time }),
   v.check((given) => fits(given, 10_000)),
 )
 export const room = v.pipe(
@@ -39,16 +42,17 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
   bot: v.looseObject({
     id,
     threadId: id,
-    name: v.pipe(v.string(), v.nonEmpty()),
+    name: v.pipe(drawn, v.nonEmpty()),
+    title: v.nullish(drawn),
     movedTo: v.optional(
       v.looseObject({
-        team: v.looseObject({ id: v.string(), name: v.string() }),
+        team: v.looseObject({ id: v.string(), name: drawn }),
         held: v.array(v.string()),
         until: v.optional(time),
       }),
     ),
   }),
-  conversation: v.looseObject({ id, task }),
+  conversation: v.looseObject({ id, task, leaf: v.nullish(v.string()) }),
   room: v.looseObject({ id, threadId: id, name: v.string(), members: v.array(v.string()) }),
   automation,
   /** An answer that is still being written. */

@@ -1,8 +1,11 @@
 import { h, picture } from '../shared/elements.js'
 
+/** All else there is the owner's to ask for, and some of it keeps a picture waiting for ever, and with it all that the page asks. */
+const PICTURE = /^(\/api\/attachments\/[\w-]+\.\w+$|data:image\/(png|jpeg|gif|webp)[;,])/
+
 /** A bot's picture, or its initial on a colour that stays its own. */
 export function avatar({ id, name, avatarUrl }) {
-  if (avatarUrl) return picture({ class: 'avatar', src: avatarUrl, alt: '' })
+  if (PICTURE.test(avatarUrl)) return picture({ class: 'avatar', src: avatarUrl, alt: '' })
   const face = h('span', { class: 'avatar', 'aria-hidden': 'true' }, [...name][0].toUpperCase())
   let hue = 150
   for (const letter of id) hue = (hue * 31 + letter.codePointAt(0)) % 360
