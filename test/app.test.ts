@@ -264,6 +264,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await again.run(`[...document.querySelectorAll('.row.user button')].at(-1).click()`)
   await shown(60_000)
 
+  const reached = `import('/shared/server.js').then(({ ask }) => ask('GET /api/threads/../bots')).then(() => 'there', () => 'nowhere')`
+  assert.equal(await again.run(reached), 'nowhere', 'no made-up id has the page ask for something else')
+
   // All as another place says that its bot sent and did.
   const row = { at: Date.now(), role: 'bot' }
   const sent = { ...row, id: 'sent', kind: 'text', text: 'Look', parent: null, attachments: Array(1_000).fill('a.png') }

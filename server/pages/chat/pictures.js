@@ -32,7 +32,7 @@ export function createPictures({ thread, at, trouble, goOn }) {
         return h(
           'button',
           { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
-          picture({ src: `${at}/api/attachments/${name}`, alt: '' }),
+          picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: '' }),
         )
       }),
     )

@@ -68,7 +68,7 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   const readOlder = oneAtATime(async () => {
     nearTop.unobserve(top)
     const [first] = rows
-    const { messages } = await read(`&before=${first.id}`)
+    const { messages } = await read(`&before=${encodeURIComponent(first.id)}`)
     if (rows[0] !== first) return
     rows.unshift(...messages)
     list.prepend(...drawn(messages))

@@ -69,7 +69,12 @@ export function deliver(at) {
 async function deliverTo(at) {
   for (const { id, bot, thread, text, attachments } of unsent().filter(({ place = '' }) => place === at)) {
     try {
-      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, attachments, threadId: thread, sendId: id })
+      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, {
+        text,
+        attachments,
+        threadId: thread,
+        sendId: id,
+      })
     } catch (error) {
       // Another place lets this computer in again.
       const isAtTheDoor = at && [401, 409].includes(error.status)

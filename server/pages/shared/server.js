@@ -12,6 +12,8 @@ let repair
 /** Asks this page's server, such as `ask('POST /api/bots', { name })`, or sends a file. Fails with a sentence for the person. */
 export async function ask(route, body) {
   const [method, path] = route.split(' ')
+  // Some place may have made up an id that leads elsewhere, and what is asked there is the owner's wish.
+  if (new URL(path, location.origin).pathname !== path.split('?')[0]) throw new Error('There is no such thing.')
   const isFile = body instanceof Blob
   const type = isFile ? body.type : 'application/json'
   const sent = body && { headers: { 'content-type': type }, body: isFile ? body : JSON.stringify(body) }
@@ -38,6 +40,9 @@ async function signIn() {
   if (await isRepaired) return
   location.replace(next === '/' ? '/pair' : `/pair?next=${encodeURIComponent(next)}`)
 }
+
+/** In letters. Who sends more without an end would have the page do nothing else. */
+const LONGEST_LINE = 2 ** 23
 
 let way = new AbortController()
 /**
@@ -87,6 +92,7 @@ async function listen({ at, heard, reached, signal }) {
   for await (const text of body.pipeThrough(new TextDecoderStream())) {
     const lines = (rest + text).split('\n')
     rest = lines.pop()
+    if (rest.length > LONGEST_LINE) throw new Error('a line without an end')
     for (const line of lines) if (line) heard(JSON.parse(line))
   }
   return status
