@@ -271,7 +271,10 @@ export function createMenus({
     page.hear('drawn', (of, width, height) => {
       if (of === turn) drawing.resolve({ width: Number(width), height: Number(height) })
     })
+    const painted = new Promise<void>((done) => window.on('painted', done))
     await page.load(blankPage('', menuStyle))
+    // Until then it would be an empty window that hears no click.
+    await painted
     return {
       window,
       draw(rows, room) {

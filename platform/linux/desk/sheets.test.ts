@@ -207,7 +207,8 @@ test('a menu hears the person’s click also where the page has a picker open un
     await chosen
     left.abort()
   }
-  execFileSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', '--sync', 'key', 'Escape'])
+  execFileSync('xdotool', ['search', '--onlyvisible', '--name', '^Print$', 'windowfocus', '--sync'])
+  press('Escape')
   await app.page.run('0')
 })
 
