@@ -429,7 +429,7 @@ test('a server stops also while somebody is only just connecting', async (t) => 
 })
 
 test('a bot of a place that makes things up keeps neither the pages here from being drawn nor the server from answering', async (t) => {
-  const { world } = await madeUpWorld(t)
+  const { world, clock } = await madeUpWorld(t)
   const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
   await ask('POST /api/bots', { id: 'guest', name: 'Guest', threadId: 'own' })
   const row = { id: 'r1', kind: 'text', role: 'bot', text: 'Hello', at: 1, parent: 'r2' }
@@ -465,10 +465,15 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   assert.equal((await bring({ rows: circle })).status, 200)
   assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
 
+  const long = { ...record, title: 'Look '.repeat(100_000), every: 60_000 }
+  assert.equal((await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: long })).status, 200)
+  await ask('PATCH /api/routines/r1', { enabled: true })
+  await clock.pass(60_000)
+
   const task = { ...chat.task, threadId: '../move/freeze?' }
   await bring({ threadId: 'own', task, rows: [{ ...row, text: 'Hello '.repeat(1_000_000) }], leaf: 'r1' })
   const list = JSON.stringify((await ask('GET /api/bots?messages=1')).body)
-  assert.ok(list.includes('Hello Hello') && list.length < 10_000)
+  assert.ok(list.includes('Hello Hello') && list.includes('Look Look') && list.length < 10_000)
   assert.doesNotMatch(list, /freeze/, 'the page would ask for that in the owner’s name')
 
   const conversations = Array.from({ length: 500 }, (_, at) => {

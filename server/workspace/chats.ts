@@ -36,6 +36,9 @@ export interface Row {
   readonly owned?: true
 }
 
+/** Pages draw it at each start, and what another place calls a routine can take them minutes. */
+const LONGEST_TITLE = 2_000
+
 type NewRow = Omit<Row, 'id' | 'at' | 'parent'> & { readonly id?: string | undefined }
 
 export function createChats({
@@ -60,7 +63,12 @@ export function createChats({
       const known = conversations.get(threadId)
       if (known) return known
       const leaf = rows(threadId).newest(1)[0]?.id ?? null
-      return conversations.put({ id: threadId, ...owner, task: { title, updatedAt: now() }, leaf })
+      return conversations.put({
+        id: threadId,
+        ...owner,
+        task: { title: title.slice(0, LONGEST_TITLE), updatedAt: now() },
+        leaf,
+      })
     },
     /** Adds a row after the newest one. A row that is there already is only answered. */
     write: (threadId: string, row: NewRow) => add(threadId, row, conversations.get(threadId)?.leaf ?? null),
