@@ -121,6 +121,7 @@ async function show(kind, given = {}) {
   if (given.at) dialog.style.setProperty('--at', `${Math.min(given.at, innerHeight - 260)}px`)
   document.body.append(dialog)
   dialog.showModal()
+  if (kind === 'add') dialog.querySelector('input')?.focus()
   fwb.rail.expand(true)
   if (kind === 'add') fwb.cloudAdd.sheet(true)
 }
