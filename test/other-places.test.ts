@@ -82,6 +82,11 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     assert.equal(await page.run(itsPage), null, 'a page of the server’s counts as this computer’s own')
     if (sessions.length === 2) await makeBotThere(page)
     else {
+      // Refused for good, it would keep back all that is written to that place from then on.
+      const gone = { status: 409, body: { error: 'Zelk moves to Studio' } }
+      office.wish({ wishes: [{ at: 'POST /api/bots', answer: gone }] })
+      await page.run(`${composer}.querySelector('textarea').value = 'Are you there?'; ${composer}.requestSubmit()`)
+      await until('it to come back', () => page.run(`${composer}.querySelector('textarea').value === 'Are you there?'`))
       office.wish({ wishes: [{ at: 'POST /api/bots', answer: { proxy: 502 } }] })
       await page.run(`${composer}.querySelector('textarea').value = '${LATE}'; ${composer}.requestSubmit()`)
       await until('it to wait', () => page.run(isWaiting))

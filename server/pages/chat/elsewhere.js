@@ -36,7 +36,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     if (app.ownPage && unsent().some(({ place }) => place)) {
       const within = placesIn(state).filter((place) => !place.off && !TROUBLES[place.state])
       const { sendWaiting } = await import('./in-place.js')
-      sendWaiting(within.map(({ key }) => key)).catch(() => {})
+      sendWaiting(within).catch(() => {})
     }
     if (state.notice && !state.on) await together.noticeShown()
   })

@@ -14,10 +14,10 @@ const earliest = {}
 const left = {}
 
 /** What the person wrote goes to its bot also once they have gone on to another one, or the app was started anew. */
-export async function sendWaiting(keys) {
-  for (const key of keys) {
+export async function sendWaiting(places) {
+  for (const { key, bots } of places) {
     const at = addressOf(key)
-    const waiting = unsent().find(({ place }) => place === at)
+    const waiting = unsent().find(({ place, bot }) => place === at && bots.some(({ id }) => id === bot))
     if (!waiting || listenedTo.includes(at) || performance.now() < earliest[key]) continue
     earliest[key] = performance.now() + NEXT_TRY_MS
     const conversation = await openInPlace(key, waiting.bot)

@@ -65,25 +65,26 @@ export function deliver(at) {
   return deliveries[at]()
 }
 
-/** Sends them in their order. Fails at the first that doesn't get through; one that is refused becomes a draft again. */
+/**
+ * Sends them in their order. Fails at the first that doesn't get through. One that is refused becomes a draft again, and
+ * only what follows it in its conversation waits for the person.
+ */
 async function deliverTo(at) {
+  const refusals = new Map()
   for (const { id, bot, thread, text, attachments } of unsent().filter(({ place = '' }) => place === at)) {
+    if (refusals.has(thread)) continue
     try {
-      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, {
-        text,
-        attachments,
-        threadId: thread,
-        sendId: id,
-      })
+      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, attachments, threadId: thread, sendId: id })
+      remove(UNSENT + id)
     } catch (error) {
       // Another place lets this computer in again.
-      const isAtTheDoor = at && [401, 409].includes(error.status)
+      const isAtTheDoor = at && error.status === 401
       if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
+      refusals.set(thread, error)
       remove(UNSENT + id)
       keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
       keepPictures(thread, [...(attachments ?? []), ...draftPictures(thread)])
-      throw error
     }
-    remove(UNSENT + id)
   }
+  for (const refusal of refusals.values()) throw refusal
 }

@@ -71,7 +71,7 @@ export async function follow({ at = '', heard, connected, refused = signIn, mayA
     const status = await listen({ at, heard, reached, signal: ends }).catch(() => 0)
     if (signal?.aborted) return
     if (!anew.aborted) connected(false)
-    if (status === 401 || status === 409) await refused(status)
+    if (status === 401 || status === 511) await refused(status)
     pause = Math.min(pause * 2 || 500, 30_000)
     await new Promise((done) => {
       setTimeout(done, pause)

@@ -15,7 +15,8 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
       body: 'bytes',
       async answer({ path: { place = '', rest = '' }, query, headers, body, gone }) {
         const session = elsewhere?.at(place)
-        if (!session) return refused(409, 'nobody is signed in at that place from here')
+        // No place answers so itself.
+        if (!session) return refused(511, 'nobody is signed in at that place from here')
         const isIt = (environmentId: string) => serverKey(environmentId) === place
         const answer = await askSigned({ ...session, isIt }, `/${rest}?${query}`, {
           method,
