@@ -11,6 +11,7 @@ import { freePort, until } from '../test/support/app.ts'
 import { createMadeUpClock } from '../test/support/made-up-clock.ts'
 import type { RunningPlace } from './machine.ts'
 import { contentOf } from './workspace/content.ts'
+import { isUsable } from './workspace/usable.ts'
 import { openWorld, type World } from './world.ts'
 
 const folder = (t: TestContext) => {
@@ -481,12 +482,13 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     return { ...chat, threadId: `told-${at}`, rows: [row], task }
   })
   const rooms = Array.from({ length: 100 }, (_, at) => {
-    const roomInfo = { name: 'Hall', members: [], look: 'x'.repeat(90_000) }
+    const roomInfo = { members: [], look: 'x'.repeat(90_000) }
     return { ...chat, threadId: `said-${at}`, rows: [row], bot: undefined, room: `room-${at}`, roomInfo }
   })
   await ask('POST /api/cloud-send/chats', { conversations: [...conversations, ...rooms] })
   const { bots, groups } = (await ask('GET /api/bots')).body
   const lengths = [bots, groups].map((all) => JSON.stringify(all).length)
   assert.ok(JSON.stringify(bots).includes('"told-499"') && groups.length)
+  assert.ok(isUsable('room', groups[0]), 'no backup of this place would open, and its bots never came home')
   assert.ok(Math.max(...lengths) < 4.5e6, `${lengths} letters: with enough of them, nobody reads the list`)
 })

@@ -20,7 +20,7 @@ interface Travelling {
   readonly threadId: string
   readonly bot?: string | undefined
   readonly room?: string | undefined
-  readonly roomInfo?: Room | undefined
+  readonly roomInfo?: Partial<Room> | undefined
   readonly task: Task | null
   readonly rows: readonly Row[]
   readonly leaf: string | null
@@ -138,7 +138,7 @@ export function createChatTravel({
   }
 
   function add({ threadId, bot, room, roomInfo, task, rows, leaf }: Travelling): number {
-    if (room && !rooms.get(room) && roomInfo) rooms.put({ ...roomInfo, id: room })
+    if (room && !rooms.get(room) && roomInfo) rooms.put({ name: '', members: [], threadId, ...roomInfo, id: room })
     const known: Conversation = chats.open({
       threadId,
       title: task?.title ?? '',

@@ -19,7 +19,7 @@ export const task = v.pipe(
   v.check((given) => fits(given, 10_000)),
 )
 export const room = v.pipe(
-  v.looseObject({ members: v.array(v.unknown()) }),
+  v.looseObject({ name: v.optional(drawn), threadId: v.optional(id), members: v.array(v.string()) }),
   v.check((given) => fits(given, 100_000)),
 )
 export const line = v.looseObject({

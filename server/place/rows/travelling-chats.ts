@@ -13,7 +13,7 @@ const arriving = v.object({
       threadId: thread,
       bot: v.optional(id),
       room: v.optional(id),
-      roomInfo: v.optional(v.custom<Room>((value) => v.is(room, value))),
+      roomInfo: v.optional(v.custom<Partial<Room>>((value) => v.is(room, value))),
       task: v.nullable(v.custom<Task>((value) => v.is(task, value))),
       rows: v.array(v.custom<Row>((value) => v.is(line, value))),
       leaf: v.nullable(v.string()),
