@@ -472,7 +472,8 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   await clock.pass(60_000)
 
   const task = { ...chat.task, threadId: '../move/freeze?' }
-  await bring({ threadId: 'own', task, rows: [{ ...row, text: 'Hello '.repeat(1_000_000) }], leaf: 'r1' })
+  const look = 'x'.repeat(100_000)
+  await bring({ threadId: 'own', task, rows: [{ ...row, text: 'Hello '.repeat(1_000_000), look }], leaf: 'r1' })
   const list = JSON.stringify((await ask('GET /api/bots?messages=1')).body)
   assert.ok(list.includes('Hello Hello') && list.includes('Look Look') && list.length < 10_000)
   assert.doesNotMatch(list, /freeze/, 'the page would ask for that in the owner’s name')

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Bot } from '../../workspace/bots.ts'
-import type { Row } from '../../workspace/chats.ts'
+import type { Conversation, Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
@@ -23,7 +23,14 @@ const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 
 /** Lists show a line of it, and one message can have megabytes. */
 const PREVIEW = 1_000
-const begun = (row: Row) => ({ ...row, text: row.text.slice(0, PREVIEW) })
+/** All else that it has, in letters. More is somebody's who is out to keep the person from the list. */
+const ABOUT = 2 ** 16
+function begun(row: Row): Row {
+  const { id, kind, role, at, parent } = row
+  const text = row.text.slice(0, PREVIEW)
+  const whole = { ...row, text }
+  return JSON.stringify(whole).length > ABOUT ? { id, kind, role, at, parent, text } : whole
+}
 
 /** Of a bot's conversations or of all rooms, in letters: tens of thousands. Another place may have made up any number more. */
 const LISTED = 2 ** 22
@@ -56,6 +63,17 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
     requireAvailableModel?: boolean
   }) => given.requireAvailableModel && given.modelSelection && !hasModel(given.modelSelection)
   const noModel = () => refused(400, 'this place doesn’t have that model')
+  /** By conversation, which is another one once it changes: a message of 60 MB takes seconds to be read anew. */
+  const newest = new WeakMap<Conversation, { readonly count: number; readonly rows: readonly Row[] }>()
+  function newestOf(threadId: string, count: number): readonly Row[] {
+    const conversation = chats.get(threadId)
+    if (!conversation) return []
+    const known = newest.get(conversation)
+    if (known && known.count >= count) return known.rows.slice(-count)
+    const rows = chats.shown(threadId, count).map(begun)
+    newest.set(conversation, { count, rows })
+    return rows
+  }
 
   return [
     row({
@@ -82,7 +100,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
             busy: tasks.some(({ busy }) => busy),
             unread: tasks.some(({ unread }) => unread),
             tasks,
-            ...(messages > 0 && { messages: chats.shown(bot.threadId, messages).map(begun) }),
+            ...(messages > 0 && { messages: newestOf(bot.threadId, messages) }),
           }
         }
         const sections = new Set(bots.all().flatMap(({ section }) => (typeof section === 'string' ? section : [])))
