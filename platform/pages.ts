@@ -153,7 +153,10 @@ export interface ContextMenu extends Point {
   readonly hasPicture: boolean
   readonly selection: string
   readonly editable: boolean
-  /** The person clicked there again and again: what they look for wasn't in the page's own menu, nor in the last ones. */
+  /**
+   * The person clicked there again and again: what they look for wasn't in the page's own menu, nor in the last ones. The
+   * page may not even have said what lies there, but their pointer is still there.
+   */
   readonly insists: boolean
   /** The page has a menu of its own there, or a use for the click. The app hears of such a one only if the person insists. */
   readonly refused: boolean
@@ -161,6 +164,32 @@ export interface ContextMenu extends Point {
   readonly suggestions: readonly string[]
   readonly can: { readonly [Action in EditAction]: boolean }
 }
+
+/** Where nothing is known of what lies there. */
+export const emptySpot = {
+  x: 0,
+  y: 0,
+  link: '',
+  media: 'none',
+  source: '',
+  hasPicture: false,
+  selection: '',
+  editable: false,
+  insists: false,
+  refused: false,
+  misspelled: '',
+  suggestions: [],
+  can: {
+    undo: false,
+    redo: false,
+    cut: false,
+    copy: false,
+    paste: false,
+    pasteAndMatchStyle: false,
+    delete: false,
+    selectAll: true,
+  },
+} as const
 
 export interface Debugger {
   attach(): Promise<void>

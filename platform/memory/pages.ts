@@ -1,4 +1,4 @@
-import type { ContextMenu, InputReport, Page, PageOptions } from '../pages.ts'
+import { type ContextMenu, emptySpot, type InputReport, type Page, type PageOptions } from '../pages.ts'
 import type { createHub } from './hub.ts'
 import { createInside, type Inside, type InsideNeeds } from './inside.ts'
 import { createPage, type PageNeeds } from './page.ts'
@@ -67,28 +67,3 @@ export function createPages({ hub, session, onGone, scripts, ...needs }: PagesNe
     },
   }
 }
-
-const emptySpot = {
-  x: 0,
-  y: 0,
-  link: '',
-  media: 'none',
-  source: '',
-  hasPicture: false,
-  selection: '',
-  editable: false,
-  insists: false,
-  refused: false,
-  misspelled: '',
-  suggestions: [],
-  can: {
-    undo: false,
-    redo: false,
-    cut: false,
-    copy: false,
-    paste: false,
-    pasteAndMatchStyle: false,
-    delete: false,
-    selectAll: true,
-  },
-} as const

@@ -33,7 +33,8 @@ export function installContextMenu(window: AppWindow, needs: Needs) {
       if (!window.alive()) return
       // The menu key asks for it too, and the pointer may be anywhere then.
       const zoom = page.zoom()
-      await needs.desk.popUpMenu(items, window, { x: Math.round(spot.x * zoom), y: Math.round(spot.y * zoom) })
+      const at = { x: Math.round(spot.x * zoom), y: Math.round(spot.y * zoom) }
+      await needs.desk.popUpMenu(items, window, spot.insists ? undefined : at)
     } catch (error) {
       needs.log(`context menu failed: ${(error as Error).message}`)
     }

@@ -16,6 +16,7 @@ import { createEngine } from '../engine/start-engine.ts'
 import { createHub } from '../hub/hub.ts'
 import { createBlankPages } from '../pages/blank-pages.ts'
 import type { EnginePage } from '../pages/engine-page.ts'
+import { contextMenu } from '../pages/features/context-menu.ts'
 import { look } from '../pages/features/look.ts'
 import { createPages } from '../pages/pages.ts'
 import { createWindows } from '../windows/windows.ts'
@@ -47,7 +48,7 @@ before(async () => {
     engine,
     surfaces,
     blanks: createBlankPages({ engine, flags: async () => [], log }),
-    features: [hub.feature, look],
+    features: [hub.feature, look, contextMenu],
     log,
   })
   const ignore = () => {}
@@ -117,6 +118,37 @@ test('no page keeps the person from the app’s menu', { timeout: 30_000 }, asyn
   await shown(1)
   press('F10')
   await shown(0)
+})
+
+test('the third right click in one place opens the app’s menu, whatever the page does about it', {
+  timeout: 30_000,
+}, async () => {
+  const window = other()
+  const { page } = window
+  page.on('context-menu', () => void sheets.popUpMenu([{ label: 'Leave this server' }], window))
+  const clickUntilShown = async () => {
+    await goTo(window)
+    await until(page.focused, Boolean)
+    const { x, y } = window.box()
+    for (let clicks = 0; clicks < 3; clicks += 1) {
+      assert.equal(sheets.all().filter((each) => each.state().visible).length, 0)
+      execFileSync('xdotool', ['mousemove', `${x + 99}`, `${y + 99}`, 'click', '3'])
+      await delay(100)
+    }
+    await shown(1)
+    press('Escape')
+    await shown(0)
+  }
+  await page.load('data:text/html,<script>oncontextmenu = () => false</script>')
+  await clickUntilShown()
+
+  // Where none of our scripts runs, the engine's own menu opens.
+  const engine = await session(window)
+  for (let script = 1; script < 9; script += 1)
+    await engine.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: `${script}` }).catch(() => {})
+  await page.load('data:text/html,Left')
+  await clickUntilShown()
+  window.destroy()
 })
 
 test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', {

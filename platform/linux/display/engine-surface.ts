@@ -4,13 +4,13 @@ import type { Off } from '../../events.ts'
 import type { Box } from '../../geometry.ts'
 import type { Display } from './display.ts'
 import { showOnly } from './shapes.ts'
-import type { Surface } from './surface.ts'
+import type { Press, Surface } from './surface.ts'
 
 export interface EngineSurface extends Surface {
   /** The native window it stands in. */
   parent(): number
   /** To be told of the person's presses on it. */
-  pressed(): void
+  pressed(press: Press): void
   /** To be told of a dialog for its page. */
   dialogOpened(closed: Promise<boolean>): void
   /** Told once, soon after the engine closed it. */
@@ -42,7 +42,7 @@ export function createEngineSurface({
     focus: boolean
     fullScreen: boolean
     title: undefined
-    press: undefined
+    press: Press
     chosen: undefined
     dialog: Promise<boolean>
     gone: undefined
@@ -102,16 +102,17 @@ export function createEngineSurface({
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
     async pressesTold() {
-      // A press is told once the display has answered where it was: what is asked second is answered after that.
-      for (let asked = 0; asked < 2; asked += 1) await display.ask((done) => X.QueryPointer(root, done as never))
+      // A press is told once the display has answered which button it was, and then where: what is asked third is answered
+      // after that.
+      for (let asked = 0; asked < 3; asked += 1) await display.ask((done) => X.QueryPointer(root, done as never))
     },
     onChosen: (run) => events.on('chosen', run),
     onGone: (run) => events.on('gone', run),
     dialog: () => dialog,
     onDialog: (run) => events.on('dialog', run),
     parent: () => parent,
-    pressed() {
-      events.emit('press', undefined)
+    pressed(press) {
+      events.emit('press', press)
       events.emit('chosen', undefined)
     },
     dialogOpened(closed) {

@@ -9,13 +9,15 @@ export interface InputExtension {
   XISelectEvents(window: number, mask: { deviceId: number; mask: readonly string[] }): void
 }
 
-const lastButton = 3
+const rightButton = 3
+const lastButton = rightButton
 
 /**
  * Tells of each press of a mouse button or finger, in whatever window of whatever app. It only watches: nobody's click
- * waits for this process, which a grabbed button would do on the whole desktop.
+ * waits for this process, which a grabbed button would do on the whole desktop. The right button is the left one for
+ * whoever has them the other way round.
  */
-export async function watchPresses({ display }: { display: Display }): Promise<(run: () => void) => Off> {
+export async function watchPresses({ display }: { display: Display }): Promise<(run: (right: boolean) => void) => Off> {
   const input = await display.extension<InputExtension>('xinput')
   if (input?.xi2) {
     const mask = ['RawButtonPress', 'RawTouchBegin']
@@ -23,7 +25,11 @@ export async function watchPresses({ display }: { display: Display }): Promise<(
   }
   return (run) =>
     display.onAny((event) => {
-      if (isPress(event)) run()
+      if (!isPress(event)) return
+      display.X.GetPointerMapping((_, buttons) => {
+        run(event.name === 'XIRawButtonPress' && buttons?.[event.detail - 1] === rightButton)
+        return true
+      })
     })
 }
 

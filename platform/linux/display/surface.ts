@@ -1,5 +1,11 @@
 import type { Off } from '../../events.ts'
-import type { Box, Size } from '../../geometry.ts'
+import type { Box, Point, Size } from '../../geometry.ts'
+
+/** Where on the screen the person pressed something, in pixels. */
+export interface Press extends Point {
+  /** Whether it was the right mouse button. */
+  readonly right: boolean
+}
 
 /**
  * The engine's native window for one page. It is caught as the engine makes it, before the window manager or the
@@ -30,7 +36,7 @@ export interface Surface {
   /** The page has, or may have, another title. */
   onTitle(run: () => void): Off
   /** The person pressed a mouse button on it. */
-  onPress(run: () => void): Off
+  onPress(run: (press: Press) => void): Off
   /** Settles once all that they have pressed until now is told. */
   pressesTold(): Promise<void>
   /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */

@@ -26,6 +26,8 @@ export async function createSurfaces({
   const claimed = new WeakSet<Surface>()
   /** By the window that they stand in: the one in which the person was last. */
   const inUse = new Map<number, number>()
+  /** The one in which they were last. */
+  let latest = 0
   /** Those that the engine shows on the screen by itself: lists, pickers and hints of its pages. */
   const lists = new Set<number>()
   const events = createEmitter<{ list: undefined }>()
@@ -33,11 +35,14 @@ export async function createSurfaces({
   const parking = await engine.windows.parking()
 
   const onPress = await watchPresses({ display })
-  onPress(() => {
-    const parents = new Set([...caught.values()].map((surface) => surface.parent()))
+  onPress((right) => {
+    const parents = new Set([display.root, ...[...caught.values()].map((surface) => surface.parent())])
     for (const parent of parents) {
       X.QueryPointer(parent, (error, at) => {
-        if (!error) caught.get(at.child)?.pressed()
+        if (error) return true
+        // By now, the engine's own menu can lie over the page that it is for.
+        const id = right && lists.has(at.child) ? latest : at.child
+        caught.get(id)?.pressed({ x: at.rootX, y: at.rootY, right })
         return true
       })
     }
@@ -86,7 +91,11 @@ export async function createSurfaces({
     const surface = createEngineSurface({ display, id, parking })
     caught.set(id, surface)
     surface.onTitle(() => match(id))
-    surface.onFocus((focused) => focused && inUse.set(surface.parent(), id))
+    surface.onFocus((focused) => {
+      if (!focused) return
+      inUse.set(surface.parent(), id)
+      latest = id
+    })
     surface.onGone(() => caught.delete(id))
     match(id)
   }

@@ -133,6 +133,8 @@ declare module 'x11' {
       done: Done<{ data: Buffer }>,
     ): void
     QueryPointer(window: number, done: Done<{ child: number; rootX: number; rootY: number; keyMask: number }>): void
+    /** What each button counts as. */
+    GetPointerMapping(done: Done<number[]>): void
     TranslateCoordinates(
       from: number,
       to: number,

@@ -1,52 +1,64 @@
-import type { Point } from '../../../geometry.ts'
-import type { ContextMenu } from '../../../pages.ts'
+import { type ContextMenu, emptySpot } from '../../../pages.ts'
+import type { Press, Surface } from '../../display/surface.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { runInOwnWorld } from './own-world.ts'
 
-type Found = Omit<ContextMenu, 'frame' | 'insists' | 'misspelled' | 'suggestions'> & {
-  /** Whether the person pressed something else in the document since its last right click. */
-  readonly isFirst: boolean
-}
+type Found = Omit<ContextMenu, 'frame' | 'insists' | 'misspelled' | 'suggestions'>
 
 /** By so many right clicks in a row, so many pixels and milliseconds apart at most, the person shows that they got nothing. */
 const insisting = { clicks: 3, pixels: 9, ms: 5_000 }
+/** For how many milliseconds they then wait for what the page has there. */
+const patience = 500
 
 /**
  * Tells of the right clicks that a page leaves to the app, and of those by which the person insists: the way back to their
- * bots can stand in that menu alone. The engine's own menu never opens.
+ * bots can stand in that menu alone, so whatever the page does, it comes.
  * The engine tells nobody which words it finds misspelled, so none is ever reported.
  */
 export const contextMenu = ({ page, events }: FeatureHost): Feature => {
+  let surface: Surface | undefined
   let last = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY, count: 0 }
+  /** Whether they insist, and got nothing yet. */
+  let waiting: NodeJS.Timeout | undefined
+  /** Whether the page's word on their last click comes too late. */
+  let late = false
+
+  page.onBody((body) => {
+    surface = body.surface
+    surface.onPress((press) => {
+      clearTimeout(waiting)
+      late = false
+      waiting = insists(press) ? setTimeout(open, patience).unref() : undefined
+    })
+  })
 
   return {
     operations: {},
     prepare(session) {
-      runInOwnWorld(session, 'contextMenu', clicked, (message, from) => {
-        // A page can replace the frame as soon as it is clicked.
-        const frame = page.frame(from.frame) ?? page.main
-        const { isFirst, ...found } = message as Found
-        const insists = insistsAt(found, isFirst)
-        if (found.refused && !insists) return
+      runInOwnWorld(session, 'contextMenu', clicked, async (message, from) => {
+        await surface?.pressesTold().catch(() => {})
+        const frame = page.frame(from.frame)
+        const found = message as Found
+        if (!frame || late || (found.refused && !waiting)) return
         const zoom = page.zoom()
-        events.emit('context-menu', {
-          ...found,
-          x: Math.round(found.x / zoom),
-          y: Math.round(found.y / zoom),
-          frame,
-          insists,
-          misspelled: '',
-          suggestions: [],
-        })
+        const spot = { ...found, x: Math.round(found.x / zoom), y: Math.round(found.y / zoom) }
+        events.emit('context-menu', { ...emptySpot, ...spot, frame, insists: waiting !== undefined })
+        clearTimeout(waiting)
+        waiting = undefined
       })
     },
   }
 
-  function insistsAt({ x, y }: Point, isFirst: boolean) {
+  function insists({ x, y, right }: Press) {
     const at = performance.now()
     const isNear = Math.hypot(x - last.x, y - last.y) < insisting.pixels && at - last.at < insisting.ms
-    last = { x, y, at, count: isNear && !isFirst ? last.count + 1 : 1 }
+    last = { x, y, at, count: right ? (isNear ? last.count : 0) + 1 : 0 }
     return last.count >= insisting.clicks
+  }
+
+  function open() {
+    late = true
+    events.emit('context-menu', { ...emptySpot, frame: page.main, insists: true, refused: true })
   }
 }
 
@@ -69,11 +81,6 @@ const brief = (text) => text.length > 3e7 ? '' : text
 // A form has its fields in place of what it can do by their names.
 const { dispatchEvent, matches } = Element.prototype
 
-let isFirst = false
-addEventListener('pointerdown', ({ isTrusted, button }) => {
-  if (isTrusted && button !== 2) isFirst = true
-}, true)
-
 addEventListener('contextmenu', (event) => {
   if (!event.isTrusted) return
   event.preventDefault()
@@ -91,7 +98,6 @@ addEventListener('contextmenu', (event) => {
   const can = (command) => document instanceof HTMLDocument && document.queryCommandEnabled(command)
   tell({
     refused,
-    isFirst,
     x: event.screenX - screenX,
     y: event.screenY - screenY,
     link: typeof link?.href === 'string' ? brief(link.href) : '',
@@ -111,5 +117,4 @@ addEventListener('contextmenu', (event) => {
       selectAll: can('selectAll'),
     },
   })
-  isFirst = false
 }, true)`

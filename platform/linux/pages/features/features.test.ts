@@ -20,15 +20,9 @@ const documents = {
     <a href="/there"><img alt="" src="OTHER/red.png"></a>
     <input value="some words" style="left: 100px">
     <form><input type="hidden" name="matches"><input type="hidden" name="dispatchEvent">
-    <b style="left: 200px" oncontextmenu="event.preventDefault(); dispatchEvent(new PointerEvent('pointerdown'))">mine</b>
+    <b style="left: 200px" oncontextmenu="event.preventDefault()">mine</b>
     <p style="left: 300px" oncontextmenu="event.stopPropagation()">yours</p></form>
     <iframe src="OTHER/field" style="left: 100px; top: 100px; width: 300px; height: 200px"></iframe>`,
-  '/replaced': `<script>onpointerdown = () => parent.postMessage(0, '*'); oncontextmenu = () => false</script>`,
-  '/replaces': `<body><script>
-    const make = () => Object.assign(document.createElement('iframe'), { src: 'OTHER/replaced', style: '${at}' })
-    onmessage = () => document.body.replaceChildren(make())
-    onmessage()
-  </script>`,
   '/files': `<form><input type="file" style="${at}"><input type="file" style="${at}; left: 100px" multiple accept="image/*">
     <input type="file" style="${at}; left: 200px" webkitdirectory></form>`,
   '/field': `<textarea style="${at}; left: 50px; top: 50px">inside</textarea>`,
@@ -183,27 +177,15 @@ test('the app hears of the right clicks that a page leaves alone, with all there
   await click(page, 20, 10, 'right')
   assert.equal((await until(() => menus[4], Boolean))?.link, '', 'a longer one would keep the menu from the person')
 
-  // A page that refuses all of them keeps nobody from the way back that stands in the app's own menu.
+  await page.load('data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"><rect width="900" height="900"/></svg>')
   menus.length = 0
-  for (let clicks = 0; clicks < 3; clicks += 1) await click(page, 250, 20, 'right')
-  const [menu] = await until(
-    () => menus,
-    ({ length }) => length > 0,
+  await until(
+    async () => {
+      await click(page, 50, 20, 'right')
+      return menus.length
+    },
+    (count) => count > 0,
   )
-  assert.deepEqual([menu?.x, menu?.insists, menu?.refused, menus.length], [250, true, true, 1])
-
-  const drawing = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"><rect width="900" height="900"/></svg>'
-  for (const address of [drawing, `${site}/replaces`]) {
-    await page.load(address)
-    menus.length = 0
-    await until(
-      async () => {
-        await click(page, 50, 20, 'right')
-        return menus.length
-      },
-      (count) => count > 0,
-    )
-  }
 })
 
 test('what the person does is reported with its point in the page, at any zoom and in frames', async () => {
