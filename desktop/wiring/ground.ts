@@ -70,6 +70,7 @@ export function wireGround({
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
       file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),
+      homeFolder: life.folder('home'),
       afterChange: placesChanged,
       log,
     }),

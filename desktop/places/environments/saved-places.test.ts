@@ -28,6 +28,7 @@ function start(activeId: string, environments: object[] = [cab]) {
   const did: string[] = []
   const places = createSavedPlaces({
     file: createEnvironmentsFile({ path, log }),
+    homeFolder: folder,
     afterChange: [
       {
         name: 'menu',
@@ -64,6 +65,19 @@ test('a launch starts on the folder on screen, and on this computer’s own when
   assert.deepEqual(await places.bootFolder('/own'), { dataDir: '/own', missingDir: gone })
   places.stayHere()
   assert.deepEqual([await places.bootFolder('/own'), places.current().environments.length], [{ dataDir: '/own' }, 1])
+})
+
+test('a folder that the app made is found where the person’s home is now, and one beside it stays as it is', async () => {
+  const work = join(folder, '.marlzelk-work')
+  mkdirSync(work)
+  const saved = ['/home/ana/.marlzelk-work', '/disk/.marlzelk-work', '/home/ana/.marlzelk-gone', '/home/ana/work']
+  const { places } = start(
+    '0',
+    saved.map((dataDir, id) => ({ id: `${id}`, kind: 'local', dataDir })),
+  )
+  assert.deepEqual(await places.bootFolder('/own'), { dataDir: work })
+  const now = places.current().environments.map((entry) => 'dataDir' in entry && entry.dataDir)
+  assert.deepEqual(now, [work, ...saved.slice(1)])
 })
 
 test('a server that fails gives the window back to this computer, even when that can’t be saved', () => {

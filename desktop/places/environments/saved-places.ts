@@ -1,7 +1,15 @@
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import type { BootPlaces } from '../../app/launch/boot-places.ts'
 import { folderThere } from '../../ground/folder-there.ts'
 import type { Log } from '../../ground/log.ts'
-import { activeEnvironment, type EnvironmentsState, LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import { folderKey } from '../../ground/saved-places/cleaning.ts'
+import {
+  activeEnvironment,
+  type EnvironmentsState,
+  isRemote,
+  LOCAL_ID,
+} from '../../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import { withActive } from './edits.ts'
 import type { EnvironmentsFile } from './environments-file.ts'
@@ -17,10 +25,13 @@ export interface SavedPlaces extends BootPlaces {
 
 export function createSavedPlaces({
   file,
+  homeFolder,
   afterChange,
   log,
 }: {
   file: EnvironmentsFile
+  /** The person's, where the folders lie that the app made. */
+  homeFolder: string
   /** What follows the places, in order. A failure there can't undo what is saved. */
   afterChange: readonly Step[]
   log: Log
@@ -28,7 +39,7 @@ export function createSavedPlaces({
   let held: EnvironmentsState | undefined
 
   const current = () => {
-    held ??= file.read()
+    held ??= inHomeNow(file.read(), homeFolder)
     return held
   }
   const persistEnvironments = (next: EnvironmentsState) => {
@@ -59,4 +70,21 @@ export function createSavedPlaces({
       }
     },
   }
+}
+
+/**
+ * The person's home has another path once their user has a new name, or on a new computer. The folders that the app made
+ * there went along, and the file still names the former path.
+ */
+function inHomeNow(state: EnvironmentsState, homeFolder: string): EnvironmentsState {
+  const taken = new Set(state.environments.map((entry) => (isRemote(entry) ? '' : folderKey(entry.dataDir))))
+  const environments = state.environments.map((entry) => {
+    if (isRemote(entry) || !basename(entry.dataDir).startsWith('.marlzelk-')) return entry
+    const dataDir = join(homeFolder, basename(entry.dataDir))
+    // This home is asked first: the other folder may lie on a disk that doesn't answer.
+    if (taken.has(folderKey(dataDir)) || !existsSync(dataDir) || existsSync(entry.dataDir)) return entry
+    taken.add(folderKey(dataDir))
+    return { ...entry, dataDir }
+  })
+  return { ...state, environments }
 }

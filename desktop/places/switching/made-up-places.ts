@@ -87,6 +87,7 @@ export async function createMadeUpPlaces(
       }),
       write: ({ activeId }) => act(`save ${activeId}`),
     },
+    homeFolder: folder,
     afterChange: [],
     log,
   })
