@@ -471,6 +471,23 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   await ask('PATCH /api/routines/r1', { enabled: true })
   await clock.pass(60_000)
 
+  const many = ['a', 'b', 'c'].map((id, at, ids) => ({
+    ...{ ...row, id, parent: ids[at - 1] ?? null },
+    text: 'x'.repeat(5_000_000),
+  }))
+  await bring({ threadId: 'long', rows: many, leaf: 'c' })
+  const read = async (before = '') => {
+    const { messages, more } = (await ask(`GET /api/threads/long/messages?count=50${before}`)).body
+    return [messages.map(({ id }: { id: string }) => id), more]
+  }
+  assert.deepEqual(
+    [await read(), await read('&before=b')],
+    [
+      [['b', 'c'], true],
+      [['a'], false],
+    ],
+  )
+
   const task = { ...chat.task, threadId: '../move/freeze?' }
   const look = 'x'.repeat(100_000)
   await bring({ threadId: 'own', task, rows: [{ ...row, text: 'Hello '.repeat(1_000_000), look }], leaf: 'r1' })

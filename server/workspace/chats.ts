@@ -102,18 +102,20 @@ export function createChats({
     change: conversations.change,
     rows,
     row: (threadId: string, id: string) => rows(threadId).get(id),
-    /** The newest rows of the shown path, oldest first; those before a row when one is named. */
-    shown(threadId: string, count: number, before?: string): readonly Row[] {
+    /** The newest rows of the shown path, oldest first; those before a row when one is named. They end at so many letters. */
+    shown(threadId: string, count: number, before?: string, letters = Number.POSITIVE_INFINITY): readonly Row[] {
       const all = rows(threadId)
       const found: Row[] = []
       // A path that another place made up may lead back to itself.
       const most = Math.min(count, all.end())
       let next = before === undefined ? conversations.get(threadId)?.leaf : all.get(before)?.parent
-      while (next && found.length < most) {
+      let room = letters
+      while (next && found.length < most && room > 0) {
         // A bad disk may have lost it, and what was said before is still there.
         const row = all.get(next) ?? all.before(found[0]?.id ?? next)
         if (!row) break
         found.unshift(row)
+        if (letters < Number.POSITIVE_INFINITY) room -= JSON.stringify(row).length
         next = row.parent
       }
       return found

@@ -4,6 +4,8 @@ import { halfWritten, message, waits } from './messages.js'
 import { unsent } from './unsent.js'
 
 const PAGE = 50
+/** Fewer come where they are very long. */
+const areOlder = ({ messages, more }) => messages.length === PAGE || (more && messages.length > 0)
 
 /** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
 export function createTalk({ bot, thread, at, welcome, answered }) {
@@ -46,7 +48,8 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   }
 
   const refresh = oneAtATime(async () => {
-    const { messages, busy: atIt = false, waitsFor } = await read('')
+    const answer = await read('')
+    const { messages, busy: atIt = false, waitsFor } = answer
     const known = messages.findIndex(({ id }) => id === rows.at(-1)?.id)
     const fresh = messages.slice(known + 1)
     // Another path is shown since a message was edited, or too much was written to join it on.
@@ -62,18 +65,18 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
     if (fresh.some(({ role }) => role === 'bot')) writing = ''
     drawComing()
     if (isNews) answered(fresh.filter(({ role }) => role === 'bot'))
-    if (known < 0 && messages.length === PAGE) nearTop.observe(top)
+    if (known < 0 && areOlder(answer)) nearTop.observe(top)
   })
 
   const readOlder = oneAtATime(async () => {
     nearTop.unobserve(top)
     const [first] = rows
-    const { messages } = await read(`&before=${encodeURIComponent(first.id)}`)
+    const answer = await read(`&before=${encodeURIComponent(first.id)}`)
     if (rows[0] !== first) return
-    rows.unshift(...messages)
-    list.prepend(...drawn(messages))
+    rows.unshift(...answer.messages)
+    list.prepend(...drawn(answer.messages))
     // Observed anew, it tells at once whether there is still room above.
-    if (messages.length === PAGE) nearTop.observe(top)
+    if (areOlder(answer)) nearTop.observe(top)
   })
 
   return {

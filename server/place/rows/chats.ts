@@ -14,6 +14,8 @@ const message = v.object({
   attachments: v.optional(v.array(v.string())),
 })
 const TITLE_LENGTH = 60
+/** Messages of many megabytes would keep all others from an answer, and the page may open with them. */
+const LETTERS_AT_ONCE = 2 ** 23
 
 export const rows: Rows<Place> = ({
   workspace: { bots, chats, rooms, store },
@@ -113,10 +115,12 @@ export const rows: Rows<Place> = ({
       answer({ path: { thread = '' }, query }) {
         if (!chats.get(thread)) return refused(404, 'there is no such conversation')
         const count = Math.min(Number(query.get('count')) || 50, 200)
+        const messages = chats.shown(thread, count, query.get('before') ?? undefined, LETTERS_AT_ONCE)
         return {
           busy: turns.isBusy(thread),
           waitsFor: turns.owes(thread) ? homeLease.waitsFor() : undefined,
-          messages: chats.shown(thread, count, query.get('before') ?? undefined),
+          messages,
+          more: messages.length < count && JSON.stringify(messages).length > LETTERS_AT_ONCE,
         }
       },
     }),
