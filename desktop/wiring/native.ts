@@ -36,10 +36,10 @@ export function wireNative(needs: Needs) {
   const { shell, appWindows, mainWindow, localOrHome, reveal, windowForTray, icon, menuChanged, wayHome, t, log } =
     needs
   const { life, desk, hub, profiles, windows } = shell
-  const loginItem = createLoginItem({
-    packaged: life.facts.packaged,
-    entry: createLinuxLoginEntry({ home: life.folder('home'), args: life.args }),
-  })
+  const { packaged } = life.facts
+  const entry = createLinuxLoginEntry({ home: life.folder('home'), args: life.args })
+  if (packaged) entry.renew()
+  const loginItem = createLoginItem({ packaged, entry })
   installLoginItem({ hub, guard: localOrHome, loginItem, changed: menuChanged })
   const capture = installDisplayCapture(shell)
   const media = createMediaDownloads({

@@ -20,7 +20,7 @@ export function createLinuxLoginEntry({
   env?: NodeJS.ProcessEnv
   /** What starts the app: the program, then its arguments. */
   command?: readonly string[]
-}): LoginEntry {
+}): LoginEntry & { renew(): void } {
   const file = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', 'marlzelk.desktop')
   const write = (owner: 'person' | 'lending') => replaceFile(file, autostartEntry(command, owner))
   const remove = () => rmSync(file, { force: true })
@@ -30,6 +30,20 @@ export function createLinuxLoginEntry({
   }
 
   return {
+    /**
+     * A new version can lie in another place: the one before it would go on starting, or nothing at all. What somebody
+     * changed by hand stays.
+     */
+    renew() {
+      const by = owner()
+      if (!by) return
+      try {
+        const [before, now] = [readFileSync(file, 'utf8'), autostartEntry(command, by)]
+        if (before !== now && withoutCommand(before) === withoutCommand(now)) write(by)
+      } catch {
+        // The next launch tries again.
+      }
+    },
     chosen: () => owner() === 'person',
     starts: () => owner() !== undefined,
     startedApp: () => isHiddenStart(args),
@@ -77,6 +91,8 @@ export function autostartEntry(command: readonly string[], owner: 'person' | 'le
   ]
   return lines.map((line) => `${line}\n`).join('')
 }
+
+const withoutCommand = (entry: string) => entry.replace(/^Exec=".*$/m, '')
 
 /** A "%" begins a field that the desktop fills in, unless it is doubled. */
 const quoted = (argument: string) => `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { jsonFile } from '../../ground/json-file.ts'
-import { createLinuxLoginEntry } from './login-entry-linux.ts'
+import { autostartEntry, createLinuxLoginEntry } from './login-entry-linux.ts'
 import { createMacLoginEntry } from './login-entry-macos.ts'
 import { createWindowsLoginEntry } from './login-entry-windows.ts'
 import { createLoginItem, installLoginItem, type LoginEntry } from './login-item.ts'
@@ -79,6 +79,24 @@ test('Linux: lending’s file is no choice of the person’s, and goes with lend
   item.homeAdd()
   item.homeRelease()
   assert.equal(item.starts(), false)
+})
+
+test('Linux: after an update that lies elsewhere, the new version starts at login, unless somebody changed the file', () => {
+  const home = folder()
+  const file = join(home, '.config/autostart/marlzelk.desktop')
+  const version = (name: string) => createLinuxLoginEntry({ home, args: [], env: { APPIMAGE: `/home/me/${name}` } })
+  version('none').renew()
+  for (const begin of [() => version('old').choose(true), () => version('old').follow(true)]) {
+    begin()
+    const before = readFileSync(file, 'utf8')
+    version('new').renew()
+    assert.equal(readFileSync(file, 'utf8'), before.replace('/old"', '/new"'))
+    rmSync(file)
+  }
+  const byHand = autostartEntry(['/home/me/old'], 'person').replace('enabled=true', 'enabled=false')
+  writeFileSync(file, byHand)
+  version('new').renew()
+  assert.equal(readFileSync(file, 'utf8'), byHand)
 })
 
 test('macOS: lending removes only the entry that it added itself', () => {
