@@ -1,5 +1,5 @@
 import { networkInterfaces } from 'node:os'
-import { isRemote } from '../ground/saved-places/environments.ts'
+import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { createForgetPlace } from '../places/saving/forget-place.ts'
 import { createMicrophoneConsent } from '../places/saving/microphone-consent.ts'
 import { createNewFolder } from '../places/saving/new-folder.ts'
@@ -31,6 +31,7 @@ export function wireSaving({
   toThisComputer,
   dropMadeWith,
   letIn,
+  serverOpened,
   t,
   log,
 }: Pick<Ground, 'shell' | 'places' | 'cookieRequests' | 'knownServers' | 'defaultDir' | 't' | 'log'> & {
@@ -48,6 +49,8 @@ export function wireSaving({
   dropMadeWith: (origin: string) => Promise<void>
   /** The person said yes to the server that answers at a saved place now. */
   letIn: (id: string, environmentId: string) => void
+  /** The person has just connected to it. */
+  serverOpened: (entry: RemoteEntry) => unknown
 }) {
   const { hub, desk, profiles, life } = shell
   const window = mainWindow.current
@@ -69,6 +72,7 @@ export function wireSaving({
       knownServers.meetAnew(origin, environmentId)
     },
     letIn: (id, { environmentId }) => letIn(id, environmentId),
+    opened: serverOpened,
     session: profiles.get,
     t,
   })

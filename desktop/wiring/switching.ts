@@ -120,7 +120,7 @@ export function wireSwitching(needs: Needs) {
     sessionAt,
     waking: clicks.waking,
   })
-  const { goTo, openPlace, toThisComputer, goHome, comeBack } = createSwitching({
+  const { goTo, openPlace, toThisComputer, goHome, opensAgain, comeBack } = createSwitching({
     places,
     defaultDir,
     folders,
@@ -158,6 +158,7 @@ export function wireSwitching(needs: Needs) {
     ownEnvironmentId,
     lookAtHome: () => needs.ownHome().look(),
     toThisComputer: goHome,
+    serverOpened: (entry) => homePlaces.remember(opensAgain(entry)),
   })
 
   const run = createMenuAction(needs)

@@ -25,6 +25,7 @@ async function linked(copied: string, taken?: string) {
     tailnet: () => false,
     t: englishText.t,
   })
+  const opened: string[] = []
   const fromLink = createServerFromLink({
     places,
     desk: shell.desk,
@@ -34,16 +35,17 @@ async function linked(copied: string, taken?: string) {
     isStranger: async (origin) => origin === taken,
     meetAnew: async () => {},
     letIn() {},
+    opened: ({ id }) => opened.push(id),
     session: shell.profiles.get,
     t: englishText.t,
   })
   const last = () => places.current().environments.at(-1)
   const { cookies } = shell.profiles.get()
-  return { ...fromLink, places, clicks, person, did, last, cookies, cleared: () => seen.session().cleared }
+  return { ...fromLink, places, clicks, person, did, last, opened, cookies, cleared: () => seen.session().cleared }
 }
 
 test('a server opens at its pairing page once the person says yes, and keeps the name they gave it', async () => {
-  const { addFromLink, addServerFromClipboard, places, clicks, person, did, last } = await linked(link)
+  const { addFromLink, addServerFromClipboard, places, clicks, person, did, last, opened } = await linked(link)
   const refused = addServerFromClipboard()
   const { message, detail } = await person.answer('Cancel')
   assert.deepEqual([message, detail?.split('\n')[0]], ['Connect to Mini?', 'https://mini.example'])
@@ -57,7 +59,7 @@ test('a server opens at its pairing page once the person says yes, and keeps the
     const added = addFromLink(link, given)
     await person.answer('Connect')
     assert.deepEqual([await added, last()?.name], [true, kept])
-    assert.equal(places.current().activeId, last()?.id)
+    assert.deepEqual([places.current().activeId, opened.pop()], [last()?.id, last()?.id])
     assert.deepEqual(did(), [`save ${last()?.id}`, 'show https://mini.example/pair#code=ABCD-EFGH-JKMN'])
   }
   assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])

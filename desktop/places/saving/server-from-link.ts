@@ -4,6 +4,7 @@ import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
@@ -24,6 +25,8 @@ interface Needs {
   readonly meetAnew: (found: FoundServer) => Promise<void>
   /** The person said yes to the one who answers at a saved place now. */
   readonly letIn: (id: string, found: FoundServer) => unknown
+  /** It is on screen now: the next launch opens it as after a click on it. */
+  readonly opened: (entry: RemoteEntry) => unknown
   /** The window's own. */
   readonly session: () => Pick<Profile, 'cookies' | 'clear'>
   readonly t: NativeText
@@ -31,7 +34,7 @@ interface Needs {
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink(needs: Needs) {
-  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, letIn, session, t } = needs
+  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, letIn, opened, session, t } = needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -66,6 +69,7 @@ export function createServerFromLink(needs: Needs) {
         await dropSignIn(origin, session())
       }
       places.persistEnvironments(withActive(next, entry.id))
+      opened(entry)
       letIn(entry.id, found)
       // In the fragment, the code reaches neither a proxy nor a server's log.
       await mainWindow.navigate(secret ? `${origin}/pair#code=${encodeURIComponent(secret)}` : origin)

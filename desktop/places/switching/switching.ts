@@ -55,6 +55,7 @@ export function createSwitching(needs: Needs) {
     openPlace,
     toThisComputer,
     goHome,
+    opensAgain,
     /** The server on screen doesn't answer. A place that the person has chosen since goes first. */
     async comeBack() {
       await clicks.idle()
