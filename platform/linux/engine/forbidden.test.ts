@@ -58,6 +58,7 @@ test('what an administrator set that no page shows with is named, and nothing el
   }
 
   named(harmless)
+  assert.equal(limitsExtensions(folder, '/opt/google-chrome'), true, 'it takes no extension of ours')
   const limited = new Promise<void>((done) => onceLimited(done, folder))
   named({ ExtensionInstallBlocklist: ['*'] })
   await limited

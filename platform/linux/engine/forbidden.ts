@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, watch } from 'node:fs'
 import { join } from 'node:path'
 import { extensionId } from '../profiles/extension.ts'
+import { takesExtensions } from './find-program.ts'
 
 /** Where an administrator says what the engine may do, whichever program runs it. */
 const managed = '/etc/chromium/policies/managed'
@@ -34,7 +35,8 @@ const limits: Readonly<Record<string, (value: unknown) => boolean>> = {
 const meansOurs = (ids: string) => ids.includes('*') || ids.includes(extensionId)
 
 /** Whether the app's own extension may not run everywhere, as on many companies' computers. */
-export const limitsExtensions = (folder = managed): boolean =>
+export const limitsExtensions = (folder = managed, program?: string): boolean =>
+  !takesExtensions(program) ||
   filesIn(folder).some((file) =>
     Object.entries(rulesIn(file)).some(
       ([name, value]) => name.startsWith('Extension') && (limits[name]?.(value) ?? true),

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { accessSync, constants, mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readlinkSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -13,6 +13,7 @@ import { connectEngine } from './connection.ts'
 import { noteEngine } from './earlier-engine.ts'
 import type { Engine } from './engine.ts'
 import { engineFlags } from './engine-flags.ts'
+import { findProgram } from './find-program.ts'
 import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
 import type { Session } from './session.ts'
@@ -39,7 +40,6 @@ interface Running {
 
 type Exit = Parameters<Parameters<Engine['onDown']>[0]>[0]
 
-const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
 /**
  * Found before the desktop's own programs of these names, these do nothing. A frame without an origin has the engine open
  * an e-mail before any guard is heard, and with whatever file of the person's the address names.
@@ -240,20 +240,6 @@ function reasonIn(said: string): string {
   const errors = said.split('\n').filter((line) => /^\[[^\]]*:(ERROR|FATAL):/.test(line) && !/crashpad|dbus/.test(line))
   const [, error = ''] = /\] *(.+)/.exec(errors.at(-1) ?? '') ?? []
   return error.split(/(?<=[.!]) +/, 2).join(' ')
-}
-
-function findProgram(): string | undefined {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
-  return programs.flatMap((name) => folders.map((folder) => join(folder, name))).find(runs)
-}
-
-function runs(path: string) {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }
 
 /**
