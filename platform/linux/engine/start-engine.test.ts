@@ -8,7 +8,7 @@ import { test } from 'node:test'
 import { Worker } from 'node:worker_threads'
 import { createEngine } from './start-engine.ts'
 
-test('an engine that can’t run here says what it misses, its socket is out of reach of sandboxed programs, and it reads names in any script', async (t) => {
+test('an engine that can’t run here says what it misses, its socket is out of reach of sandboxed programs, it opens no port, and it reads names in any script', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   process.env.XDG_RUNTIME_DIR = folder
@@ -23,7 +23,7 @@ test('an engine that can’t run here says what it misses, its socket is out of 
   ]
   const script = [
     '#!/bin/sh',
-    `echo "$TMPDIR $(locale charmap)" >>'${folder}/told'`,
+    `echo "$TMPDIR $(locale charmap) $(printf '%s\\n' "$@" | grep port=)" >>'${folder}/told'`,
     `echo '${says.join('\n')}' >&2`,
     'exit 1',
   ]
@@ -42,7 +42,9 @@ test('an engine that can’t run here says what it misses, its socket is out of 
     await new Promise(setImmediate) // The last start’s tick needs the clock.
   }
   const told = readFileSync(join(folder, 'told'), 'utf8').trim().split('\n')
-  assert.deepEqual([...new Set(told)], [`${join(folder, 'Socket')} UTF-8`, `${folder} UTF-8`])
+  // A port that the person's own flags name opens the pages to every program on this computer.
+  const rest = 'UTF-8 --remote-debugging-port='
+  assert.deepEqual([...new Set(told)], [`${join(folder, 'Socket')} ${rest}`, `${folder} ${rest}`])
 })
 
 test('a screen that lets nobody in ends the search for the engine’s windows, and not the app', async (t) => {

@@ -130,7 +130,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const flags = await profile()
     if (stopping) return
     const startedAt = performance.now()
-    const ports = port === undefined ? [] : [`--remote-debugging-port=${port}`]
+    // Without a number, none is opened, whatever the person has set for every browser: many launchers put that first.
+    const ports = [`--remote-debugging-port=${port ?? ''}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const all = [...common(), ...ports, ...flags, '--no-startup-window']
     const child = spawn('/bin/sh', ['-c', startScript(), program as string, ...all], {
