@@ -3,7 +3,7 @@ import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { extensionFlag } from './extension.ts'
+import { extensionFlags } from './extension.ts'
 
 test('the engine finds the extension also where the app lies in a folder with a comma', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
@@ -12,8 +12,10 @@ test('the engine finds the extension also where the app lies in a folder with a 
     for (const one of [folder, app]) rmSync(one, { recursive: true })
   })
   for (const start of ['first', 'next']) {
-    const path = extensionFlag(folder, app).replace('--load-extension=', '')
-    assert.doesNotMatch(path, /,/)
-    assert.equal(realpathSync(path), realpathSync(app), start)
+    for (const flag of extensionFlags(folder, app)) {
+      const path = flag.replace(/.*=/, '')
+      assert.doesNotMatch(path, /,/)
+      assert.equal(realpathSync(path), realpathSync(app), start)
+    }
   }
 })

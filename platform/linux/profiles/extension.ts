@@ -6,14 +6,21 @@ import type { EnginePage } from '../pages/engine-page.ts'
 /** Follows from the key in its manifest. */
 export const extensionId = 'gmobljdejnelokccnkfmohabplkkpeaa'
 
-/** For every start of the engine, whose own folder is given. */
-export function extensionFlag(folder: string, path = fileURLToPath(new URL('./extension', import.meta.url))) {
-  if (!path.includes(',')) return `--load-extension=${path}`
-  // The engine takes it for several paths, and would go without the extension.
+/**
+ * For every start of the engine, whose own folder is given. By the second one it also runs where the person's own flags for
+ * the browser turn extensions off.
+ */
+export function extensionFlags(folder: string, path = fileURLToPath(new URL('./extension', import.meta.url))) {
+  const own = path.includes(',') ? withoutComma(folder, path) : path
+  return [`--load-extension=${own}`, `--disable-extensions-except=${own}`]
+}
+
+/** The engine takes a path with one for several, and would go without the extension. */
+function withoutComma(folder: string, path: string) {
   const link = join(folder, 'Extension')
   rmSync(link, { force: true })
   symlinkSync(path, link)
-  return `--load-extension=${link}`
+  return link
 }
 
 /** How long its page stays open for the next call. */

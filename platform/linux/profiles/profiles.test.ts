@@ -53,6 +53,8 @@ const { profiles, pages, stop } = await startProfiles({
   folder,
   switches: {
     'use-fake-device-for-media-stream': '',
+    // As somebody has it who wants none in their own browser.
+    'disable-extensions': '',
     'host-resolver-rules': `MAP *.leads-here.example 127.0.0.1, MAP box.tail1234.ts.net 127.0.0.1:${port}, MAP *.gstatic.com 127.0.0.1:${port}`,
   },
 })

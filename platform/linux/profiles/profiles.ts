@@ -19,7 +19,7 @@ import { createAsks } from './asks.ts'
 import { spellingLanguages } from './dictionary.ts'
 import { createDisplayCapture, screenPartition } from './display-capture.ts'
 import { createEngineFolder } from './engine-folder.ts'
-import { extensionFlag, extensionId } from './extension.ts'
+import { extensionFlags, extensionId } from './extension.ts'
 import type { ProfileFlags } from './flags.ts'
 import { createKeptStorage } from './kept-storage.ts'
 import { openLocalProxy } from './local-proxy.ts'
@@ -283,7 +283,7 @@ export function createProfiles({
       extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
     })
-    return [...engineFolder.flags(partition), extensionFlag(folder), ...engineFlags]
+    return [...engineFolder.flags(partition), ...extensionFlags(folder), ...engineFlags]
   }
 
   /** What a document must wait for that is still to follow its pages from one partition to another. */
