@@ -234,6 +234,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   }`)
   await answer()
   assert.deepEqual(openMemory(home), [], 'nobody else sees what the windows show')
+  // One that no server takes, to a bot with a made-up id, keeps back nothing that is written next.
+  const lost = { id: 'lost', bot: '..', thread: 'lost', place: '', text: '' }
+  await page.run(`localStorage['kiv-unsent:lost'] = '${JSON.stringify(lost)}'`)
   first.kill('SIGTERM')
   await first.ended
   assert.doesNotMatch(first.said.join(), /debugger|inspector/i, 'no signal has it open a port to debuggers')

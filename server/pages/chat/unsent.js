@@ -74,7 +74,8 @@ async function deliverTo(at) {
   for (const { id, bot, thread, text, attachments } of unsent().filter(({ place = '' }) => place === at)) {
     if (refusals.has(thread)) continue
     try {
-      await ask(`POST ${at}/api/bots/${bot}/messages`, { text, attachments, threadId: thread, sendId: id })
+      const said = { text, attachments, threadId: thread, sendId: id }
+      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, said)
       remove(UNSENT + id)
     } catch (error) {
       // Another place lets this computer in again.

@@ -13,7 +13,7 @@ let repair
 export async function ask(route, body) {
   const [method, path] = route.split(' ')
   // Some place may have made up an id that leads elsewhere, and what is asked there is the owner's wish.
-  if (new URL(path, location.origin).pathname !== path.split('?')[0]) throw new Error('There is no such thing.')
+  if (new URL(path, location.origin).pathname !== path.split('?')[0]) throw new Refusal('there is no such thing', 404)
   const isFile = body instanceof Blob
   const type = isFile ? body.type : 'application/json'
   const sent = body && { headers: { 'content-type': type }, body: isFile ? body : JSON.stringify(body) }
