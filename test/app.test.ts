@@ -244,6 +244,22 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const next = open()
   await answer()
   const again = await pagesAt(port).showing('Is anybody home?')
+  // As while the disk is full: what waits can't be sent, and what was said before can be read.
+  await again.run(`{
+    const { fetch } = globalThis
+    const full = () => Promise.resolve(Response.json({ error: 'the disk is full' }, { status: 507 }))
+    globalThis.fetch = (at, init) => (at.endsWith('/messages') ? full() : fetch(at, init))
+    localStorage['kiv-unsent:lost'] = '${JSON.stringify({ ...lost, bot: 'zelk' })}'
+    for (const to of ['$="/new"', '^="/chats/"']) document.querySelector('[data-to' + to + ']').click()
+    globalThis.mend = () => {
+      globalThis.fetch = fetch
+      delete localStorage['kiv-unsent:lost']
+    }
+  }`)
+  await until('what was said before', () =>
+    again.run(`document.querySelector('.trouble').innerText && document.querySelector('.row.user') !== null`),
+  )
+  await again.run('mend()')
   // The page's storage is nearly full, as after a long text was pasted.
   const drafts = await again.run(`(() => {
     const input = document.querySelector('.composer textarea')

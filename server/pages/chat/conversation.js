@@ -118,6 +118,8 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
         const again = h('button', { type: 'button', class: 'quiet', onclick: sendAll }, 'Try again')
         trouble.replaceChildren(`Not sent: ${error.message}. `, unsent().length ? again : '')
         showDraft()
+        // What was said before is there to be read all the same.
+        await talk.refresh().catch(() => {})
       }
       talk.drawComing()
     }
