@@ -234,9 +234,11 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   }`)
   await answer()
   assert.deepEqual(openMemory(home), [], 'nobody else sees what the windows show')
-  // One that no server takes, to a bot with a made-up id, keeps back nothing that is written next.
-  const lost = { id: 'lost', bot: '..', thread: 'lost', place: '', text: '' }
-  await page.run(`localStorage['kiv-unsent:lost'] = '${JSON.stringify(lost)}'`)
+  // What no server takes, to a bot with a made-up id, keeps back nothing that is written next.
+  const lost = ['One', 'Two'].map((id, at) => ({ id, bot: '..', thread: 'lost', place: '', text: id, at }))
+  await page.run(
+    `for (const one of ${JSON.stringify(lost)}) localStorage['kiv-unsent:' + one.id] = JSON.stringify(one)`,
+  )
   first.kill('SIGTERM')
   await first.ended
   assert.doesNotMatch(first.said.join(), /debugger|inspector/i, 'no signal has it open a port to debuggers')
@@ -244,12 +246,15 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const next = open()
   await answer()
   const again = await pagesAt(port).showing('Is anybody home?')
+  const refused = `localStorage['kiv-draft:lost']`
+  await until('the draft that they are again, in their order', async () => (await again.run(refused)) === 'One\nTwo')
+  await again.run(`delete ${refused}`)
   // As while the disk is full: what waits can't be sent, and what was said before can be read.
   await again.run(`{
     const { fetch } = globalThis
     const full = () => Promise.resolve(Response.json({ error: 'the disk is full' }, { status: 507 }))
     globalThis.fetch = (at, init) => (at.endsWith('/messages') ? full() : fetch(at, init))
-    localStorage['kiv-unsent:lost'] = '${JSON.stringify({ ...lost, bot: 'zelk' })}'
+    localStorage['kiv-unsent:lost'] = '${JSON.stringify({ ...lost[0], bot: 'zelk' })}'
     for (const to of ['$="/new"', '^="/chats/"']) document.querySelector('[data-to' + to + ']').click()
     globalThis.mend = () => {
       globalThis.fetch = fetch

@@ -66,12 +66,13 @@ export function deliver(at) {
 }
 
 /**
- * Sends them in their order. Fails at the first that doesn't get through. One that is refused becomes a draft again, and
- * only what follows it in its conversation waits for the person.
+ * Sends them in their order. Fails at the first that doesn't get through. One that is refused becomes a draft again, with
+ * all that follows it in its conversation.
  */
 async function deliverTo(at) {
   const refusals = new Map()
-  for (const { id, bot, thread, text, attachments } of unsent().filter(({ place = '' }) => place === at)) {
+  const waiting = () => unsent().filter(({ place = '' }) => place === at)
+  for (const { id, bot, thread, text, attachments } of waiting()) {
     if (refusals.has(thread)) continue
     try {
       const said = { text, attachments, threadId: thread, sendId: id }
@@ -82,9 +83,10 @@ async function deliverTo(at) {
       const isAtTheDoor = at && error.status === 401
       if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
       refusals.set(thread, error)
-      remove(UNSENT + id)
-      keepDraft(thread, [text, draft(thread)].filter(Boolean).join('\n'))
-      keepPictures(thread, [...(attachments ?? []), ...draftPictures(thread)])
+      const back = waiting().filter((one) => one.thread === thread)
+      for (const one of back) remove(UNSENT + one.id)
+      keepDraft(thread, [...back.map((one) => one.text), draft(thread)].filter(Boolean).join('\n'))
+      keepPictures(thread, [...back.flatMap((one) => one.attachments ?? []), ...draftPictures(thread)])
     }
   }
   for (const refusal of refusals.values()) throw refusal
