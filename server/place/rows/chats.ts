@@ -120,7 +120,7 @@ export const rows: Rows<Place> = ({
           busy: turns.isBusy(thread),
           waitsFor: turns.owes(thread) ? homeLease.waitsFor() : undefined,
           messages,
-          more: messages.length < count && JSON.stringify(messages).length > LETTERS_AT_ONCE,
+          more: messages.length < count && Boolean(messages[0]?.parent),
         }
       },
     }),
