@@ -34,7 +34,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const here = { ...needs, dataDir: join(folder, 'here') }
 
   const sent = openWorkspace(there)
-  const { id: bot } = sent.bots.add({ name: 'Ada' })
+  const { id: bot, threadId } = sent.bots.add({ name: 'Ada', approvalMode: 'full', alwaysAllow: ['*'] })
+  sent.chats.open({ threadId, title: 'Ada', bot })
+  sent.chats.mark(threadId, { approvalMode: 'full' } as object)
   sent.store.records('link-guest').put({ id: 'stranger' })
   // As an archive from an old computer brings it.
   mkdirSync(join(there.dataDir, 'workspaces', bot), { recursive: true })
@@ -59,6 +61,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
+  own.bots.add({ id: bot, threadId, name: 'Ada', approvalMode: 'ask' })
   own.store.records('link-guest').put({ id: 'friend' })
   own.close()
   // Left by a program that a bot ran here.
@@ -122,8 +125,17 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   clearing.mock.restore()
   syncBuiltinESMExports()
   finishRestore(here.dataDir)
-  const { bots, secrets, store, close } = openWorkspace(here)
+  const { bots, chats, secrets, store, close } = openWorkspace(here)
   t.after(close)
+  // Whatever it was allowed there, it may do here what it might before.
+  const rights = [bots.get(bot), chats.get(threadId)?.task].map((one) => [
+    Object(one).approvalMode,
+    Object(one).alwaysAllow,
+  ])
+  assert.deepEqual(rights, [
+    ['ask', undefined],
+    [undefined, undefined],
+  ])
   assert.deepEqual(
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada'], 1, 0],

@@ -22,6 +22,7 @@ import { BOTS_FILE } from './bots.ts'
 import { isWhole, openDatabase } from './database.ts'
 import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
+import { keepRights, WITHOUT_RIGHTS } from './rights.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
@@ -203,6 +204,7 @@ async function unpack(folder: string, mostListed: number) {
       insert into lines select line, number, id, json(value) from packed.lines;
       update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
         where kind = 'automation';
+      ${WITHOUT_RIGHTS}
     `)
     const length = `select sum(length(value)) as letters from records where kind in ('bot', 'room', 'conversation')`
     if (Number(db.prepare(length).get()?.letters) > mostListed) throw new Error('no backup')
@@ -237,6 +239,7 @@ function takeKeys(store: string, { from }: { readonly from: string }) {
   try {
     next.atOnce(() => {
       for (const kind of KEPT_KINDS) for (const kept of own.records(kind).all()) next.records(kind).put(kept)
+      keepRights(own, next)
     })
   } finally {
     next.close()

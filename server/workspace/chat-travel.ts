@@ -1,4 +1,5 @@
 import type { Chats, Conversation, Row, Task } from './chats.ts'
+import { rightsIn } from './rights.ts'
 import type { Records, Store } from './store.ts'
 
 /** Rows go in pages of about this size. */
@@ -159,7 +160,11 @@ export function createChatTravel({
       first = next
     }
     const follows = isComing(bot) || known.leaf === null || known.leaf === known.arrivedLeaf || first === known.leaf
-    if (follows) chats.change(threadId, { ...(task && { task }), ...(shown && { leaf: shown, arrivedLeaf: shown }) })
+    if (follows)
+      chats.change(threadId, {
+        ...(task && { task: { ...rightsIn(known.task), ...task } }),
+        ...(shown && { leaf: shown, arrivedLeaf: shown }),
+      })
     return line.end() - before
   }
 }

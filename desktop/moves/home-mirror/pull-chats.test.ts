@@ -21,14 +21,21 @@ async function bothWithScout(t: TestContext) {
   const failed = new Map()
   const held = new Set<string>()
   const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
-  const add = (side: typeof here, threadId: string, ids: readonly string[], more = {}, bot = 'scout') =>
+  const add = (
+    side: typeof here,
+    threadId: string,
+    ids: readonly string[],
+    more = {},
+    bot = 'scout',
+    task = null as object | null,
+  ) =>
     side.call('POST', CHATS, {
       v: 1,
       conversations: [
         {
           threadId,
           bot,
-          task: null,
+          task,
           leaf: null,
           sent: false,
           rows: ids.map((id) => ({ ...row(id), ...more })),
@@ -88,6 +95,14 @@ test('rows that My Cloud gathered come once, and nothing that is here changes', 
   const { after, id } = pulled.get('walk')
   assert.equal((await pull()).messages, 1)
   assert.equal(asked(to).at(-1), `GET ${CHATS}/rows?thread=walk&after=${after}&id=${id}`)
+
+  // What a bot may do without asking in a conversation is for this computer's owner to say.
+  const task = (title: string, approvalMode: string) => ({ title, updatedAt: 1, approvalMode })
+  await add(here, 'trip', ['t1'], {}, 'scout', task('Trip', 'ask'))
+  await add(there, 'trip', ['t1', 't2'], {}, 'scout', task('A trip', 'full'))
+  await pull()
+  const { task: shown } = Object((await here.call('GET', `${CHATS}/rows?thread=trip&after=0&id=`)).body)
+  assert.deepEqual([shown.title, shown.approvalMode], ['A trip', 'ask'])
 })
 
 test('a conversation waits while a bot answers in it, and one that was deleted here never comes again', async (t) => {

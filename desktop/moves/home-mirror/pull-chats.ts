@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { cleaner, cleanerInTurns, fittingInTurns, fittingItems, lenient } from '../../ground/forms.ts'
 import { readTaken } from '../cloud-send/chat-batch.ts'
 import { readChatPage } from '../cloud-send/chats.ts'
+import { withoutRights } from '../cloud-send/rights.ts'
 import { type ChatHead, chatHead } from '../cloud-send/waiting-chats.ts'
 import { failedBy } from './answers.ts'
 import { type BothSides, bringAttachment, missingHere } from './attachments.ts'
@@ -112,7 +113,7 @@ export async function pullChats({
         for (const name of await missingHere({ local }, attachments)) await bringAttachment({ session, local }, name)
         const owner = room ? { room, roomInfo } : { bot }
         const sent = pulled.get(threadId) !== undefined
-        if (!(await add({ ...owner, threadId, task, rows, leaf, sent }, lastId))) return
+        if (!(await add({ ...owner, threadId, task: withoutRights(task), rows, leaf, sent }, lastId))) return
       }
       if (!page.lastId) return
       from = { after: page.last, id: page.lastId }

@@ -1,7 +1,8 @@
 import { isRecord } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import { fileBot } from '../../cloud-send/bot-file.ts'
-import { BOT_PARTS, MOVE_BOT_PARTS } from '../../cloud-send/kinds.ts'
+import { MOVE_BOT_PARTS } from '../../cloud-send/kinds.ts'
+import { ACCESS, withoutRights } from '../../cloud-send/rights.ts'
 import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
 import { readSummary } from '../../cloud-send/summary.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
@@ -81,7 +82,7 @@ export const botOnlySource =
     if (!isRecord(said)) return Response.json(said)
     const items = list(said.items).filter((item) => !others.has(Object(item).key))
     const ofBot = narrow({ ...said, ...(said.items !== undefined && { items }) }, bot)
-    return Response.json(comesHere ? withoutRights(ofBot) : ofBot)
+    return Response.json(comesHere ? withoutRights(ofBot, RIGHTS) : ofBot)
   }
 
 interface Write {
@@ -172,7 +173,7 @@ export function botOnlySession(
       check(method, route, body)
       if (method === 'POST' && route === CHATS && !(await hasRoomFor(CHATS_BYTES))) return NO_ROOM
       const isNew = method === 'POST' && route === '/api/bots'
-      const given = comesHere && method !== 'GET' ? withoutRights(body) : body
+      const given = comesHere && method !== 'GET' ? withoutRights(body, RIGHTS) : body
       const answer = await call(method, route, isNew ? { ...Object(given), arriving: { team: from } } : given, options)
       if (method === 'GET' && parts(route).path === CHATS && isRecord(answer.body))
         return { ...answer, body: chatsOf(answer.body, bot) }
@@ -191,18 +192,7 @@ export function botOnlySession(
   }
 }
 
-const RIGHTS: ReadonlySet<string> = new Set([...BOT_PARTS.access, ...MOVE_BOT_PARTS.chief])
-/** Where a body has them: a bot's record, or what holds in a single conversation. */
-const HOLDS_RIGHTS: ReadonlySet<string> = new Set(['record', 'conversations', 'settings', 'task'])
-/** What somebody allowed a bot elsewhere was never meant for this computer. */
-function withoutRights(body: unknown): unknown {
-  if (Array.isArray(body)) return body.map(withoutRights)
-  if (!isRecord(body)) return body
-  const fields = Object.entries(body).filter(([name]) => !RIGHTS.has(name))
-  return Object.fromEntries(
-    fields.map(([name, value]) => [name, HOLDS_RIGHTS.has(name) ? withoutRights(value) : value]),
-  )
-}
+const RIGHTS = [...ACCESS, ...MOVE_BOT_PARTS.chief]
 
 const patternOf = (at: string, bot: string) =>
   new RegExp(`^${at.replaceAll(/:\w+/g, (name) => (name === ':bot' ? bot : (NAMED[name] ?? name)))}$`)

@@ -4,6 +4,7 @@ import { switchOn } from '../../one-home/automations.ts'
 import { carryThings, THINGS } from '../carry-things.ts'
 import { aboutKind, itemKey, type SendItem, type SendSummary } from '../kinds.ts'
 import { CloudSendError, failureOf, isFinal, type SendFailure } from '../outcome.ts'
+import { withoutRights } from '../rights.ts'
 import type { SendRecord } from '../send-record.ts'
 import { onThere } from './automations.ts'
 
@@ -54,7 +55,10 @@ export async function bringMade({
     things: { ...there, items },
     isNew: (bot) => items.has(itemKey.bot(bot)),
     ask: (route, { method, timeoutMs }) => from.fetch(route, { method, ...(timeoutMs && { timeoutMs }) }),
-    session: into,
+    session: {
+      ...into,
+      call: (method, route, body, options) => into.call(method, route, withoutRights(body), options),
+    },
     record,
     t,
   })

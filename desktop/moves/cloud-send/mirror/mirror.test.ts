@@ -203,6 +203,12 @@ test('what was made on My Cloud for a bot that is about to leave comes here once
   assert.deepEqual([await bring(), await on(here)], [['late'], []])
   await here.call('DELETE', '/api/bot-moves/scout')
   assert.deepEqual([await bring(), await on(here)], [[], ['late', 'mine']])
+
+  // What a bot may do without asking is for this computer's owner to say.
+  await there.call('PATCH', '/api/bots/kiwi', { soul: 'Be round.', approvalMode: 'full', alwaysAllow: ['*'] })
+  await bringMade(there, here)
+  const { record } = Object((await here.call('GET', '/api/cloud-send/kind?key=bot%3Akiwi')).body)
+  assert.deepEqual([record.soul, record.approvalMode, record.alwaysAllow], ['Be round.', undefined, undefined])
 })
 
 /** A bot that wrote on both sides, which knew the same of it before, and is about to leave. */
