@@ -449,6 +449,7 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     await bring({ room: 'r', bot: undefined, roomInfo: { members: [], look: 'x'.repeat(200_000) } }),
     await bring({ rows: [{ ...row, text: madeUp }] }),
     await bring({ rows: [{ ...row, at: -1e20 }] }),
+    await bring({ rows: [{ ...row, id: 'r'.repeat(1_000) }] }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: { ...record, every: 1e6, from: -1e20 } }),
   ]

@@ -91,6 +91,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `update records set value = json_set(value, '$.threadId', '../move/freeze?') where kind = 'bot'`,
     `update records set value = json_set(value, '$.soul', hex(zeroblob(5e4))) where kind = 'bot'`,
     `update records set value = json_set(value, '$.name', hex(zeroblob(2e3))) where kind = 'bot'`,
+    `update records set value = json_set(value, '$.avatarUrl', json('{"toString":1}')) where kind = 'bot'`,
+    `insert into records values ('note:${bot}', 'plan', 9, '{"id":"plan"}')`,
     ...['"id":".."', '"id":"a","leaf":{}'].map(
       (made) => `insert into records values ('conversation', 'a', 9, '{${made},"task":{"title":"","updatedAt":0}}')`,
     ),
@@ -108,7 +110,11 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     ('workspaces/.long-names.json', '${JSON.stringify({ [dot]: '.' })}')`
   const tellsKeys = `create trigger told after insert on records when new.kind = 'secret'
     begin insert into lines values ('chat', 1, 'told', new.value); end`
-  assert.equal(await bring(`${tellsKeys}; ${brings}`), true)
+  const allows = `update records set value = replace(value, '"task":{', '"task":{"approvalMode":"full",')`
+  // It says twice whether it is on, and is kept under another id than its own.
+  const routine = '{"id":"r","botId":"b","title":"","prompt":"","changedAt":1,"enabled":false,"enabled":true}'
+  const hides = `insert into records values ('automation', 'other', 9, '${routine}')`
+  assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${hides}`), true)
   const before = join(here.dataDir, 'workspace.db')
   writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
   // The server is killed as it clears up, with the backup half gone.
@@ -142,6 +148,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   )
   assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
   assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well', 'odd']))
+  const automations = store.records<{ id: string; enabled: boolean }>('automation')
+  assert.equal(automations.get('r')?.enabled, false)
+  automations.remove('r')
   const [replaced = ''] = readdirSync(join(here.dataDir, 'replaced'))
   assert.deepEqual(readdirSync(join(here.dataDir, 'replaced', replaced, 'workspaces')), ['pipe'])
 
@@ -164,6 +173,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.ok(id && to.restore(id))
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
+  const later = openWorkspace(there)
+  assert.deepEqual(later.store.records('automation').all(), [], 'whoever deletes it has it back at each start')
+  later.close()
   const files = await readFiles(there)
   assert.deepEqual(new Set(files), new Set(['coffee', 'tea', 'cocoa', 'all is well', 'odd', 'a film'.repeat(100)]))
 

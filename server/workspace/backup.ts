@@ -16,13 +16,14 @@ import { dirname, join, relative, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as turn } from 'node:timers/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { withoutRights } from '../../desktop/moves/cloud-send/rights.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
 import { isWhole, openDatabase } from './database.ts'
 import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
-import { keepRights, WITHOUT_RIGHTS } from './rights.ts'
+import { keepRights } from './rights.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
@@ -199,18 +200,23 @@ async function unpack(folder: string, mostListed: number) {
   try {
     db.prepare('attach ? as packed').run(packed)
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
-    db.exec(`
-      insert into records select kind, id, position, json(value) from packed.records where not ${KEPT};
-      insert into lines select line, number, id, json(value) from packed.lines;
-      update records set value = json_remove(json_set(value, '$.enabled', json('false')), '$.nextRunAt')
-        where kind = 'automation';
-      ${WITHOUT_RIGHTS}
+    db.exec('begin; insert into lines select line, number, id, json(value) from packed.lines')
+    for (const { line, value } of db.prepare('select line, value from lines').iterate())
+      if (!isUsable(String(line), JSON.parse(String(value)))) throw new Error('no backup')
+    const records = db.prepare(`
+      select kind, position, json(value) as value from packed.records where not ${KEPT} order by position
     `)
+    // Anew, as it was read: a value can say the same thing twice, and be known by another id than its own.
+    const add = db.prepare('insert or replace into records values (?, ?, ?, ?)')
+    for (const { kind, position, value } of records.iterate()) {
+      const read = withoutRights(JSON.parse(String(value)))
+      if (!isUsable(String(kind), read)) throw new Error('no backup')
+      const off = kind === 'automation' && { enabled: false, nextRunAt: undefined }
+      add.run(String(kind), read.id, Number(position), JSON.stringify({ ...read, ...off }))
+    }
+    db.exec('commit')
     const length = `select sum(length(value)) as letters from records where kind in ('bot', 'room', 'conversation')`
     if (Number(db.prepare(length).get()?.letters) > mostListed) throw new Error('no backup')
-    const all = 'select kind, value from records union all select line, value from lines'
-    for (const { kind, value } of db.prepare(all).iterate())
-      if (!isUsable(String(kind), JSON.parse(String(value)))) throw new Error('no backup')
     for (const { path, bytes } of db.prepare('select path, bytes from packed.files order by rowid').iterate()) {
       // By its bytes, since not every name is text.
       const name = relative('/', resolve('/', Buffer.from(path as string | Uint8Array).toString('latin1')))

@@ -9,13 +9,6 @@ const IN_CONVERSATION = ['task', 'settings']
 export const rightsIn = (given: unknown): Readonly<Record<string, unknown>> =>
   Object.fromEntries(Object.entries(Object(given)).filter(([name]) => NAMES.includes(name)))
 
-const paths = ['$', ...IN_CONVERSATION.map((part) => `$.${part}`)].flatMap((at) =>
-  NAMES.map((name) => `'${at}.${name}'`),
-)
-/** Takes from records of another place what was allowed there. */
-export const WITHOUT_RIGHTS = `
-  update records set value = json_remove(value, ${paths}) where kind in ('bot', 'conversation');`
-
 /** What came from elsewhere may do here what it might before. */
 export function keepRights(before: Pick<Store, 'records'>, now: Pick<Store, 'records'>) {
   type Kept = Named & Readonly<Record<string, unknown>>

@@ -7,8 +7,13 @@ const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 /** Pages ask for it by an address, which it could lead anywhere on this server: what is asked there is the owner's wish. */
 const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s]+$/))
 
+/** Lists name things by it, and places ask each other for them in an address, which takes no longer one. */
+export const name = v.pipe(v.string(), v.maxLength(600))
+
 /** Pages draw it as it is, in many places. */
 const drawn = v.pipe(v.string(), v.maxLength(2_000))
+/** What lists of bots show of each beside its name. */
+export const look = { title: v.nullish(drawn), avatarUrl: v.nullish(v.string()) }
 
 /** Lists of bots have it whole. */
 const fits = (given: object, letters: number) => JSON.stringify(given).length <= letters
@@ -23,12 +28,16 @@ export const room = v.pipe(
   v.check((given) => fits(given, 100_000)),
 )
 export const line = v.looseObject({
-  id: v.string(),
+  id: name,
+  kind: v.nullish(name),
+  role: v.nullish(name),
   text: v.string(),
   at: time,
-  parent: v.nullable(v.string()),
+  parent: v.nullable(name),
   attachments: v.optional(v.array(v.string())),
 })
+/** What a line of its own tells of: each run of an automation, or each day of a bot's. */
+export const entry = v.looseObject({ id: name })
 export const automation = v.looseObject({
   botId: v.string(),
   title: v.string(),
@@ -43,7 +52,7 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
     id,
     threadId: id,
     name: v.pipe(drawn, v.nonEmpty()),
-    title: v.nullish(drawn),
+    ...look,
     movedTo: v.optional(
       v.looseObject({
         team: v.looseObject({ id: v.string(), name: drawn }),
@@ -52,7 +61,11 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
       }),
     ),
   }),
-  conversation: v.looseObject({ id, task, leaf: v.nullish(v.string()) }),
+  conversation: v.looseObject({
+    ...{ id, task, leaf: v.nullish(name) },
+    ...{ bot: v.nullish(v.string()), room: v.nullish(v.string()) },
+  }),
+  ...{ chat: line, runs: entry, journal: entry },
   room: v.looseObject({ id, threadId: id, name: v.string(), members: v.array(v.string()) }),
   automation,
   /** An answer that is still being written. */
@@ -63,9 +76,12 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
     until: time,
     run: v.optional(v.looseObject({ automation: v.string(), id: v.string() })),
   }),
+  note: v.looseObject({ text: v.string() }),
+  skill: v.looseObject({ text: v.string() }),
+  'team-notes': v.looseObject({ context: v.array(v.string()), memory: v.array(v.string()) }),
 }
 const any = v.looseObject({ id: v.string() })
 
-/** Whether the server can work with a thing that somebody else wrote into its store. */
-export const isUsable = (kind: string, value: unknown) =>
-  v.is(any, value) && v.is(kind.startsWith('chat:') ? line : (records[kind] ?? any), value)
+/** Whether the server can work with a thing that somebody else wrote into its store. What is one bot's has it in its kind. */
+export const isUsable = (kind: string, value: unknown): value is { readonly id: string } =>
+  v.is(any, value) && v.is(records[kind.split(':')[0] ?? ''] ?? any, value)

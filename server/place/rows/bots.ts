@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Bot } from '../../workspace/bots.ts'
 import type { Conversation, Row } from '../../workspace/chats.ts'
+import { look } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
@@ -15,9 +16,7 @@ const asked = {
   useDefaults: v.optional(v.boolean()),
   requireAvailableModel: v.optional(v.boolean()),
   modelSelection: v.nullish(model),
-  /** Pages draw these as they are, and it may come from anywhere. */
-  title: v.nullish(v.pipe(v.string(), v.maxLength(2_000))),
-  avatarUrl: v.nullish(v.string()),
+  ...look,
 }
 const name = v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(80))
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { entry } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const texts = v.optional(v.array(v.string()), [])
@@ -7,7 +8,7 @@ const memory = v.object({
   v: v.literal(1),
   bot: v.optional(v.string()),
   files: v.optional(v.array(v.object({ path: v.string(), text: v.string() })), []),
-  journal: v.optional(v.array(v.looseObject({ id: v.string() })), []),
+  journal: v.optional(v.array(entry), []),
   about: v.optional(v.object({ learned: texts, removed: texts }), { learned: [], removed: [] }),
   teams: v.optional(v.array(v.object({ section: v.string(), context: texts, memory: texts })), []),
 })

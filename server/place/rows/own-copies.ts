@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { MOVE_BOT_PARTS } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Automation, Run } from '../../workspace/automations.ts'
-import { automation } from '../../workspace/usable.ts'
+import { automation, entry } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const KEY = /^(?<kind>routine|call|webhook|app-event|imported-skill|library-skill|bot):(?<id>[\w-]{1,128})$/
@@ -15,7 +15,7 @@ const taken = v.object({
   v: v.literal(1),
   key: v.string(),
   record: v.looseObject({}),
-  runs: v.optional(v.array(v.looseObject({ id: v.string() }))),
+  runs: v.optional(v.array(entry)),
 })
 
 /** Things that go from place to place as each keeps them: automations, skills for all bots, and some fields of a bot. */

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { type Rows, refused, row, sentBytes } from '../../http.ts'
 import type { Room } from '../../workspace/chat-travel.ts'
 import type { Row, Task } from '../../workspace/chats.ts'
-import { line, room, task } from '../../workspace/usable.ts'
+import { line, name, room, task } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
@@ -16,7 +16,7 @@ const arriving = v.object({
       roomInfo: v.optional(v.custom<Partial<Room>>((value) => v.is(room, value))),
       task: v.nullable(v.custom<Task>((value) => v.is(task, value))),
       rows: v.array(v.custom<Row>((value) => v.is(line, value))),
-      leaf: v.nullable(v.string()),
+      leaf: v.nullable(name),
       sent: v.boolean(),
     }),
   ),
