@@ -291,6 +291,18 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const reached = `import('/shared/server.js').then(({ ask }) => ask('GET /api/threads/../bots')).then(() => 'there', () => 'nowhere')`
   assert.equal(await again.run(reached), 'nowhere', 'no made-up id has the page ask for something else')
 
+  const taken = await again.run(`(async () => {
+    const { fetch } = globalThis
+    const messages = Array.from({ length: 1_000 }, (_, at) => ({ id: 'm' + at, text: '', at }))
+    globalThis.fetch = () => Promise.resolve(Response.json({ messages }))
+    const { createTalk } = await import('/chat/talk.js')
+    const talk = createTalk({ bot: {}, at: '', welcome: '', answered() {} })
+    await talk.refresh()
+    globalThis.fetch = fetch
+    return talk.element.querySelectorAll('.row').length
+  })()`)
+  assert.equal(taken, 50, 'another place can’t keep the page busy with more than it asked for')
+
   // All as another place says that its bot sent and did.
   const row = { at: Date.now(), role: 'bot' }
   const sent = { ...row, id: 'sent', kind: 'text', text: 'Look', parent: null, attachments: Array(1_000).fill('a.png') }

@@ -7,19 +7,28 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Readable } from 'node:stream'
 import { test } from 'node:test'
 import { until } from '../../platform/linux/display/test-screen.ts'
 import { createOwnPorts, ownPortsFile } from '../../platform/linux/profiles/own-ports.ts'
 import { openAuthority } from '../certificates.ts'
-import type { Asked } from '../http.ts'
+import type { Answer, Asked } from '../http.ts'
 import { createAppFetch } from './app-fetch.ts'
 import type { Place } from './place.ts'
 import { rows } from './rows/in-place.ts'
 import { createSignedRequests } from './signed-requests.ts'
 
-test('a place that is asked in place can’t have this computer’s server ask somebody else', async (t) => {
+const endless = () =>
+  Readable.from(
+    (function* () {
+      for (;;) yield Buffer.alloc(2 ** 20)
+    })(),
+  )
+
+test('a place that is asked in place can’t have this computer’s server ask somebody else, nor fill the page’s memory', async (t) => {
   const asked: string[] = []
-  const server = createServer(({ url = '' }, response) => {
+  const server = createServer(({ url = '', method }, response) => {
+    if (method === 'GET') return void endless().pipe(response)
     asked.push(url)
     response.writeHead(307, { location: '/of-another-program' }).end()
   })
@@ -29,17 +38,29 @@ test('a place that is asked in place can’t have this computer’s server ask s
 
   const elsewhere = { at: () => ({ origin, token: 't' }) }
   const askSigned = createSignedRequests(fetch)
-  const post = rows({ kind: 'computer', elsewhere, askSigned } as unknown as Place).find(({ at }) =>
-    at.startsWith('POST'),
-  )
-  const answer = await post?.answer({
-    path: { place: 's1', rest: 'api/bots/b/messages' },
-    query: new URLSearchParams(),
-    headers: {},
-    body: Buffer.from('{}'),
-    gone: new AbortController().signal,
-  } as unknown as Asked<never>)
-  assert.deepEqual([(answer as { status: number }).status, asked], [502, ['/api/bots/b/messages?']])
+  const all = rows({ kind: 'computer', elsewhere, askSigned } as unknown as Place)
+  const ask = async (method: string, rest: string, body = '') =>
+    (await all
+      .find(({ at }) => at.startsWith(method))
+      ?.answer({
+        path: { place: 's1', rest },
+        query: new URLSearchParams(),
+        headers: {},
+        body: Buffer.from(body),
+        gone: new AbortController().signal,
+      } as unknown as Asked<never>)) as Answer
+  assert.deepEqual([(await ask('POST', 'api/bots/b/messages', '{}')).status, asked], [502, ['/api/bots/b/messages?']])
+
+  const read = async (rest: string) => {
+    let size = 0
+    for await (const part of (await ask('GET', rest)).body as Readable) {
+      size += part.length
+      if (size > 2 ** 26) return 'goes on'
+    }
+    return 'ends'
+  }
+  await assert.rejects(read('api/threads/t/messages'), /too much/)
+  assert.equal(await read('api/events'), 'goes on')
 })
 
 test('no sign-in at another place goes to whoever has its address in the next network', async () => {

@@ -27,11 +27,15 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
   })
 
   const read = (query) =>
-    ask(`GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`).catch((error) => {
-      // One that nobody has written in isn't there yet.
-      if (error.status === 404) return { messages: [] }
-      throw error
-    })
+    ask(`GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`).then(
+      // Another place may send any number, and the page would draw them for minutes.
+      (answer) => ({ ...answer, messages: answer.messages.slice(-PAGE) }),
+      (error) => {
+        // One that nobody has written in isn't there yet.
+        if (error.status === 404) return { messages: [] }
+        throw error
+      },
+    )
   const drawn = (some, before) =>
     some.map((row, index) => message(row, { before: some[index - 1] ?? before, bot: bot.name, at }))
 

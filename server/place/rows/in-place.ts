@@ -5,6 +5,9 @@ import { serverKey } from '../../../desktop/places/places-together/listed-bots.t
 import { Answer, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
+/** Longer than any place takes a picture, or says what is in a conversation. */
+const MOST_BYTES = 64 * 2 ** 20
+
 /** What this computer's page asks of a bot that lives in another place: the place answers as it answers its own page. */
 export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
   if (kind !== 'computer') return []
@@ -29,6 +32,8 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
           signal: gone,
         }).catch(() => undefined)
         if (!answer) return refused(502, 'that place doesn’t answer')
+        // The page hears what changes for as long as it listens.
+        const most = rest === 'api/events' ? Number.POSITIVE_INFINITY : MOST_BYTES
         return new Answer({
           status: answer.status,
           headers: {
@@ -38,9 +43,19 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
             'content-security-policy': 'sandbox',
             'x-content-type-options': 'nosniff',
           },
-          body: answer.body ? Readable.fromWeb(answer.body as ReadableStream) : '',
+          body: answer.body ? Readable.from(upTo(most, answer.body as ReadableStream<Uint8Array>)) : '',
         })
       },
     }),
   )
+}
+
+/** Whoever stands in for a place can send without end, and the page would hold all of it. */
+async function* upTo(most: number, parts: AsyncIterable<Uint8Array>) {
+  let size = 0
+  for await (const part of parts) {
+    size += part.length
+    if (size > most) throw new Error('that place sends too much')
+    yield part
+  }
 }
