@@ -203,6 +203,18 @@ test('a move stops when its person may no longer go there, waits while nobody kn
   assert.deepEqual([take().at(-1), journal.read()], ['let go', { v: 1, moves: [] }])
 })
 
+test('whoever may no longer go there keeps their bot, at whatever step that is, also where it would still be taken', async () => {
+  for (const last of ['copy', 'hold', 'final', 'check']) {
+    const { start, take, move, asked } = madeUp(
+      {},
+      { verdict: () => (asked.includes(last) ? { stop: "You're no longer in Acme." } : 'go') },
+    )
+    await start().start(scout)
+    assert.deepEqual(take(), [...whole.slice(0, whole.indexOf(last) + 1), 'let go'])
+    assert.partialDeepStrictEqual(move(), { phase: 'copy', stopped: true })
+  }
+})
+
 test('a stopped move isn’t taken up again while its bot goes elsewhere', async () => {
   let other: { name: string; to: string } | undefined
   const gone = async () => Promise.reject(Object.assign(new Error('gone'), { final: true }))

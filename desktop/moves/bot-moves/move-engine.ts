@@ -111,6 +111,11 @@ export function createMoveEngine({
   const find = (botId: string) => read().find(({ bot }) => bot.id === botId)
   /** The person may have said so while a step was under way. */
   const isCalledOff = (move: BotMove) => cancelled(find(move.bot.id) ?? move)
+  /** Why it may no longer go there. That can come true at any step, and the other place might take it all the same. */
+  function stopOf(move: BotMove): string | undefined {
+    const may = verdict(move)
+    return typeof may === 'object' && 'stop' in may ? may.stop : undefined
+  }
 
   /** What each phase asks of the two places, and what follows. */
   const steps: Record<Exclude<MovePhase, 'done'>, (move: BotMove, sides: MoveSides) => Promise<Next>> = {
@@ -147,8 +152,8 @@ export function createMoveEngine({
         passes += 1
         change(move, { passes })
       }
-      // Called off just now: from the switch on it could only go forward.
-      if (isCalledOff(move)) return 'later'
+      // Just now: from the switch on it could only go forward.
+      if (isCalledOff(move) || stopOf(move) !== undefined) return 'later'
       return change(move, { phase: 'switch', passes, checkedAt: now() })
     },
     async switch(move, sides) {
@@ -261,9 +266,9 @@ export function createMoveEngine({
       await cancel(move)
       return true
     }
-    const may = verdict(move)
-    if (typeof may !== 'object' || !('stop' in may)) return false
-    if (!move.stopped || move.thaw) await stop(move, may.stop)
+    const reason = stopOf(move)
+    if (reason === undefined) return false
+    if (!move.stopped || move.thaw) await stop(move, reason)
     return true
   }
 
@@ -273,7 +278,7 @@ export function createMoveEngine({
       for (let step = 0; step < STEPS_MAX; step += 1) {
         const move = find(first.bot.id)
         if (!move || move.phase === 'done' || move.stopped || closed) return
-        if (move.phase !== 'switch' && cancelled(move)) return
+        if (move.phase !== 'switch' && (cancelled(move) || stopOf(move) !== undefined)) return
         if ((await take(move, sides)) === 'later') return
       }
     } finally {
