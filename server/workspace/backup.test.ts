@@ -34,7 +34,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const here = { ...needs, dataDir: join(folder, 'here') }
 
   const sent = openWorkspace(there)
-  const { id: bot, threadId } = sent.bots.add({ name: 'Ada', approvalMode: 'full', alwaysAllow: ['*'] })
+  const { id: bot, threadId } = sent.bots.add({ name: 'Ada', approvalMode: 'full', alwaysAllow: ['*'], cwd: '/home' })
   sent.chats.open({ threadId, title: 'Ada', bot })
   sent.chats.mark(threadId, { approvalMode: 'full' } as object)
   sent.store.records('link-guest').put({ id: 'stranger' })
@@ -61,7 +61,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
-  own.bots.add({ id: bot, threadId, name: 'Ada', approvalMode: 'ask' })
+  own.bots.add({ id: bot, threadId, name: 'Ada', approvalMode: 'ask', cwd: '/home/ana/site' })
   own.store.records('link-guest').put({ id: 'friend' })
   own.close()
   // Left by a program that a bot ran here.
@@ -133,15 +133,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   finishRestore(here.dataDir)
   const { bots, chats, secrets, store, close } = openWorkspace(here)
   t.after(close)
-  // Whatever it was allowed there, it may do here what it might before.
-  const rights = [bots.get(bot), chats.get(threadId)?.task].map((one) => [
-    Object(one).approvalMode,
-    Object(one).alwaysAllow,
-  ])
-  assert.deepEqual(rights, [
-    ['ask', undefined],
-    [undefined, undefined],
-  ])
+  // Whatever it was allowed there, it may do here what it might before, in the folder that it had.
+  const { approvalMode, alwaysAllow, cwd } = Object(bots.get(bot))
+  assert.deepEqual([approvalMode, alwaysAllow, cwd], ['ask', undefined, '/home/ana/site'])
+  assert.equal(Object(chats.get(threadId)?.task).approvalMode, undefined)
   assert.deepEqual(
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada'], 1, 0],

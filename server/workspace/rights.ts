@@ -1,7 +1,8 @@
 import { BOT_PARTS } from '../../desktop/moves/cloud-send/kinds.ts'
 import type { Named, Store } from './store.ts'
 
-const NAMES: readonly string[] = BOT_PARTS.access
+/** The folder that it works in is this computer's, too. */
+const NAMES: readonly string[] = [...BOT_PARTS.access, 'cwd']
 /** What a conversation has of its own can hold there alone. */
 const IN_CONVERSATION = ['task', 'settings']
 
