@@ -16,6 +16,7 @@ import { engineFlags } from './engine-flags.ts'
 import { findProgram } from './find-program.ts'
 import { forbidden } from './forbidden.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
+import { type DirectStart, pastLauncher } from './past-launcher.ts'
 import type { Session } from './session.ts'
 import { endWhatStandsStill } from './standing-still.ts'
 import { startScript } from './start-script.ts'
@@ -70,6 +71,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   let said = ''
   let stopping = false
   let busAnswers = true
+  let direct: DirectStart | undefined
   next.promise.catch(() => {})
 
   return {
@@ -134,14 +136,16 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     const ports = [`--remote-debugging-port=${port ?? ''}`]
     // A process group of its own: Ctrl+C in a terminal is the app's to answer, and what hangs can be ended as a whole.
     const all = [...common(), ...ports, ...flags, '--no-startup-window']
-    const child = spawn('/bin/sh', ['-c', startScript(), program as string, ...all], {
+    const { env } = direct ?? process
+    const command = [direct?.program ?? (program as string), ...(direct?.flags ?? []), ...all]
+    const child = spawn('/bin/sh', ['-c', startScript(), ...command], {
       stdio: ['ignore', 'ignore', quickEnds ? 'pipe' : 'ignore', 'pipe', 'pipe', ...held],
       detached: true,
       env: {
-        ...process.env,
+        ...env,
         ...home.environment(),
         ...(!busAnswers && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }),
-        PATH: [openers, process.env.PATH].join(delimiter),
+        PATH: [openers, env.PATH].join(delimiter),
         TMPDIR: socketFolder(folder),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
         // Nobody can write there. Told to keep nothing, the engine would open no microphone.
@@ -183,8 +187,15 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     }
     if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, wasSilent, log })
     events.emit('up', session)
-    session.send('Browser.getVersion').then(
-      ({ product }) => {
+    Promise.all([session.send('Browser.getVersion'), session.send('SystemInfo.getProcessInfo')]).then(
+      ([{ product }, { processInfo }]) => {
+        const engine = processInfo.find(({ type }) => type === 'browser')?.id
+        const found = direct ? undefined : pastLauncher({ started: child.pid, engine, flags: all })
+        if (found) {
+          direct = found
+          log('the engine starts anew, without its launcher')
+          return endGroup(child.pid)
+        }
         version = product.slice(product.indexOf('/') + 1)
         next.resolve(session)
       },

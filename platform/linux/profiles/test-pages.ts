@@ -17,19 +17,27 @@ import { createProfiles } from './profiles.ts'
 export async function startProfiles({
   switches = {},
   folder = mkdtempSync(join(tmpdir(), 'profiles-')),
+  program,
   pickSavePath = async () => undefined,
   unlocked,
 }: {
   switches?: Record<string, string>
   /** Of an earlier run. */
   folder?: string
+  /** The browser's, in place of this computer's. */
+  program?: string
   pickSavePath?: (proposed: string, page: Page | undefined) => Promise<string | undefined>
   /** Until then, the person's keyring is locked, and pages wait only for a moment. */
   unlocked?: Promise<unknown>
 } = {}) {
   const screen = await startScreen()
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
-  const engine = createEngine({ folder: join(folder, 'engine'), switches: new Map(Object.entries(switches)), log })
+  const engine = createEngine({
+    folder: join(folder, 'engine'),
+    ...(program && { program }),
+    switches: new Map(Object.entries(switches)),
+    log,
+  })
   const surfaces = await createSurfaces({ display: screen.display, engine })
   const profiles = createProfiles({
     engine,
