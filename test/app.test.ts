@@ -93,7 +93,13 @@ test('where an update’s packages can’t be had, as without a network, those o
   // Its icon starts it without the set-up.
   write(
     'bin/npm',
-    '#!/bin/sh\n[ $1 = view ] || { mkdir -p node_modules/.bin; cp /bin/true node_modules/.bin/node; cp package-lock.json node_modules/.package-lock.json; }\n',
+    `#!/bin/sh
+    [ $1 != view ] || exit 0
+    mkdir -p node_modules/.bin
+    cp package-lock.json node_modules/.package-lock.json
+    # The person has it run no scripts of packages, unless told otherwise.
+    case "$*" in *--ignore-scripts=false*) cp /bin/true node_modules/.bin/node;; esac
+    `,
   )
   const updated = (version: string) => {
     write('package-lock.json', JSON.stringify({ packages: { 'node_modules/new': { version } } }))
@@ -105,6 +111,7 @@ test('where an update’s packages can’t be had, as without a network, those o
   // Started once with `sudo`, in a folder of the person's.
   if (process.getuid?.() === 0) chownSync(folder, 1, 1)
   assert.deepEqual(['1.0.0', '1.0.0', '1.2.0', '2.0.0'].map(updated), ['fetched', undefined, 'older', 'fetched'])
+  assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
   const owners = ['', '.cache', '.cache/packages.lock', 'node_modules'].map((path) => statSync(join(folder, path)).uid)
   assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
 })
