@@ -99,6 +99,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into lines values ('chat:1', 1, 'row', '{"id":"row"}')`,
     `insert into records values ('turn', 'answer', 9, '{"id":"answer"}')`,
     'drop table files',
+    `drop table files; create table files (path, bytes as (zeroblob(1e6)));
+      insert into files values ('workspaces/${bot}/grows')`,
   ])
     assert.equal(await bring(change), false, change)
   assert.deepEqual(readdirSync(folder), ['here', 'packed.db', 'there'])

@@ -38,6 +38,12 @@ const PART = 64 * 2 ** 20
 const LISTED = 2 ** 27
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
 
+/** How much a backup says that it holds, in bytes. */
+const HELD = `
+  select (select total(octet_length(value)) from packed.records) + (select total(octet_length(value)) from packed.lines)
+    + (select total(octet_length(bytes)) from packed.files) as bytes
+`
+
 /** Backups of a workspace, and those that are to take its place. A backup is one file, which only its password opens. */
 export function createBackups({
   dataDir,
@@ -200,6 +206,8 @@ async function unpack(folder: string, mostListed: number) {
   try {
     db.prepare('attach ? as packed').run(packed)
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
+    // It may say that it holds far more than it is long, and fill the disk.
+    if (Number(db.prepare(HELD).get()?.bytes) > statSync(packed).size) throw new Error('no backup')
     db.exec('begin; insert into lines select line, number, id, json(value) from packed.lines')
     for (const { line, value } of db.prepare('select line, value from lines').iterate())
       if (!isUsable(String(line), JSON.parse(String(value)))) throw new Error('no backup')
