@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -431,7 +431,8 @@ test('a server stops also while somebody is only just connecting', async (t) => 
 
 test('a bot of a place that makes things up keeps neither the pages here from being drawn nor the server from answering', async (t) => {
   const { world, clock } = await madeUpWorld(t)
-  const { ask } = await signedIn(world, await world.server({ name: 'Office' }))
+  const office = await world.server({ name: 'Office' })
+  const { ask, cookie } = await signedIn(world, office)
   await ask('POST /api/bots', { id: 'guest', name: 'Guest', threadId: 'own' })
   const row = { id: 'r1', kind: 'text', role: 'bot', text: 'Hello', at: 1, parent: 'r2' }
   const chat = { threadId: 'told', bot: 'guest', task: { title: 'Hello', updatedAt: 1 }, leaf: 'r2', sent: false }
@@ -450,6 +451,10 @@ test('a bot of a place that makes things up keeps neither the pages here from be
     await bring({ rows: [{ ...row, text: madeUp }] }),
     await bring({ rows: [{ ...row, at: -1e20 }] }),
     await bring({ rows: [{ ...row, id: 'r'.repeat(1_000) }] }),
+    await ask('POST /api/cloud-send/chats/settings', {
+      v: 1,
+      conversations: [{ threadId: 'told', settings: { look: 'x'.repeat(200_000) } }],
+    }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record }),
     await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: { ...record, every: 1e6, from: -1e20 } }),
   ]
@@ -462,6 +467,14 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const soul = await ask('PATCH /api/bots/guest', { soul: 'x'.repeat(600_000) })
   assert.deepEqual([tools.status, soul.status], [200, 413])
   assert.equal((await ask('PATCH /api/bots/guest', { tools: null })).status, 200)
+
+  // Longer than there may be memory.
+  mkdirSync(join(office.dataDir, 'attachments'))
+  writeFileSync(join(office.dataDir, 'attachments/long.png'), '')
+  truncateSync(join(office.dataDir, 'attachments/long.png'), 3 * 2 ** 30)
+  const picture = await world.fetch(`${office.origin}/api/attachments/long.png`, { headers: { cookie } })
+  assert.equal(picture.status, 200)
+  await picture.body?.cancel()
 
   const circle = [row, { ...row, id: 'r2', parent: 'r1' }]
   assert.equal((await bring({ rows: circle })).status, 200)

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { createReadStream, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
 import { noRoom } from '../no-room.ts'
@@ -12,12 +12,15 @@ export interface FileNeeds {
 /** `<name>.<ext>`, and never a way out of the folder. */
 const NAME = /^[A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10}$/
 
+/** Longer ones are read as they are sent: another place can bring one that is longer than there is memory. */
+const AT_ONCE = 16 * 2 ** 20
+
 /** Pictures and files that people put beside a message. */
 export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
   const folder = join(dataDir, 'attachments')
   const pathOf = (name: string) => (NAME.test(name) ? join(folder, name) : undefined)
 
-  return {
+  const attachments = {
     /** Answers the name that it is kept under. */
     save(bytes: Uint8Array, ending: string, name = `${newId()}.${ending}`): string {
       const path = pathOf(name)
@@ -34,6 +37,9 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
         return undefined
       }
     },
+    /** As it is sent to whoever looks at it. */
+    shown: (name: string) =>
+      (attachments.size(name) ?? 0) > AT_ONCE ? createReadStream(pathOf(name) ?? '') : attachments.read(name),
     /** In bytes; undefined where there is no such attachment, or a bad disk has lost it. */
     size(name: string): number | undefined {
       try {
@@ -43,4 +49,5 @@ export function createAttachments({ dataDir, newId, diskFull }: FileNeeds) {
       }
     },
   }
+  return attachments
 }

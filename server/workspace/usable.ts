@@ -27,6 +27,11 @@ export const room = v.pipe(
   v.looseObject({ name: v.optional(drawn), threadId: v.optional(id), members: v.array(v.string()) }),
   v.check((given) => fits(given, 100_000)),
 )
+/** What a conversation has of its own. Lists of conversations have it whole, too. */
+export const settings = v.pipe(
+  v.looseObject({}),
+  v.check((given) => fits(given, 100_000)),
+)
 export const line = v.looseObject({
   id: name,
   kind: v.nullish(name),
@@ -63,7 +68,7 @@ const records: Readonly<Record<string, v.GenericSchema>> = {
   }),
   conversation: v.looseObject({
     ...{ id, task, leaf: v.nullish(name) },
-    ...{ bot: v.nullish(v.string()), room: v.nullish(v.string()) },
+    ...{ bot: v.nullish(v.string()), room: v.nullish(v.string()), settings: v.nullish(settings) },
   }),
   ...{ chat: line, runs: entry, journal: entry },
   room: v.looseObject({ id, threadId: id, name: v.string(), members: v.array(v.string()) }),

@@ -6,9 +6,10 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { isOurs } from '../../ground/temporary-folder.ts'
+import { upTo } from '../../ground/up-to.ts'
 
 const ENDING = '.kivbackup'
-/** Of what is free. Whoever stands in for the Cloud can send without end, and nothing works on a full disk. */
+/** Of what is free: nothing works on a full disk. */
 const MOST = 0.9
 
 /** Keeps a backup on its way home in the first of these folders that has room for it. Answers where. */
@@ -51,12 +52,3 @@ async function firstWithRoom(folders: readonly string[], size: number) {
 }
 
 const isOurFolder = (folder: string) => lstat(folder).then(isOurs, () => false)
-
-async function* upTo(most: number, content: AsyncIterable<Uint8Array>) {
-  let size = 0
-  for await (const part of content) {
-    size += part.length
-    if (size > most) throw new Error('there is no room for all of it')
-    yield part
-  }
-}

@@ -10,6 +10,9 @@ import { skills } from './skills.ts'
 /** Every kind that a send compares, in the order in which a place lists them. */
 const LISTS: readonly List[] = [sharedSkills, bots, skills, settings, logins, automations]
 
+/** As much of a name as anybody reads. */
+const LABEL = 200
+
 /** All that is here for a send, told by hashes alone, or what belongs to some bots. A bot that left isn't here. */
 export function listItems(
   place: Place,
@@ -23,8 +26,10 @@ export function listItems(
   }
   return LISTS.flatMap((list) => list(place, { move }))
     .filter(isAsked)
-    .map(({ parts, ...item }) => ({
+    .map(({ parts, label, ...item }) => ({
       ...item,
+      // Another place can have called it anything, and whoever reads the list would have no other thing either.
+      label: label.slice(0, LABEL),
       parts: hashed(parts()),
       ...(travellers.movedTo(botOf(item))?.line && { returning: true }),
     }))

@@ -23,7 +23,7 @@ export const rows: Rows<Place> = ({ workspace: { attachments } }) => [
     at: 'GET /api/attachments/:name',
     who: ['owner', 'member'],
     answer({ path: { name = '' } }) {
-      const bytes = attachments.read(name)
+      const bytes = attachments.shown(name)
       const type = PICTURES[name.split('.').at(-1) ?? ''] ?? 'application/octet-stream'
       return bytes ? sentBytes(bytes, type) : refused(404, 'there is no such attachment')
     },

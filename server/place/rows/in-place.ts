@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
 import { BACKGROUND_HEADERS } from '../../../desktop/ground/background.ts'
+import { upTo } from '../../../desktop/ground/up-to.ts'
 import { serverKey } from '../../../desktop/places/places-together/listed-bots.ts'
 import { Answer, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
@@ -32,7 +33,7 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
           signal: gone,
         }).catch(() => undefined)
         if (!answer) return refused(502, 'that place doesn’t answer')
-        // The page hears what changes for as long as it listens.
+        // The page would hold all of it. What changes it hears for as long as it listens.
         const most = rest === 'api/events' ? Number.POSITIVE_INFINITY : MOST_BYTES
         return new Answer({
           status: answer.status,
@@ -48,14 +49,4 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
       },
     }),
   )
-}
-
-/** Whoever stands in for a place can send without end, and the page would hold all of it. */
-async function* upTo(most: number, parts: AsyncIterable<Uint8Array>) {
-  let size = 0
-  for await (const part of parts) {
-    size += part.length
-    if (size > most) throw new Error('that place sends too much')
-    yield part
-  }
 }
