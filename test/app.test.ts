@@ -301,14 +301,23 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const taken = await again.run(`(async () => {
     const { fetch } = globalThis
     const messages = Array.from({ length: 1_000 }, (_, at) => ({ id: 'm' + at, text: '', at }))
-    globalThis.fetch = () => Promise.resolve(Response.json({ messages }))
+    let signal
+    globalThis.fetch = (_, asked) => {
+      signal = asked.signal
+      return Promise.resolve(Response.json({ messages }))
+    }
     const { createTalk } = await import('/chat/talk.js')
     const talk = createTalk({ bot: {}, at: '', welcome: '', answered() {} })
     await talk.refresh()
     globalThis.fetch = fetch
-    return talk.element.querySelectorAll('.row').length
+    talk.close()
+    return [talk.element.querySelectorAll('.row').length, signal.aborted]
   })()`)
-  assert.equal(taken, 50, 'another place can’t keep the page busy with more than it asked for')
+  assert.deepEqual(
+    taken,
+    [50, true],
+    'no other place keeps the page busy with more than it asked for, or once it is left',
+  )
 
   // All as another place says that its bot sent and did.
   const row = { at: Date.now(), role: 'bot' }

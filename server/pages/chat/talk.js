@@ -26,16 +26,19 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
     rootMargin: '1000px',
   })
 
-  const read = (query) =>
-    ask(`GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`).then(
+  const left = new AbortController()
+  async function read(query) {
+    try {
+      const route = `GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`
+      const answer = await ask(route, undefined, left.signal)
       // Another place may send any number, and the page would draw them for minutes.
-      (answer) => ({ ...answer, messages: answer.messages.slice(-PAGE) }),
-      (error) => {
-        // One that nobody has written in isn't there yet.
-        if (error.status === 404) return { messages: [] }
-        throw error
-      },
-    )
+      return { ...answer, messages: answer.messages.slice(-PAGE) }
+    } catch (error) {
+      // One that nobody has written in isn't there yet.
+      if (error.status === 404 || left.signal.aborted) return { messages: [] }
+      throw error
+    }
+  }
   const drawn = (some, before) =>
     some.map((row, index) => message(row, { before: some[index - 1] ?? before, bot: bot.name, at }))
 
@@ -93,6 +96,11 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
       drawComing()
     },
     toEnd: () => element.scrollTo({ top: 0 }),
-    close: () => nearTop.disconnect(),
+    /** The page can ask a few things at a time, and a place that hangs would keep it from all others. */
+    close() {
+      nearTop.disconnect()
+      left.abort()
+      for (const picture of element.querySelectorAll('img')) picture.removeAttribute('src')
+    },
   }
 }

@@ -9,15 +9,18 @@ export class Refusal extends Error {
 /** Under way, or done for a page that is about to load again. */
 let repair
 
-/** Asks this page's server, such as `ask('POST /api/bots', { name })`, or sends a file. Fails with a sentence for the person. */
-export async function ask(route, body) {
+/**
+ * Asks this page's server, such as `ask('POST /api/bots', { name })`, or sends a file, until the signal. Fails with a
+ * sentence for the person.
+ */
+export async function ask(route, body, signal) {
   const [method, path] = route.split(' ')
   // Some place may have made up an id that leads elsewhere, and what is asked there is the owner's wish.
   if (new URL(path, location.origin).pathname !== path.split('?')[0]) throw new Refusal('there is no such thing', 404)
   const isFile = body instanceof Blob
   const type = isFile ? body.type : 'application/json'
   const sent = body && { headers: { 'content-type': type }, body: isFile ? body : JSON.stringify(body) }
-  const response = await fetch(path, { method, ...sent }).catch(() => {
+  const response = await fetch(path, { method, signal, ...sent }).catch(() => {
     throw new Error('The server can’t be reached.')
   })
   // Another place's answer says nothing about who is signed in here.
