@@ -21,6 +21,7 @@ import { watchScreens } from './display/screens.ts'
 import { createSurfaces } from './display/surfaces.ts'
 import { readThemeName } from './display/theme-name.ts'
 import { watchWindowManager } from './display/window-manager.ts'
+import { endVainWait } from './engine/vain-wait.ts'
 import { createHub } from './hub/hub.ts'
 import type { EnginePages } from './pages/engine-page.ts'
 import { pageFeatures } from './pages/features/all.ts'
@@ -46,6 +47,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     watchIdle({ display }),
   ])
   const session = createBus({ address: sessionBusAddress(env), log })
+  endVainWait({ engine, bus: session })
   const system = createBus({ address: systemBusAddress(env), shared: true, log })
 
   const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })

@@ -30,6 +30,8 @@ export interface Engine {
   onDown(run: (exit: { code: number | null; signal: string | null }) => void): Off
   /** No page can be shown any more, for this reason. */
   onOff(run: (reason: string) => void): Off
+  /** Has another one take its place, with these in its environment. */
+  startWith(variables: NodeJS.ProcessEnv): void
   /** Ends it and settles when nothing of it is left. */
   stop(): Promise<void>
 }

@@ -71,11 +71,10 @@ test('an engine that stands still ends, or only its helper that does; one that a
   for (const { pid } of [frozen, helper]) process.kill(pid ?? 0, 'SIGSTOP')
   t.mock.timers.enable({ apis: ['setInterval'] })
   const silence = new Promise(() => {})
-  const silent: unknown[] = []
   const answer = Promise.resolve({ processInfo: [{ type: 'GPU', id: helper.pid }] })
   for (const engine of [frozen, hung, working, served]) {
     const root = { send: () => (engine === served ? answer : silence), onEnd() {} } as unknown as Session
-    endWhatStandsStill({ engine: engine.pid ?? 0, root, wasSilent: () => silent.push(engine), log() {} })
+    endWhatStandsStill({ engine: engine.pid ?? 0, root, log() {} })
   }
   const ended = Promise.all([frozen, hung, helper].map((one) => once(one, 'exit')))
   for (let looks = 0; looks < 6; looks += 1) {
@@ -87,5 +86,4 @@ test('an engine that stands still ends, or only its helper that does; one that a
   }
   await ended
   assert.deepEqual([working.signalCode, served.signalCode], [null, null])
-  assert.deepEqual(silent, [hung])
 })

@@ -18,13 +18,10 @@ const most = { silent: 4, new: 2 }
 export function endWhatStandsStill({
   engine,
   root,
-  wasSilent,
   log,
 }: {
   engine: number
   root: Pick<Session, 'send' | 'onEnd'>
-  /** Nobody stopped the engine: it waited for something in vain. */
-  wasSilent: () => void
   log: (line: string) => void
 }) {
   const usesDisk = watchDiskUse(engine)
@@ -43,10 +40,7 @@ export function endWhatStandsStill({
     const atWork = usesDisk() || work !== before
     silentLooks = answered || atWork || isStopped(engine) ? 0 : silentLooks + 1
     for (const one of [engine, ...zygotes, ...helpers]) if (staysStopped(one)) end(one)
-    if (silentLooks === (helpers.length ? most.silent : most.new)) {
-      end(engine)
-      wasSilent()
-    }
+    if (silentLooks === (helpers.length ? most.silent : most.new)) end(engine)
     if (answered) void ask()
   }, everyMs).unref()
   root.onEnd(() => clearInterval(looks))

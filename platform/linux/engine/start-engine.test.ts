@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { createEngine } from './start-engine.ts'
+import { endVainWait } from './vain-wait.ts'
 
 test('an engine that can’t run here says what it misses, its socket is out of reach of sandboxed programs, it opens no port, and it reads names in any script', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
@@ -56,4 +58,28 @@ test('a screen that lets nobody in ends the search for the engine’s windows, a
     env: { DISPLAY: `127.0.0.1:${(screen.address() as AddressInfo).port - 6000}` },
   })
   assert.deepEqual(await once(thread, 'exit'), [0])
+})
+
+test('an engine that waits for a program of the desktop that hangs makes way for one that needn’t', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  const script = `#!/bin/sh\necho "$ACCESSIBILITY_ENABLED $DBUS_SESSION_BUS_ADDRESS" >>"$0-told"\nexec sleep 60`
+  process.env.DBUS_SESSION_BUS_ADDRESS = 'the bus'
+  const startsWhere = async (busHangs: boolean) => {
+    const program = join(folder, `chromium-${busHangs}`)
+    writeFileSync(program, script, { mode: 0o755 })
+    const engine = createEngine({ folder: `${program}-folder`, program, switches: new Map(), log() {} })
+    const hangs = () => Promise.reject(new Error('no reply'))
+    const answers = (member: string) => (member === 'Get' ? new Promise<never>(() => {}) : Promise.resolve([]))
+    endVainWait({ engine, bus: { call: (_, member) => (busHangs && member !== 'Get' ? hangs() : answers(member)) } })
+    engine.start(async () => []).catch(() => {})
+    const told = () => (existsSync(`${program}-told`) ? readFileSync(`${program}-told`, 'utf8') : '')
+    while (told().split('\n').length < 3) await sleep(50)
+    const stopped = engine.stop()
+    process.kill(-(engine.pid() ?? 0), 'SIGKILL')
+    await stopped
+    return told()
+  }
+  const starts = await Promise.all([false, true].map(startsWhere))
+  assert.deepEqual(starts, [' the bus\n1 the bus\n', ' the bus\n disabled:\n'])
 })

@@ -70,7 +70,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   /** What it last wrote before it ended. */
   let said = ''
   let stopping = false
-  let busAnswers = true
+  /** Saves it a wait in vain. */
+  let more: NodeJS.ProcessEnv = {}
   let direct: DirectStart | undefined
   next.promise.catch(() => {})
 
@@ -113,6 +114,13 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
     },
     onDown: (run) => events.on('down', run),
     onOff: (run) => events.on('off', run),
+    startWith(variables) {
+      // An engine that stands still with them waits for something else.
+      if (stopping || Object.entries(variables).every(([name, value]) => more[name] === value)) return
+      more = variables
+      log('the engine starts anew: it waits for a program that hangs')
+      endGroup(running?.child.pid)
+    },
     async stop() {
       stopping = true
       if (!running) return next.reject(new Error('The engine was stopped.'))
@@ -144,7 +152,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       env: {
         ...env,
         ...home.environment(),
-        ...(!busAnswers && { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }),
+        ...more,
         PATH: [openers, env.PATH].join(delimiter),
         TMPDIR: socketFolder(folder),
         // A crash would leave what the engine had in memory, such as keys of the environment, with the person's own browser.
@@ -181,11 +189,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       child.on('exit', (code, signal) => end({ code, signal }))
     })
     running = { child, session, ended }
-    const wasSilent = () => {
-      // Without an answer from the person's session, an engine shows no page. It can do without.
-      busAnswers = false
-    }
-    if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, wasSilent, log })
+    if (child.pid) endWhatStandsStill({ engine: child.pid, root: session, log })
     events.emit('up', session)
     Promise.all([session.send('Browser.getVersion'), session.send('SystemInfo.getProcessInfo')]).then(
       ([{ product }, { processInfo }]) => {
