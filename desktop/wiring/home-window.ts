@@ -236,7 +236,7 @@ export function wireHomeWindow({
     },
     /** Whether a page that didn't load is this one's to explain. */
     takesFailure: (failure: { url: string; code: number }) =>
-      home.serverFailed(failure.url) || events.tell({ what: 'failed', ...failure }),
+      home.serverFailed(failure.url, failure.code) || events.tell({ what: 'failed', ...failure }),
     isMyCloud: (origin: string) => origin === account.myCloud(),
     away: isAway,
     /** The window has somewhere to go that is the person's own, or that they chose. */

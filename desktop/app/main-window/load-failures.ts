@@ -68,7 +68,8 @@ export function handleLoadFailures(
   }
   async function tell({ name, origin }: RemotePlace, text: string) {
     const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
-    const reason = changed || (unreachableCause(origin) ?? `${text}.`)
+    const untrusted = /ERR_CERT/.test(text) && t('native.connect.certificate', { host: new URL(origin).host })
+    const reason = changed || (unreachableCause(origin) ?? (untrusted || `${text}.`))
     await desk.ask(
       {
         kind: 'warning',

@@ -134,6 +134,8 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.equal(shownHere, 1)
   assert.match(lines.join(), /^remote server unreachable \(.*REFUSED.*\); back to Local$/)
   assert.match((await person.answer('OK')).message, /Studio/)
+  await fail(`${SAVED}/`, 'ERR_CERT_DATE_INVALID')
+  assert.match((await person.answer('OK')).detail ?? '', /certificate .* may have expired/)
   taken = true
   await fail(`${SAVED}/`, 'ERR_EMPTY_RESPONSE')
   assert.match((await person.answer('OK')).detail ?? '', /^Another server answers at the address of Studio now\. /)
@@ -143,10 +145,10 @@ test('a place that can’t be reached gives way to this computer, and says why',
   web.redirect(`${SAVED}/`, 'https://portal.example/')
   await page.load(`${LOCAL}/here`)
   await page.load(`${SAVED}/`).catch(() => {})
-  assert.equal(shownHere, 3)
+  assert.equal(shownHere, 4)
   assert.match((await person.answer('OK')).message, /Studio/)
   await clock.pass(1_000)
-  assert.equal(shownHere, 3, 'told once')
+  assert.equal(shownHere, 4, 'told once')
 })
 
 test('a window opens with no server that says nothing, or is in trouble, and leaves none that comes into trouble', async () => {

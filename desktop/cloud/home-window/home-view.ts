@@ -39,11 +39,11 @@ export interface HomeView {
   readonly removable?: true | undefined
 }
 
-/** While the server of the person's own that has the bots doesn't answer. */
-export const botsAreOn = ({ name }: OwnServer): HomeView => ({
+/** While the server of the person's own that has the bots can't be shown; with a word on why where that is theirs to mend. */
+export const botsAreOn = ({ name }: OwnServer, why = ''): HomeView => ({
   screen: 'offline',
   name,
-  reason: `Your bots are on ${name}.`,
+  reason: `Your bots are on ${name}. ${why}`.trim(),
 })
 
 /** The screen of a listed Cloud that doesn't open; nothing for one that does. */

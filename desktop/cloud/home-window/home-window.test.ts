@@ -46,7 +46,7 @@ function made(state = connected()) {
     /** What the window's cookies hold, by their domains. */
     cookies: new Map([['a.example', 'session']]),
     page: '',
-    loads: true,
+    loads: true as boolean | 'untrusted',
     fullDisk: false,
     code: undefined as Error | undefined,
     /** The folder that this computer's server runs on, and one on which it doesn't start. */
@@ -119,7 +119,7 @@ function made(state = connected()) {
         now.here = false
         went.push('/home')
       },
-      toServer: async ({ origin }) => now.loads && went.push(`${origin}`) > 0,
+      toServer: async ({ origin }) => (now.loads === true ? went.push(`${origin}`) > 0 : now.loads),
       async toComputer(leaving) {
         now.here = true
         went.push(`computer${leaving ? ', leaving' : ''}`)
@@ -641,6 +641,14 @@ test('bots that moved to a server of the person’s own take the window back the
   now.loads = true
   await clock.pass(4_000)
   assert.deepEqual(went, ['/home', 'https://garage.example'])
+
+  // Nothing but a new certificate helps, and only the person can see to that.
+  const expired = /^Your bots are on Garage\. The certificate of garage\.example can’t be trusted/
+  window.serverFailed('https://garage.example/', -201)
+  assert.match(window.view().reason ?? '', expired)
+  now.loads = 'untrusted'
+  await window.show()
+  assert.match(window.view().reason ?? '', expired)
 })
 
 test('whatever names the home hears of a new one, wherever the person is', async () => {

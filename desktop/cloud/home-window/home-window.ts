@@ -5,11 +5,11 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type HomeAsk, inWords, routeOf } from './home.ts'
+import { type HomeAsk, inWords, type OwnServer, routeOf } from './home.ts'
 import { botsAreOn, type HomeView } from './home-view.ts'
 import { createKnownHome, type KnownHomeNeeds } from './known-home.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
-import { nameNotFound, unanswered } from './net-errors.ts'
+import { nameNotFound, unanswered, untrusted } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
 import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import { createRenewal } from './renewal.ts'
@@ -191,8 +191,8 @@ export function createHomeWindow(needs: Needs) {
     if (window.there()) await arrive(next, isThere)
   }
 
-  async function arrive(next: Plan, isThere = true): Promise<void> {
-    if (next.to === 'server') return isThere ? clear() : showScreen(botsAreOn(next.server))
+  async function arrive(next: Plan, isThere: boolean | 'untrusted' = true): Promise<void> {
+    if (next.to === 'server') return isThere === true ? clear() : showAway(next.server, isThere === 'untrusted')
     if (next.to === 'computer') return showHere()
     if (next.to === 'workspace') {
       if (isThere) return showHere(needs.workspaces.folder())
@@ -208,6 +208,11 @@ export function createHomeWindow(needs: Needs) {
     const stop = new AbortController()
     opening = { plan: next, stop, done: follow(next, stop.signal) }
     await opening.done
+  }
+
+  function showAway(server: OwnServer, isUntrusted: boolean) {
+    const host = URL.parse(server.origin ?? '')?.host ?? server.name
+    showScreen(botsAreOn(server, isUntrusted ? t('native.connect.certificate', { host }) : undefined))
   }
 
   /** This computer's page, or that of the workspace in this folder. */
@@ -399,12 +404,12 @@ export function createHomeWindow(needs: Needs) {
       return screen.view()
     },
     /** The page of the server that has this computer's bots didn't load. Answers whether it is one of its pages. */
-    serverFailed(url: string): boolean {
+    serverFailed(url: string, code = 0): boolean {
       const { server } = home.now()
       if (!server?.origin || server.origin !== URL.parse(url)?.origin) return false
       elsewhere = false
       // One that is on its way there tells it itself.
-      if (!opening) showScreen(botsAreOn(server))
+      if (!opening) showAway(server, untrusted(code))
       return true
     },
     repair,

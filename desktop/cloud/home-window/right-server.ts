@@ -20,8 +20,11 @@ export interface RightServerNeeds {
     here(): boolean
     /** This computer's screen, unless the window is there. Settles once it stands. */
     toScreen(): Promise<unknown>
-    /** Makes a server that was saved by hand the place on screen. False when it isn't saved any more, or doesn't answer. */
-    toServer(server: OwnServer, signal: AbortSignal): Promise<boolean>
+    /**
+     * Makes a server that was saved by hand the place on screen. False when it isn't saved any more, or doesn't answer;
+     * "untrusted" when its certificate is why.
+     */
+    toServer(server: OwnServer, signal: AbortSignal): Promise<boolean | 'untrusted'>
   }
   readonly clock: Clock
 }
@@ -34,7 +37,7 @@ export function createRightServer({ workspaces, window, clock }: RightServerNeed
     mustLeaveClean,
     isThere: ({ to }: Plan, home: Home) => to !== 'workspace' && to !== 'server' && !mustLeaveClean(home),
     /** Answers whether it does. */
-    async bring(next: Plan, signal: AbortSignal): Promise<boolean> {
+    async bring(next: Plan, signal: AbortSignal): Promise<boolean | 'untrusted'> {
       if (next.to === 'workspace') return next.id === undefined ? workspaces.enter() : workspaces.open(next.id)
       if (next.to === 'server') {
         const tooLong = wait(clock, OPEN_MS).then(() => false)

@@ -119,8 +119,10 @@ test('what would only ask to pair, is this computer itself or doesn’t answer i
     assert.deepEqual(did, answer ? ['on local'] : [])
   }
   const { open, web } = saved()
-  web.fail(description)
-  assert.equal(await open('s'), false)
+  for (const failure of ['ERR_CONNECTION_REFUSED', 'ERR_CERT_DATE_INVALID']) {
+    web.fail(description, failure)
+    assert.equal(await open('s'), false)
+  }
 })
 
 test('a silent server holds nobody up, nor does a silent server of this computer’s own', async () => {
@@ -161,6 +163,8 @@ test('the way back to the server that has the bots leads there also without a si
   const going = new AbortController()
   web.reply(description, json({}, 503))
   assert.equal(await goBack({ origin }, going.signal), false)
+  web.fail(description, 'ERR_CERT_DATE_INVALID')
+  assert.equal(await goBack({ origin }, going.signal), 'untrusted')
   web.reply(description, json({}))
   web.reply(session, json({}, 401))
   take(true)

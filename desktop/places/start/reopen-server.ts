@@ -28,7 +28,7 @@ export function createServerReopening({
     if (personChose()) return undefined
     // It can have been removed during the look.
     const entry = saved(id)
-    if (found === 'gone' || !entry) return false
+    if (found === 'gone' || found === 'untrusted' || !entry) return false
     if (found !== 'in') {
       if (places.current().activeId === id) places.stayHere()
       return found
@@ -55,12 +55,13 @@ export const createWayBack =
     readonly mainWindow: Pick<MainWindow, 'navigate'>
     readonly remember: (place: undefined) => void
   }) =>
-  async ({ origin }: { readonly origin: string | undefined }, signal: AbortSignal): Promise<boolean> => {
+  async ({ origin }: { readonly origin: string | undefined }, signal: AbortSignal): Promise<boolean | 'untrusted'> => {
     const saved = () => handSaved(places).find((entry) => entry.origin === origin)
     const entry = saved()
     if (!entry) return false
     const found = await lookAtSavedServer(entry.origin, { ...look, ownEnvironmentId: async () => undefined })
     if (found === 'gone' || signal.aborted || saved()?.id !== entry.id) return false
+    if (found === 'untrusted') return found
     remember(undefined)
     places.persistEnvironments(withActive(places.current(), entry.id))
     return mainWindow.navigate(entry.origin, { keepingRecovery: true })

@@ -1,14 +1,18 @@
 import * as v from 'valibot'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
+import { failureKind } from '../servers/network-failure.ts'
 
 const LOOK_MS = 3_000
 
 const text = v.fallback(v.optional(v.string()), undefined)
 const answer = v.fallback(v.object({ kind: text, environmentId: text }), {})
 
-/** "in": its page would open ready. "own": it is this computer's own server. "gone": nothing answers. */
-type ServerLook = 'in' | 'own' | 'sign-in' | 'gone'
+/**
+ * "in": its page would open ready. "own": it is this computer's own server. "gone": nothing answers. "untrusted": its
+ * certificate keeps the window away.
+ */
+type ServerLook = 'in' | 'own' | 'sign-in' | 'gone' | 'untrusted'
 
 export interface LookNeeds {
   /** With the main window's cookies. */
@@ -29,9 +33,13 @@ export async function lookAtSavedServer(
   const timeIsUp = new Promise<undefined>((done) => {
     signal.addEventListener('abort', () => done(undefined), { once: true })
   })
+  let isUntrusted = false
   const read = async (path: string, credentials: 'include' | 'omit') => {
     const told = await ask(origin + path, { fetch, credentials, signal, redirect: 'manual' })
-    if (told.outcome === 'nothing') return undefined
+    if (told.outcome === 'nothing') {
+      isUntrusted ||= failureKind(told.error) === 'certificate'
+      return undefined
+    }
     return { status: told.status, ...v.parse(answer, told.outcome === 'answer' && told.json) }
   }
   const strange = isStranger(origin)
@@ -41,6 +49,7 @@ export async function lookAtSavedServer(
     Promise.race([ownEnvironmentId().catch(() => undefined), timeIsUp]),
   ])
 
+  if (isUntrusted) return 'untrusted'
   // A proxy answers in this way for a server that has stopped.
   if (!server || server.status >= 500 || (await strange)) return 'gone'
   if (ownId && [server.environmentId, session?.environmentId].includes(ownId)) return 'own'

@@ -45,13 +45,13 @@ test('a server that doesn’t answer leaves the window where it is until it does
   }
 
   taken = undefined
-  web.fail(`${origin}/.well-known/marlzelk/environment`)
-  for (const [button, gone] of [
-    ['Cancel', []],
-    ['Remove from list', ['s']],
+  for (const [button, gone, failure, why] of [
+    ['Cancel', [], 'ERR_CERT_DATE_INVALID', /certificate .* may have expired/],
+    ['Remove from list', ['s'], 'ERR_CONNECTION_REFUSED', /^Nothing answers/],
   ] as const) {
+    web.fail(`${origin}/.well-known/marlzelk/environment`, failure)
     const opening = opens(studio, never)
-    await person.answer(button)
+    assert.match((await person.answer(button)).detail ?? '', why)
     assert.deepEqual([await opening, forgotten], [false, gone])
   }
 })

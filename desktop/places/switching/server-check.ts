@@ -4,6 +4,8 @@ import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import { CONNECT_PROBLEM_KEYS } from '../servers/connect-problems.ts'
+import { failureKind } from '../servers/network-failure.ts'
 import type { Stale } from './place-switch.ts'
 
 const LOOK_MS = 3_000
@@ -48,12 +50,14 @@ export const createServerCheck =
       const taken = await (answers ? strange : isTaken(origin))
       if (answers && !taken) return true
       if (stale()) return false
+      const isUntrusted = answer.outcome === 'nothing' && failureKind(answer.error) === 'certificate'
+      const problem = CONNECT_PROBLEM_KEYS[isUntrusted ? 'certificate' : 'unreachable']
       const pressed = await desk.ask({
         kind: 'warning',
         message: t('native.dialog.unreachable.title', { name }),
         detail: taken
           ? `${origin}\n${t('native.home.serverChanged', { name })}`
-          : t('native.connect.unreachable', { host: new URL(origin).host }),
+          : t(problem, { host: new URL(origin).host }),
         buttons: [
           t(taken ? 'native.dialog.connect.button' : 'cloudHome.tryAgain'),
           t('rail.remove'),
