@@ -41,10 +41,21 @@ process.on('SIGUSR1', () => {})
 becomePerson(env, product.productName)
 
 const root = fileURLToPath(new URL('..', import.meta.url))
+const entry = 'com.marlzelk.app'
+const icon = fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url))
 const packages = fetchNewPackages({ root, env })
 if (packages === 'fetched') {
   // The runtime is one of them.
   process.execve?.(process.execPath, [process.execPath, ...process.execArgv, ...process.argv.slice(1)])
+}
+if (packages === 'missing') {
+  const { createNativeText } = await import('./ground/words/native-text.ts')
+  const { languageTag } = await import('../platform/linux/life/language-tag.ts')
+  const why = createNativeText({ system: () => languageTag(env) }).t('native.boot.offline')
+  console.error(why)
+  const { lastWord } = await import('../platform/linux/bus/last-word.ts')
+  await lastWord({ app: product.productName, entry, icon, env }, why).catch(() => {})
+  process.exit(1)
 }
 
 // A start makes much that is soon of no use. Kept small, the room for that is cleared more often, and the app takes 12 MB
@@ -99,8 +110,8 @@ process.on('uncaughtExceptionMonitor', (error) => launching?.log(`unexpected: ${
 const begun = beginLinuxShell({
   facts: { packaged, name: product.productName, version: product.version },
   folder: createFolders({ userData, app: root, resources: root, env }),
-  entry: 'com.marlzelk.app',
-  icon: fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url)),
+  entry,
+  icon,
   windowIcon: fileURLToPath(new URL('app/resources/window-icon.png', import.meta.url)),
   command: [process.execPath, ...process.execArgv, fileURLToPath(import.meta.url)],
   args: process.argv.slice(2),

@@ -112,6 +112,13 @@ test('where an update’s packages can’t be had, as without a network, those o
   if (process.getuid?.() === 0) chownSync(folder, 1, 1)
   assert.deepEqual(['1.0.0', '1.0.0', '1.2.0', '2.0.0'].map(updated), ['fetched', undefined, 'older', 'fetched'])
   assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+  write('bin/npm', '#!/bin/sh\nexit 1')
+  const needs = (name: string) => {
+    const packages = { '': { dependencies: { [name]: '3' } }, [`node_modules/${name}`]: { version: '3.0.0' } }
+    write('package-lock.json', JSON.stringify({ packages }))
+    return fetchNewPackages({ root: folder, env })
+  }
+  assert.deepEqual(['new', 'another'].map(needs), [undefined, 'missing'], 'an older one may do, and none can’t')
   const owners = ['', '.cache', '.cache/packages.lock', 'node_modules'].map((path) => statSync(join(folder, path)).uid)
   assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
 })

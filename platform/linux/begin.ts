@@ -3,6 +3,7 @@ import type { Facts, Folder } from '../life.ts'
 import { createSchemes } from './bus/scheme.ts'
 import { createChildAhead } from './children/child-ahead.ts'
 import { createEngine } from './engine/start-engine.ts'
+import { languageTag } from './life/language-tag.ts'
 import { createLife } from './life/life.ts'
 import { createBlankPages } from './pages/blank-pages.ts'
 import { createProfiles } from './profiles/profiles.ts'
@@ -94,12 +95,4 @@ export function beginLinuxShell(options: LinuxShellOptions) {
 /** Through this port a test drives every page as a person would. So can any other program: it is for tests alone. */
 function testPort({ KIV_TEST_DEVTOOLS_PORT: port }: NodeJS.ProcessEnv): { port?: number } {
   return port ? { port: Number(port) } : {}
-}
-
-/** "de_AT.UTF-8" is the tag "de-AT". The person's list of languages comes before the locale, unless that is plain "C". */
-function languageTag({ LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string {
-  const locale = LC_ALL || LC_MESSAGES || LANG || 'C'
-  const preferred = locale === 'C' ? '' : LANGUAGE.split(':')[0]
-  const name = (preferred || locale).replace(/[.@].*/, '').replace('_', '-')
-  return /^[a-z]{2,3}(-[A-Za-z]+)?$/.test(name) ? name : 'en-US'
 }

@@ -8,23 +8,33 @@ const LINE = /^(0\.)*\d+/
 
 /**
  * Fetches the packages that an update of the app can't do without, as `npm start` does: started by its icon, it would end.
- * `fetched`: there are new ones. `older`: some are of before, and do until the person has time for others. On any other day
- * it only looks how old two files are.
+ * `fetched`: there are new ones. `older`: some are of before, and do until the person has time for others. `missing`: there
+ * is nothing in place of some, and it can't start. On any other day it only looks how old two files are.
  * @param {{ root: string, env: NodeJS.ProcessEnv }} needs
  */
 export function fetchNewPackages({ root, env }) {
   const lacks = lacking(root)
   if (lacks !== 'needed') return lacks
   spawnSync(setUp(root), { env, stdio: 'inherit' })
-  return lacking(root) === 'needed' ? undefined : 'fetched'
+  if (lacking(root) !== 'needed') return 'fetched'
+  const [wanted, found] = filesOf(root).map(packagesIn)
+  return Object.keys(wanted['']?.dependencies ?? {}).every((name) => found[`node_modules/${name}`])
+    ? undefined
+    : 'missing'
 }
 
 /** @param {string} root */
 export const setUp = (root) => join(root, 'scripts/setup')
 
+/**
+ * What the app needs, and what there is.
+ * @param {string} root
+ */
+const filesOf = (root) => [join(root, 'package-lock.json'), join(root, 'node_modules/.package-lock.json')]
+
 /** @param {string} root */
 function lacking(root) {
-  const files = [join(root, 'package-lock.json'), join(root, 'node_modules/.package-lock.json')]
+  const files = filesOf(root)
   const [lock, installed] = files.map((file) => statSync(file, { throwIfNoEntry: false }))
   // Unpacked, an update has the time at which it was made. This one says when it came.
   if (!lock || !installed || lock.ctimeMs <= installed.mtimeMs) return undefined
