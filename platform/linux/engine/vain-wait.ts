@@ -1,13 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Bus, daemon } from '../bus/bus.ts'
+import { watchDiskUse } from '../children/disk-use.ts'
 import { workOf } from '../processes.ts'
 import type { Engine } from './engine.ts'
 
 /** Knows whether somebody has pages read out to them. */
 const reading = { service: 'org.a11y.Bus', path: '/org/a11y/bus', face: 'org.freedesktop.DBus.Properties' }
-/** For how many milliseconds the engine waits for it at most, and how soon it is seen that it does. */
+/** For how many milliseconds the engine waits for it at most, and how long it may: just after the login, all is slow. */
 const longest = 30_000
-const soon = 1000
+const honest = 2000
+const looks = 4
 
 /**
  * Before its first window, the engine asks the desktop whether somebody has pages read out to them, and stands still until
@@ -27,9 +29,12 @@ export function endVainWait({
       isSilent = false
     }
     bus.call(reading, 'Get', 'ss', ['org.a11y.Status', 'IsEnabled'], longest).then(heard, heard)
-    const thread = `${engine.pid()}/task/${engine.pid()}`
-    for (let waits = false; !waits; ) {
+    const process = engine.pid() ?? 0
+    const thread = `${process}/task/${process}`
+    const usesDisk = watchDiskUse(process)
+    for (let idle = 0; idle < looks; ) {
       const work = workOf(thread)
+      usesDisk()
       let answered = false
       root.send('Browser.getVersion').then(
         () => {
@@ -37,11 +42,11 @@ export function endVainWait({
         },
         () => {},
       )
-      await sleep(soon, undefined, { ref: false })
+      await sleep(honest / looks, undefined, { ref: false })
       if (!isSilent || root.ended()) return
-      waits = !answered && workOf(thread) === work
+      idle = answered || usesDisk() || workOf(thread) !== work ? 0 : idle + 1
     }
-    const hasBus = await bus.call(daemon, 'GetId').then(
+    const hasBus = await bus.call(daemon, 'GetId', '', [], honest).then(
       () => true,
       () => false,
     )
