@@ -292,7 +292,7 @@ test('a page’s own buttons move its window; only the main window’s page sets
 })
 
 test('a window that waited for the server gets its page, at the latest with the next start', async () => {
-  const { page, window, lines, log, web } = await open('data:text/html,no server')
+  const { page, window, lines, log, web, inside } = await open('data:text/html,no server')
   const localPage = () => `${LOCAL}/`
   let elsewhere = false
   const errorPage = () => 'data:text/html,trouble'
@@ -313,6 +313,16 @@ test('a window that waited for the server gets its page, at the latest with the 
   await until('the app’s own error page', () => page.url() === errorPage() && !page.loading())
   await clock.pass(1_000)
   await until('the page by itself', () => page.url() === localPage() && !page.loading())
+
+  // The server ended as it loaded.
+  const loads = web.requests.length
+  for (const isEmpty of [false, true]) {
+    inside(page).answerScripts(() => isEmpty)
+    await windows.recover()
+    await nextTurn()
+    assert.equal(web.requests.length - loads, Number(isEmpty))
+  }
+  await until('the page once more', () => !page.loading())
 
   await page.load('data:text/html,elsewhere')
   windows.add(window)
