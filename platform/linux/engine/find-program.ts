@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
@@ -12,7 +12,8 @@ export function findProgram(): string | undefined {
 function runs(path: string) {
   try {
     accessSync(path, constants.X_OK)
-    return true
+    // Somebody may have unpacked a browser into a folder of this name.
+    return statSync(path).isFile()
   } catch {
     return false
   }

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { findProgram } from './find-program.ts'
 import { startScript } from './start-script.ts'
 
 test('a proxy or a port that is set for every browser keeps nobody from this computer’s server, and opens no page to others', (t) => {
@@ -26,4 +27,13 @@ test('a proxy or a port that is set for every browser keeps nobody from this com
     spawnSync('/bin/sh', ['-c', script, program, '--a=b c'], { encoding: 'utf8' }).stdout
   assert.equal(started(launcher), `${engine}|--disable-pings|--a=b c|0|`)
   assert.equal(started(other), `${other}|--a=b c|0|`)
+})
+
+test('a folder of the browser’s name is not the browser', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-start-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'chromium'))
+  writeFileSync(join(folder, 'google-chrome'), '', { mode: 0o755 })
+  process.env.PATH = folder
+  assert.equal(findProgram(), join(folder, 'google-chrome'))
 })
