@@ -89,6 +89,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     `insert into records values ('automation', 'routine:1', 9, 'null')`,
     `update records set value = json_remove(value, '$.name') where kind = 'bot'`,
     `update records set value = json_set(value, '$.threadId', '../move/freeze?') where kind = 'bot'`,
+    // Half a character: no address can have it, and what the person writes there would hold up all other messages.
+    String.raw`update records set value = replace(value, '"threadId":"', '"threadId":"\ud800') where kind = 'bot'`,
     `update records set value = json_set(value, '$.soul', hex(zeroblob(5e4))) where kind = 'bot'`,
     `update records set value = json_set(value, '$.name', hex(zeroblob(2e3))) where kind = 'bot'`,
     `update records set value = json_set(value, '$.avatarUrl', json('{"toString":1}')) where kind = 'bot'`,

@@ -5,7 +5,7 @@ import { SHORTEST_MS } from './automations.ts'
 const time = v.pipe(v.number(), v.minValue(0), v.maxValue(8.64e15))
 
 /** Pages ask for it by an address, which it could lead anywhere on this server: what is asked there is the owner's wish. */
-const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s]+$/))
+const id = v.pipe(v.string(), v.regex(/^(?!\.\.?$)[^/\\?#%\s\p{Surrogate}]+$/u))
 
 /** Lists name things by it, and places ask each other for them in an address, which takes no longer one. */
 export const name = v.pipe(v.string(), v.maxLength(600))
