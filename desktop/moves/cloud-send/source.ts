@@ -14,6 +14,12 @@ export type AskSource = (
 /** It is held in memory on its way, and whoever stands in for a server can send without end. */
 export const MOST_BYTES = 2 ** 30
 
+/**
+ * The longest that a server may take to say something, for which it may have to read all files first: whatever else moves
+ * waits meanwhile.
+ */
+const ANSWER_MS = 1_800_000
+
 /** A server whose things go. */
 export interface AskedSource {
   readonly ask: AskSource
@@ -22,8 +28,6 @@ export interface AskedSource {
   readonly passes?: Passes
   /** The most that it can have to say. Read, it takes twenty times the memory; too much of it would end the app. */
   readonly mostBytes?: number
-  /** The longest that it may take to say it: whatever else moves waits meanwhile. */
-  readonly wholeMs?: number
 }
 
 const BOT = '[\\w-]{1,128}'
@@ -68,7 +72,6 @@ export function createSource({
   ask,
   secret,
   mostBytes,
-  wholeMs,
   scope,
 }: AskedSource & {
   /** Names a choice of bots that its server knows. */
@@ -78,8 +81,7 @@ export function createSource({
     async json(route, options) {
       check(route, route.replace(ONE_BOT, ''))
       const asked = scope && SCOPED.test(route) ? withQuery(route, 'scope', scope) : route
-      const limits = wholeMs === undefined ? {} : { wholeMs }
-      const answer = await ask(asked, { ...options, ...limits, method: 'GET' }).catch(() => undefined)
+      const answer = await ask(asked, { ...options, wholeMs: ANSWER_MS, method: 'GET' }).catch(() => undefined)
       if (!answer?.ok) throw noAnswerHere()
       const said = await jsonOf(answer, mostBytes)
       if (said === undefined) throw noAnswerHere()

@@ -7,6 +7,7 @@ import type { Machine } from '../../../server/machine.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { ownerAt } from '../../../test/support/pass-between.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
+import { wait } from '../../ground/clock.ts'
 import { createCarriers } from '../cloud-send/carriers.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { createHomeMirror } from './home-mirror.ts'
@@ -575,6 +576,34 @@ test('a Cloud that falls asleep runs nothing: the bots stay here until it says s
   await pass(2 * MINUTE)
   assert.equal(mode(), 'running')
   ranOnce(runs(dozesAt), 40 * SECOND)
+})
+
+test('a My Cloud whose answer never ends keeps no bots from working here once the person has signed out', async (t) => {
+  const { open, pass, world, clock, to, facts } = await twoSides(t)
+  const signBySign = (signal?: AbortSignal | null) =>
+    new ReadableStream({
+      start: (answer) => signal?.addEventListener('abort', () => answer.error(signal.reason)),
+      async pull(answer) {
+        await wait(clock, 5 * SECOND)
+        if (!signal?.aborted) answer.enqueue(new Uint8Array([32]))
+      },
+    })
+  const fetch: typeof world.fetch = async (url, init) =>
+    init?.method === 'POST' && String(url).endsWith('/api/home-lease')
+      ? new Response(signBySign(init.signal))
+      : world.fetch(url, init)
+  const session = { ...(await ownerAt({ fetch, clock }, to)), close: async () => {} }
+  const { leave, mode } = await open({
+    session: async () => session,
+    lastSession: async () => session,
+    cloud: () => (facts.active === 'no' ? undefined : { account: 'ana', origin: to.origin }),
+  })
+  await pass(MINUTE)
+  assert.equal(mode(), 'waiting')
+  await Promise.all([leave(), pass(10 * SECOND)])
+  facts.active = 'no'
+  await pass(3 * MINUTE)
+  assert.equal(mode(), 'off')
 })
 
 test('a pass that My Cloud holds up ends with its account: nothing of it reaches the next person’s Cloud', async (t) => {

@@ -71,6 +71,7 @@ export function createLease({
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ v: 1, holder: holder(), computer: computer(), routines, inbox: true }),
       timeoutMs,
+      wholeMs: timeoutMs,
     })
     const isAsleep = asleepAnswer(response)
     const answer = await readAnswer(response)

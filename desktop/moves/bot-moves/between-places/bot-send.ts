@@ -17,9 +17,6 @@ import type { PlaceMove } from './place-move.ts'
 /** A pair of places has a file of its own, so it says which they are. */
 const PAIR = 'place'
 
-/** A server may have to read all of the bot's files first. */
-const ANSWER_MS = 1_800_000
-
 const scoped = cleaner(v.object({ scope: v.string() }))
 
 export interface BotSendNeeds {
@@ -63,7 +60,6 @@ export function createBotSend(
         ask: botOnlySource(async (route, how) => (await session('from')).fetch(route, how), only),
         secret: noSecret,
         mostBytes: BOT_MOST_BYTES,
-        wholeMs: ANSWER_MS,
       },
       cloud: {
         origin: () => PAIR,

@@ -54,7 +54,7 @@ export async function bringMade({
   const { failed } = await carryThings({
     things: { ...there, items },
     isNew: (bot) => items.has(itemKey.bot(bot)),
-    ask: (route, { method, timeoutMs }) => from.fetch(route, { method, ...(timeoutMs && { timeoutMs }) }),
+    ask: from.fetch,
     session: {
       ...into,
       call: (method, route, body, options) => into.call(method, route, withoutRights(body), options),

@@ -131,7 +131,7 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
         const written = await bringWritten({
           ...about,
           source: createSource({
-            ask: (route, { method, timeoutMs }) => from.fetch(route, { method, ...(timeoutMs && { timeoutMs }) }),
+            ask: from.fetch,
             secret: () => Promise.reject(new Error('Keys stay where they are.')),
           }),
           here: there.items,
