@@ -292,7 +292,7 @@ test('a page’s own buttons move its window; only the main window’s page sets
 })
 
 test('a window that waited for the server gets its page, at the latest with the next start', async () => {
-  const { page, window, lines, log, web, inside } = await open('data:text/html,no server')
+  const { page, window, lines, log, web } = await open('data:text/html,no server')
   const localPage = () => `${LOCAL}/`
   let elsewhere = false
   const errorPage = () => 'data:text/html,trouble'
@@ -314,16 +314,6 @@ test('a window that waited for the server gets its page, at the latest with the 
   await clock.pass(1_000)
   await until('the page by itself', () => page.url() === localPage() && !page.loading())
 
-  // The server ended as it loaded.
-  const loads = web.requests.length
-  for (const isEmpty of [false, true]) {
-    inside(page).answerScripts(() => isEmpty)
-    await windows.recover()
-    await nextTurn()
-    assert.equal(web.requests.length - loads, Number(isEmpty))
-  }
-  await until('the page once more', () => !page.loading())
-
   await page.load('data:text/html,elsewhere')
   windows.add(window)
   for (elsewhere of [true, false]) await windows.recover()
@@ -333,7 +323,7 @@ test('a window that waited for the server gets its page, at the latest with the 
   assert.deepEqual([page.url(), page.loading()], ['data:text/html,elsewhere', false])
 })
 
-test('a page that dies is shown again, but not over and over, nor over what has come in its place', async () => {
+test('a page that dies or lacks its scripts is shown again, but not over and over, nor over what has come in its place', async () => {
   const { page, inside, lines, log, web } = await open(`${LOCAL}/`)
   const clock = createMadeUpClock()
   const loads = () => web.requests.length
@@ -354,8 +344,16 @@ test('a page that dies is shown again, but not over and over, nor over what has 
   await clock.pass(9_000)
   assert.deepEqual([loads(), page.url()], [before + 2, `${LOCAL}/other`])
 
-  await page.load(`${SAVED}/`)
   await clock.pass(10_000)
+  inside(page).answerScripts(() => true)
+  await page.load(`${LOCAL}/`)
+  await nextTurn()
+  await clock.pass(0)
+  await until('the whole page', () => loads() === before + 4 && !page.loading())
+  inside(page).answerScripts(() => false)
+
+  await page.load(`${SAVED}/`)
+  await clock.pass(20_000)
   inside(page).crash()
   await clock.pass(0)
   await until('the place that the person left for', () => page.url() === `${LOCAL}/home`)

@@ -5,7 +5,24 @@ import type { Log } from '../../ground/log.ts'
 /** A page can die of what it shows: so long passes before it is tried once more. */
 const BETWEEN_MS = 10_000
 
-/** Shows a page again whose process ended, unless something else was loaded in its place. */
+/**
+ * Settles once a page shows something. Answers true where it can't: some of its own files didn't come, and its server is within
+ * reach again. The engine drops what pages still ask for whenever the computer gets an address in a network, as just after
+ * the person has logged in, and says that such a page has loaded.
+ */
+const LACKS_FILES = `new Promise((done) => {
+  const root = document.getElementById('root')
+  const isMissing = ({ name, responseStatus }) => responseStatus === 0 && name.startsWith(location.origin + '/')
+  const answers = () => fetch('/', { method: 'HEAD' }).then(({ status }) => status < 500, () => false)
+  async function look() {
+    if (!root || root.firstElementChild) return done(false)
+    if (performance.getEntriesByType('resource').some(isMissing) && (await answers())) return done(!root.firstElementChild)
+    setTimeout(look, 1000)
+  }
+  setTimeout(look, 1000)
+})`
+
+/** Shows a page again whose process ended, or that stays empty, unless something else was loaded in its place. */
 export function recoverPage(
   page: Page,
   {
@@ -31,8 +48,17 @@ export function recoverPage(
     if (url === 'about:blank') openPlace()
   })
   page.on('gone', ({ reason }) => {
-    if (reason === 'clean-exit') return
-    log(`the window's page ended (${reason}); it is loaded again`)
+    if (reason !== 'clean-exit') showAgain(`ended (${reason})`)
+  })
+  page.on('finished', () => {
+    page.run(LACKS_FILES).then(
+      (lacks) => lacks === true && showAgain('lacks some of its files'),
+      () => {},
+    )
+  })
+
+  function showAgain(why: string) {
+    log(`the window's page ${why}; it is loaded again`)
     const pause = Math.max(0, earliest - clock.now())
     earliest = clock.now() + pause + BETWEEN_MS
     callOff()
@@ -41,5 +67,5 @@ export function recoverPage(
       if (isLeft(page.url())) openPlace()
       else page.load(page.url()).catch(() => {})
     })
-  })
+  }
 }

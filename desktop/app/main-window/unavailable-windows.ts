@@ -1,4 +1,3 @@
-import type { Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
@@ -45,11 +44,7 @@ export function createUnavailableWindows({
   }
 
   async function recover() {
-    for (const window of appWindows()) {
-      if (!unavailable.has(window)) {
-        fill(window.page)
-        continue
-      }
+    for (const window of appWindows().filter((candidate) => unavailable.has(candidate))) {
       if (remoteShown()) {
         unavailable.delete(window)
         continue
@@ -62,14 +57,5 @@ export function createUnavailableWindows({
         (error) => log(`recovered server window failed to load: ${error.message}`),
       )
     }
-  }
-
-  /** Where the server ended as its page loaded, that lacks its scripts and shows nothing. To the engine, it has loaded. */
-  function fill(page: Page) {
-    if (URL.parse(page.url())?.origin !== new URL(localPage()).origin) return
-    page.run(`document.getElementById('root')?.childElementCount === 0`).then(
-      (isEmpty) => isEmpty && page.alive() && page.reload(),
-      () => {},
-    )
   }
 }
