@@ -47,6 +47,8 @@ function made(state = connected()) {
     cookies: new Map([['a.example', 'session']]),
     page: '',
     loads: true as boolean | 'untrusted',
+    /** While the window goes to a server of the person's own. */
+    onTheWay: () => {},
     fullDisk: false,
     code: undefined as Error | undefined,
     /** The folder that this computer's server runs on, and one on which it doesn't start. */
@@ -119,7 +121,10 @@ function made(state = connected()) {
         now.here = false
         went.push('/home')
       },
-      toServer: async ({ origin }) => (now.loads === true ? went.push(`${origin}`) > 0 : now.loads),
+      toServer: async ({ origin }) => {
+        now.onTheWay()
+        return now.loads === true ? went.push(`${origin}`) > 0 : now.loads
+      },
       async toComputer(leaving) {
         now.here = true
         went.push(`computer${leaving ? ', leaving' : ''}`)
@@ -647,6 +652,13 @@ test('bots that moved to a server of the person’s own take the window back the
   window.serverFailed('https://garage.example/', -201)
   assert.match(window.view().reason ?? '', expired)
   now.loads = 'untrusted'
+  await window.show()
+  assert.match(window.view().reason ?? '', expired)
+  now.loads = false
+  await window.show()
+  assert.deepEqual(window.view(), away)
+  // The app's own requests can trust a certificate that the page's engine doesn't.
+  now.onTheWay = () => window.serverFailed('https://garage.example/', -202)
   await window.show()
   assert.match(window.view().reason ?? '', expired)
 })

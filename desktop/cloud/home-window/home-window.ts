@@ -72,6 +72,8 @@ export function createHomeWindow(needs: Needs) {
   /** The person took the window to a place that isn't this one's to keep. */
   let elsewhere = false
   let done: Plan | undefined
+  /** Its certificate keeps the window from the server that has the bots. */
+  let isUntrusted = false
 
   const codeFor = createSignInCodes({ ...needs, waits })
   const renewal = createRenewal({
@@ -182,6 +184,7 @@ export function createHomeWindow(needs: Needs) {
     window.ensure()
     if (next.to === 'open') screen.tell('opening', next.place)
     if (next.to === 'server') screen.tell('opening', next.server)
+    isUntrusted = false
     const isThere = await rightServer.bring(next, stop.signal)
     if (stop.signal.aborted) return
     // A late answer counts no more.
@@ -192,7 +195,10 @@ export function createHomeWindow(needs: Needs) {
   }
 
   async function arrive(next: Plan, isThere: boolean | 'untrusted' = true): Promise<void> {
-    if (next.to === 'server') return isThere === true ? clear() : showAway(next.server, isThere === 'untrusted')
+    if (next.to === 'server') {
+      isUntrusted ||= isThere === 'untrusted'
+      return isThere === true ? clear() : showAway(next.server)
+    }
     if (next.to === 'computer') return showHere()
     if (next.to === 'workspace') {
       if (isThere) return showHere(needs.workspaces.folder())
@@ -210,7 +216,7 @@ export function createHomeWindow(needs: Needs) {
     await opening.done
   }
 
-  function showAway(server: OwnServer, isUntrusted: boolean) {
+  function showAway(server: OwnServer) {
     const host = URL.parse(server.origin ?? '')?.host ?? server.name
     showScreen(botsAreOn(server, isUntrusted ? t('native.connect.certificate', { host }) : undefined))
   }
@@ -408,8 +414,9 @@ export function createHomeWindow(needs: Needs) {
       const { server } = home.now()
       if (!server?.origin || server.origin !== URL.parse(url)?.origin) return false
       elsewhere = false
+      isUntrusted = untrusted(code)
       // One that is on its way there tells it itself.
-      if (!opening) showAway(server, untrusted(code))
+      if (!opening) showAway(server)
       return true
     },
     repair,
