@@ -480,6 +480,22 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   assert.equal((await bring({ rows: circle })).status, 200)
   assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
 
+  // As a routine has it that has run for months. A move looks at it stretch by stretch.
+  const months = Array.from({ length: 20_000 }, (_, at) => ({ ...row, id: `y${at}`, parent: at ? `y${at - 1}` : null }))
+  await bring({ threadId: 'months', rows: months, leaf: 'y19999' })
+  const stretches = []
+  for (let from = 0; from < months.length; from += 5_000) {
+    const begun = performance.now()
+    const { body } = await ask(`GET /api/cloud-send/chats/ids?thread=months&from=${from}`)
+    stretches.push({ last: body.path.at(-1), more: body.more, ms: performance.now() - begun })
+  }
+  assert.deepEqual(
+    stretches.map(({ last, more }) => [last, more]),
+    [4_999, 9_999, 14_999, 19_999].map((at) => [`y${at}`, at < 19_999]),
+  )
+  const [first = 0, ...others] = stretches.map(({ ms }) => ms)
+  assert.ok(Math.min(...others) < first / 2, `it is followed anew each time, and nobody is answered: ${others}`)
+
   const long = { ...record, title: 'Look '.repeat(100_000), every: 60_000 }
   assert.equal((await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: long })).status, 200)
   await ask('PATCH /api/routines/r1', { enabled: true })

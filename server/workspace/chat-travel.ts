@@ -94,14 +94,13 @@ export function createChatTravel({
 
     /** All row ids of a conversation, and the path that is shown, stretch after stretch. */
     ids(threadId: string, from: number) {
-      const ids = rowsOf(threadId).map(({ id }) => id)
-      const path = chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id)
+      const [line, path] = [chats.rows(threadId), chats.path(threadId)]
       const until = from + IDS_AT_ONCE
       return {
-        ids: ids.slice(from, until),
+        ids: line.after(from, IDS_AT_ONCE).map(([, { id }]) => id),
         path: path.slice(from, until),
         leaf: path.at(-1) ?? null,
-        more: Math.max(ids.length, path.length) > until,
+        more: Math.max(line.end(), path.length) > until,
       }
     },
 
@@ -129,13 +128,6 @@ export function createChatTravel({
         if (row && !row.owned) line.replace({ ...row, owned: true })
       }
     },
-  }
-
-  function rowsOf(threadId: string): readonly Row[] {
-    return chats
-      .rows(threadId)
-      .after(0, Number.MAX_SAFE_INTEGER)
-      .map(([, row]) => row)
   }
 
   function add({ threadId, bot, room, roomInfo, task, rows, leaf }: Travelling): number {

@@ -55,8 +55,10 @@ export function createChats({
   const conversations = store.records<Conversation>('conversation')
   const removed = store.records<{ readonly id: string }>('removed-conversation')
   const rows = (threadId: string) => store.line<Row>(`chat:${threadId}`)
+  /** The path that was asked for last: a move asks for it stretch by stretch, and a long one takes seconds to be followed. */
+  let last: { readonly of: Conversation; readonly end: number; readonly ids: readonly string[] } | undefined
 
-  return {
+  const chats = {
     get: conversations.get,
     all: conversations.all,
     open({ threadId, title, ...owner }: { threadId: string; title: string; bot?: string; room?: string }) {
@@ -112,15 +114,24 @@ export function createChats({
       let room = letters
       while (next && found.length < most && room > 0) {
         // A bad disk may have lost it, and what was said before is still there.
-        const row = all.get(next) ?? all.before(found[0]?.id ?? next)
+        const row = all.get(next) ?? all.before(found.at(-1)?.id ?? next)
         if (!row) break
-        found.unshift(row)
+        found.push(row)
         if (letters < Number.POSITIVE_INFINITY) room -= JSON.stringify(row).length
         next = row.parent
       }
-      return found
+      return found.reverse()
+    },
+    /** The ids of the whole path that is shown. */
+    path(threadId: string): readonly string[] {
+      const [of, end] = [conversations.get(threadId), rows(threadId).end()]
+      if (!of) return []
+      if (last?.of !== of || last.end !== end)
+        last = { of, end, ids: chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id) }
+      return last.ids
     },
   }
+  return chats
 
   function add(threadId: string, { id = newId(), ...row }: NewRow, parent: string | null): Row {
     const line = rows(threadId)

@@ -130,16 +130,12 @@ export const rows: Rows<Place> = (place) => {
             threadId,
             missing: ids.filter((_, at) => !held[at]),
             unstamped: held.filter((row) => row?.role === 'user' && !row.owned).length,
-            ...(path && { path: follow(shownIds(threadId), path) }),
+            ...(path && { path: follow(chats.path(threadId), path) }),
           }
         }),
       }),
     }),
   ]
-
-  function shownIds(threadId: string) {
-    return chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id)
-  }
 }
 
 /** Whether a path holds these rows in their order, after the one that was found last. */
