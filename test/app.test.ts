@@ -422,11 +422,13 @@ const SOON = {
 }
 
 test('a server that dies or stands still comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
-  const home = freshHome()
+  // The page first lacks an answer, as while the computer comes into its network.
+  const home = freshHome({ wishes: [{ at: 'GET /api/bots', times: 1, fate: 'cut' }] })
   t.after(home.remove)
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, SOON)
   const page = await pagesAt(port).showing('Your team is at home')
+  home.wish({})
   const toServer = (signal: NodeJS.Signals) =>
     process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), signal)
   toServer('SIGKILL')

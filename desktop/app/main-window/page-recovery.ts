@@ -6,21 +6,23 @@ import type { Log } from '../../ground/log.ts'
 const BETWEEN_MS = 10_000
 
 /**
- * Settles once a page shows something. Answers true where it can't: some of its own files didn't come, and its server is within
- * reach again. The engine drops what pages still ask for whenever the computer gets an address in a network, as just after
- * the person has logged in, and says that such a page has loaded.
+ * Whether a page stays empty since its own scripts didn't come, or got no answers. Settles once its server is within reach again.
+ * The engine drops what pages still ask for whenever the computer gets an address in a network, as just after the person has
+ * logged in, and says that such a page has loaded. Imported once more, a script tells what became of it.
  */
-const LACKS_FILES = `new Promise((done) => {
+const LACKS_FILES = `(async () => {
   const root = document.getElementById('root')
-  const isMissing = ({ name, responseStatus }) => responseStatus === 0 && name.startsWith(location.origin + '/')
+  // Some pages let no other script import theirs.
+  let isBarred = false
+  document.addEventListener('securitypolicyviolation', () => { isBarred = true }, { once: true })
+  const scripts = [...document.querySelectorAll('script[type=module][src]')]
+  const run = Promise.all(scripts.map(({ src }) => import(src)))
+  if (!root || (await run.then(() => true, () => false))) return false
   const answers = () => fetch('/', { method: 'HEAD' }).then(({ status }) => status < 500, () => false)
-  async function look() {
-    if (!root || root.firstElementChild) return done(false)
-    if (performance.getEntriesByType('resource').some(isMissing) && (await answers())) return done(!root.firstElementChild)
-    setTimeout(look, 1000)
-  }
-  setTimeout(look, 1000)
-})`
+  do await new Promise((next) => setTimeout(next, 1000))
+  while (!root.firstElementChild && !(await answers()))
+  return !root.firstElementChild && !isBarred
+})()`
 
 /** Shows a page again whose process ended, or that stays empty, unless something else was loaded in its place. */
 export function recoverPage(
