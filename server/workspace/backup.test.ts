@@ -117,8 +117,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const allows = `update records set value = replace(value, '"task":{', '"task":{"approvalMode":"full",')`
   // It says twice whether it is on, and is kept under another id than its own.
   const routine = '{"id":"r","botId":"b","title":"","prompt":"","changedAt":1,"enabled":false,"enabled":true}'
+  const lists = `update files set bytes = '[]' where path = 'bots.json'`
   const hides = `insert into records values ('automation', 'other', 9, '${routine}')`
-  assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${hides}`), true)
+  assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${lists}; ${hides}`), true)
   const before = join(here.dataDir, 'workspace.db')
   writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
   // The server is killed as it clears up, with the backup half gone.
@@ -147,6 +148,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   )
   assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
   assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well', 'odd']))
+  assert.match(readFileSync(join(here.dataDir, 'bots.json'), 'utf8'), /"Ada"/, 'the desktop would take it for empty')
   const automations = store.records<{ id: string; enabled: boolean }>('automation')
   assert.equal(automations.get('r')?.enabled, false)
   automations.remove('r')

@@ -11,6 +11,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -232,12 +233,16 @@ async function unpack(folder: string, mostListed: number) {
       // folder by the name of one of the lists keep that list from being written.
       const isOurs = name === BOTS_FILE || FOLDERS.some((one) => name.startsWith(one + sep))
       if (!isOurs || name.startsWith(LONG_NAMES + sep)) throw new Error('no backup')
+      // It says the same as the bots themselves, which are read already.
+      if (name === BOTS_FILE) continue
       const fitting = longNames.fitting(Buffer.from(name, 'latin1'), { isNew: true }).toString('latin1')
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
       mkdirSync(inFolder(dirname(fitting)), { recursive: true, mode: 0o700 })
       appendFileSync(inFolder(fitting), bytes as Uint8Array, { mode: 0o600 })
       await turn()
     }
+    const bots = `select json_group_array(json(value) order by position) as list from records where kind = 'bot'`
+    writeFileSync(join(folder, BOTS_FILE), String(db.prepare(bots).get()?.list), { mode: 0o600 })
     // Last: the backup can have brought a list of its own, to which these are added.
     longNames.keep()
   } finally {
