@@ -114,7 +114,8 @@ test('the first click on a bot of My Cloud opens a session there, and every clic
   const [session, ...others] = await devices(cloud)
   assert.deepEqual([session?.label, others, facts.grants], ["This computer's window", [], 1])
 
-  assert.deepEqual(await ensure({ fresh: true }), OK)
+  // The second time, My Cloud refuses what it has just given.
+  for (const _ of 'ab') assert.deepEqual(await ensure({ fresh: true }), OK)
   facts.account = 'ben'
   assert.deepEqual(await ensure(), OK)
   const [now, ...before] = await devices(cloud)

@@ -11,6 +11,8 @@ import { createServerSessions, type ServerPlace } from './server-sessions.ts'
 
 /** The longest that a click waits for My Cloud to wake and to let this computer in. */
 const OPEN_WAIT_MS = 60_000
+/** A place that refuses each session gets no other one before: My Cloud's cost codes, by which all Clouds are opened. */
+const RENEWED_MS = 5 * 60_000
 const MAX_OWED = 20
 /** A sign-out removes several cookies, and a renewed sign-in replaces one. */
 const COOKIES_SETTLE_MS = 500
@@ -71,6 +73,8 @@ export function createChatSessions({
   const made = createMadeSessions({ file, log })
   const atServers = createServerSessions({ fetch, cookieFetch, made, clock })
   const slots = new Map<ChatPlace, Slot>()
+  /** When a place last refused a session. */
+  const renewedAt = new Map<ChatPlace, number>()
   /** Sessions whose server couldn't be told that they are over. */
   let owed: readonly Ended[] = []
   const swept = new Set<ServerKey>()
@@ -229,7 +233,10 @@ export function createChatSessions({
     async ensure({ fresh = false, place: key = 'cloud' } = {}) {
       const place = placeNow(key)
       const before = slots.get(key)
-      const isOver = before && (before.place.scope !== place?.scope || (fresh && before.session))
+      const isDue = clock.now() - (renewedAt.get(key) ?? Number.NEGATIVE_INFINITY) >= RENEWED_MS
+      const isRefused = fresh && isDue && before?.session
+      if (isRefused) renewedAt.set(key, clock.now())
+      const isOver = before && (before.place.scope !== place?.scope || isRefused)
       // What My Cloud refuses, or another account, puts every session in doubt.
       if (isOver) void close(key === 'cloud' ? undefined : key)
       if (!place) return { ok: false }
