@@ -5,24 +5,30 @@ import type { Log } from '../../ground/log.ts'
 /** A page can die of what it shows: so long passes before it is tried once more. */
 const BETWEEN_MS = 10_000
 
-/**
- * Whether a page stays empty since its own scripts didn't come, or got no answers. Settles once its server is within reach again.
- * The engine drops what pages still ask for whenever the computer gets an address in a network, as just after the person has
- * logged in, and says that such a page has loaded. Imported once more, a script tells what became of it.
- */
 const LACKS_FILES = `(async () => {
-  const root = document.getElementById('root')
+  const root = document.getElementById('root') ?? document.body
   // Some pages let no other script import theirs.
   let isBarred = false
   document.addEventListener('securitypolicyviolation', () => { isBarred = true }, { once: true })
   const scripts = [...document.querySelectorAll('script[type=module][src]')]
   const run = Promise.all(scripts.map(({ src }) => import(src)))
-  if (!root || (await run.then(() => true, () => false))) return false
+  if (await run.then(() => true, () => false)) return false
   const answers = () => fetch('/', { method: 'HEAD' }).then(({ status }) => status < 500, () => false)
   do await new Promise((next) => setTimeout(next, 1000))
   while (!root.firstElementChild && !(await answers()))
   return !root.firstElementChild && !isBarred
 })()`
+
+/**
+ * Whether a page stays empty since its own scripts didn't come, or got no answers. Settles once its server is within reach again.
+ * The engine drops what pages still ask for whenever the computer gets an address in a network, as just after the person has
+ * logged in, and says that such a page has loaded. Imported once more, a script tells what became of it.
+ */
+export const lacksFiles = (page: Page): Promise<boolean> =>
+  page.run(LACKS_FILES).then(
+    (lacks) => lacks === true,
+    () => false,
+  )
 
 /** Shows a page again whose process ended, or that stays empty, unless something else was loaded in its place. */
 export function recoverPage(
@@ -52,11 +58,8 @@ export function recoverPage(
   page.on('gone', ({ reason }) => {
     if (reason !== 'clean-exit') showAgain(`ended (${reason})`)
   })
-  page.on('finished', () => {
-    page.run(LACKS_FILES).then(
-      (lacks) => lacks === true && showAgain('lacks some of its files'),
-      () => {},
-    )
+  page.on('finished', async () => {
+    if (await lacksFiles(page)) showAgain('lacks some of its files')
   })
 
   function showAgain(why: string) {

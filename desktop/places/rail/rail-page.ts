@@ -1,5 +1,6 @@
 import type { Bridge, Page } from '../../../platform/pages.ts'
 import type { AppWindow, View, Windows } from '../../../platform/windows.ts'
+import { lacksFiles } from '../../app/main-window/page-recovery.ts'
 import { reasonOf } from '../../ground/steps.ts'
 
 /** The rail's own page, in a view that is made when it is first shown and kept while it is hidden. */
@@ -36,7 +37,10 @@ export function createRailPage({
     page.opening(() => 'refuse')
     page.guard(({ url }) => url === address())
     page.on('navigated', began)
-    page.on('finished', loaded)
+    page.on('finished', async () => {
+      loaded()
+      if ((await lacksFiles(page)) && page.alive()) load()
+    })
     page.on('failed', ({ main }) => {
       // The error page in its place finishes loading too.
       if (main) shows = ''

@@ -118,7 +118,7 @@ test('a rail that nobody wants comes for a sheet alone', async () => {
 })
 
 test('its page loads again after a failure, and when its server has moved', async () => {
-  const { rail, facts, railPage, web } = await open()
+  const { rail, facts, railPage, web, inside } = await open()
   const loads: string[] = []
   railPage().on('started', ({ url }) => loads.push(url))
   const refresh = async () => {
@@ -136,6 +136,14 @@ test('its page loads again after a failure, and when its server has moved', asyn
   await refresh()
   await refresh()
   assert.deepEqual(loads, [moved, moved, `${own}/rail`])
+
+  // Its scripts didn't come.
+  const answers = [true, false]
+  inside(railPage()).answerScripts(() => answers.shift())
+  await railPage().load(`${own}/rail`)
+  await settle()
+  await settle()
+  assert.equal(loads.length, 5)
 })
 
 test('who hid the rail gets it back beside a page that has no button for it', async () => {
