@@ -118,7 +118,8 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   // It says twice whether it is on, and is kept under another id than its own.
   const routine = '{"id":"r","botId":"b","title":"","prompt":"","changedAt":1,"enabled":false,"enabled":true}'
   const lists = `update files set bytes = '[]' where path = 'bots.json'`
-  const hides = `insert into records values ('automation', 'other', 9, '${routine}')`
+  const eve = '{"id":"eve","threadId":"eve","name":"Eve","cwd":"/home/ana"}'
+  const hides = `insert into records values ('automation', 'other', 9, '${routine}'), ('bot', 'eve', 9, '${eve}')`
   assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${lists}; ${hides}`), true)
   const before = join(here.dataDir, 'workspace.db')
   writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
@@ -142,9 +143,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const { approvalMode, alwaysAllow, cwd } = Object(bots.get(bot))
   assert.deepEqual([approvalMode, alwaysAllow, cwd], ['ask', undefined, '/home/ana/site'])
   assert.equal(Object(chats.get(threadId)?.task).approvalMode, undefined)
+  assert.equal(bots.get('eve')?.cwd, undefined, 'My Cloud would choose what is lent to it')
   assert.deepEqual(
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
-    [['Ada'], 1, 0],
+    [['Ada', 'Eve'], 1, 0],
   )
   assert.deepEqual(store.records('link-guest').all(), [{ id: 'friend' }])
   assert.deepEqual(new Set(await readFiles(here)), new Set(['coffee', 'all is well', 'odd']))

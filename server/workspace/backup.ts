@@ -24,7 +24,7 @@ import { BOTS_FILE } from './bots.ts'
 import { isWhole, openDatabase } from './database.ts'
 import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
-import { keepRights } from './rights.ts'
+import { keepRights, RIGHTS } from './rights.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
@@ -218,7 +218,7 @@ async function unpack(folder: string, mostListed: number) {
     // Anew, as it was read: a value can say the same thing twice, and be known by another id than its own.
     const add = db.prepare('insert or replace into records values (?, ?, ?, ?)')
     for (const { kind, position, value } of records.iterate()) {
-      const read = withoutRights(JSON.parse(String(value)))
+      const read = withoutRights(JSON.parse(String(value)), RIGHTS)
       if (!isUsable(String(kind), read)) throw new Error('no backup')
       const off = kind === 'automation' && { enabled: false, nextRunAt: undefined }
       add.run(String(kind), read.id, Number(position), JSON.stringify({ ...read, ...off }))

@@ -1,14 +1,14 @@
 import { BOT_PARTS } from '../../desktop/moves/cloud-send/kinds.ts'
 import type { Named, Store } from './store.ts'
 
-/** The folder that it works in is this computer's, too. */
-const NAMES: readonly string[] = [...BOT_PARTS.access, 'cwd']
+/** What only the place where a bot works has to say of it. The folder that it works in is this computer's, too. */
+export const RIGHTS: readonly string[] = [...BOT_PARTS.access, 'cwd']
 /** What a conversation has of its own can hold there alone. */
 const IN_CONVERSATION = ['task', 'settings']
 
 /** What the owner of this place lets a bot do without asking. */
 export const rightsIn = (given: unknown): Readonly<Record<string, unknown>> =>
-  Object.fromEntries(Object.entries(Object(given)).filter(([name]) => NAMES.includes(name)))
+  Object.fromEntries(Object.entries(Object(given)).filter(([name]) => RIGHTS.includes(name)))
 
 /** What came from elsewhere may do here what it might before. */
 export function keepRights(before: Pick<Store, 'records'>, now: Pick<Store, 'records'>) {
