@@ -323,7 +323,7 @@ test('a window that waited for the server gets its page, at the latest with the 
   assert.deepEqual([page.url(), page.loading()], ['data:text/html,elsewhere', false])
 })
 
-test('a page that dies or lacks its scripts is shown again, but not over and over, nor over what has come in its place', async () => {
+test('a page that dies, lacks its scripts or is broken off is shown again, but not over and over, nor over what has come in its place', async () => {
   const { page, inside, lines, log, web } = await open(`${LOCAL}/`)
   const clock = createMadeUpClock()
   const loads = () => web.requests.length
@@ -345,12 +345,17 @@ test('a page that dies or lacks its scripts is shown again, but not over and ove
   assert.deepEqual([loads(), page.url()], [before + 2, `${LOCAL}/other`])
 
   await clock.pass(10_000)
-  inside(page).answerScripts(() => true)
-  await page.load(`${LOCAL}/`)
-  await nextTurn()
-  await clock.pass(0)
-  await until('the whole page', () => loads() === before + 4 && !page.loading())
-  inside(page).answerScripts(() => false)
+  const [lacksScripts, brokenOff] = ['import(', 'loadEventStart']
+  for (const sign of [lacksScripts, brokenOff]) {
+    const known = loads()
+    inside(page).answerScripts((script) => script.includes(sign))
+    await page.load(`${LOCAL}/`)
+    await nextTurn()
+    await clock.pass(0)
+    await until('the whole page', () => loads() === known + 2 && !page.loading())
+    inside(page).answerScripts(() => false)
+    await clock.pass(30_000)
+  }
 
   await page.load(`${SAVED}/`)
   await clock.pass(20_000)

@@ -30,6 +30,9 @@ export const lacksFiles = (page: Page): Promise<boolean> =>
     () => false,
   )
 
+/** Whether its load was broken off before there was anything to see. */
+const BROKEN_OFF = `performance.getEntriesByType('navigation')[0]?.loadEventStart === 0 && !document.body?.innerText.trim()`
+
 /** Shows a page again whose process ended, or that stays empty, unless something else was loaded in its place. */
 export function recoverPage(
   page: Page,
@@ -60,6 +63,15 @@ export function recoverPage(
   })
   page.on('finished', async () => {
     if (await lacksFiles(page)) showAgain('lacks some of its files')
+  })
+
+  // Escape does so, as in any browser. Nothing would tell the person why their window is empty.
+  page.on('stopped', () => {
+    if (!page.url().startsWith('http')) return
+    page.run(BROKEN_OFF).then(
+      (isEmpty) => isEmpty === true && !page.loading() && showAgain('was broken off as it loaded'),
+      () => {},
+    )
   })
 
   function showAgain(why: string) {
