@@ -11,6 +11,7 @@ import {
   readFileSync,
   renameSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -112,6 +113,11 @@ test('where an update’s packages can’t be had, as without a network, those o
   if (process.getuid?.() === 0) chownSync(folder, 1, 1)
   assert.deepEqual(['1.0.0', '1.0.0', '1.2.0', '2.0.0'].map(updated), ['fetched', undefined, 'older', 'fetched'])
   assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+  // By its icon, from where npm isn't found.
+  env.PATH = join(folder, 'no-terminal')
+  mkdirSync(env.PATH)
+  for (const name of readdirSync('/usr/bin')) if (name !== 'npm') symlinkSync(`/usr/bin/${name}`, join(env.PATH, name))
+  assert.equal(updated('3.0.0'), 'fetched')
   write('bin/npm', '#!/bin/sh\nexit 1')
   const needs = (name: string) => {
     const packages = { '': { dependencies: { [name]: '3' } }, [`node_modules/${name}`]: { version: '3.0.0' } }
