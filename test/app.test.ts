@@ -398,6 +398,7 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
     await until('the answer', () => inForm(`!form.querySelector('button').disabled && form.innerText.includes('Done')`))
   }
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
+  assert.equal(statSync(join(home.folder, 'data')).mode & 0o007, 0, 'others could read what was copied here')
   app.kill('SIGTERM')
   await app.ended
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), false)

@@ -1,3 +1,4 @@
+import { chmodSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Log } from '../../ground/log.ts'
@@ -18,10 +19,24 @@ type AcquireLease = (dataDir: string, options: { legacyDataDir?: string }) => Da
 /** Takes the default folder, or one that a place names, or one that the app made for this computer alone. */
 export const acquireDataDirLeaseFor =
   ({ defaultDir, t, log }: { defaultDir: string; t: NativeText; log: Log }): AcquireLease =>
-  (dir, options) =>
-    dir === defaultDir
-      ? acquireDataDirLease(dir, { ...options, t, log })
-      : acquireOwnFolderLease(dir, { dataDir: defaultDir, t, log })
+  (dir, options) => {
+    const lease =
+      dir === defaultDir
+        ? acquireDataDirLease(dir, { ...options, t, log })
+        : acquireOwnFolderLease(dir, { dataDir: defaultDir, t, log })
+    closeToOthers(dir)
+    return lease
+  }
+
+/** One that came on a stick or from a backup is often open to all users of the computer. A group may share it. */
+function closeToOthers(dir: string) {
+  try {
+    const { mode } = statSync(dir)
+    if (mode & 0o007) chmodSync(dir, mode & 0o7770)
+  } catch {
+    // Somebody else's, or on a disk that knows no rights.
+  }
+}
 
 /** `KIV_DATA_DIR`, or the folder in the person's home that every server of this app uses. */
 export const desktopDataDir = (env: NodeJS.ProcessEnv = process.env) =>
