@@ -119,8 +119,11 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const routine = '{"id":"r","botId":"b","title":"","prompt":"","changedAt":1,"enabled":false,"enabled":true}'
   const lists = `update files set bytes = '[]' where path = 'bots.json'`
   const eve = '{"id":"eve","threadId":"eve","name":"Eve","cwd":"/home/ana"}'
-  const hides = `insert into records values ('automation', 'other', 9, '${routine}'), ('bot', 'eve', 9, '${eve}')`
-  assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${lists}; ${hides}`), true)
+  // Nothing can come after this place.
+  const last = Number.MAX_SAFE_INTEGER
+  const hides = `insert into records values ('automation', 'other', 9, '${routine}'), ('bot', 'eve', ${last}, '${eve}')`
+  const ends = `insert into lines values ('chat:eve', ${last}, 'm', '{"id":"m","text":"","at":1,"parent":null}')`
+  assert.equal(await bring(`${tellsKeys}; ${brings}; ${allows}; ${lists}; ${hides}; ${ends}`), true)
   const before = join(here.dataDir, 'workspace.db')
   writeFileSync(before, readFileSync(before).fill(0, 0, 4096)) // The disk is damaged, too.
   // The server is killed as it clears up, with the backup half gone.
@@ -144,6 +147,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   assert.deepEqual([approvalMode, alwaysAllow, cwd], ['ask', undefined, '/home/ana/site'])
   assert.equal(Object(chats.get(threadId)?.task).approvalMode, undefined)
   assert.equal(bots.get('eve')?.cwd, undefined, 'My Cloud would choose what is lent to it')
+  assert.equal(chats.rows('eve').end(), 1)
   assert.deepEqual(
     [bots.all().map(({ name }) => name), secrets.all().length, store.line('chat').end()],
     [['Ada', 'Eve'], 1, 0],

@@ -209,19 +209,26 @@ async function unpack(folder: string, mostListed: number) {
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
     // It may say that it holds far more than it is long, and fill the disk.
     if (Number(db.prepare(HELD).get()?.bytes) > statSync(packed).size) throw new Error('no backup')
-    db.exec('begin; insert into lines select line, number, id, json(value) from packed.lines')
+    // All places are given anew: after the last one that there can be, nothing would ever be kept.
+    db.exec(`
+      begin;
+      insert into lines
+        select line, row_number() over (partition by line order by number), id, json(value) from packed.lines;
+    `)
     for (const { line, value } of db.prepare('select line, value from lines').iterate())
       if (!isUsable(String(line), JSON.parse(String(value)))) throw new Error('no backup')
     const records = db.prepare(`
-      select kind, position, json(value) as value from packed.records where not ${KEPT} order by position
+      select kind, json(value) as value from packed.records where not ${KEPT} order by position
     `)
+    let position = 0
     // Anew, as it was read: a value can say the same thing twice, and be known by another id than its own.
     const add = db.prepare('insert or replace into records values (?, ?, ?, ?)')
-    for (const { kind, position, value } of records.iterate()) {
+    for (const { kind, value } of records.iterate()) {
       const read = withoutRights(JSON.parse(String(value)), RIGHTS)
       if (!isUsable(String(kind), read)) throw new Error('no backup')
       const off = kind === 'automation' && { enabled: false, nextRunAt: undefined }
-      add.run(String(kind), read.id, Number(position), JSON.stringify({ ...read, ...off }))
+      position += 1
+      add.run(String(kind), read.id, position, JSON.stringify({ ...read, ...off }))
     }
     db.exec('commit')
     const length = `select sum(length(value)) as letters from records where kind in ('bot', 'room', 'conversation')`
