@@ -24,7 +24,7 @@ const LACKS_FILES = `(async () => {
  * The engine drops what pages still ask for whenever the computer gets an address in a network, as just after the person has
  * logged in, and says that such a page has loaded. Imported once more, a script tells what became of it.
  */
-export const lacksFiles = (page: Page): Promise<boolean> =>
+const lacksFiles = (page: Page): Promise<boolean> =>
   page.run(LACKS_FILES).then(
     (lacks) => lacks === true,
     () => false,
@@ -75,7 +75,7 @@ export function recoverPage(
   })
 
   function showAgain(why: string) {
-    log(`the window's page ${why}; it is loaded again`)
+    log(`the page ${why}; it is loaded again`)
     const pause = Math.max(0, earliest - clock.now())
     earliest = clock.now() + pause + BETWEEN_MS
     callOff()

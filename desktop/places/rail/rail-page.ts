@@ -1,6 +1,7 @@
 import type { Bridge, Page } from '../../../platform/pages.ts'
 import type { AppWindow, View, Windows } from '../../../platform/windows.ts'
-import { lacksFiles } from '../../app/main-window/page-recovery.ts'
+import { recoverPage } from '../../app/main-window/page-recovery.ts'
+import type { Clock } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 
 /** The rail's own page, in a view that is made when it is first shown and kept while it is hidden. */
@@ -10,6 +11,7 @@ export function createRailPage({
   address,
   began,
   loaded,
+  clock,
   log,
 }: {
   windows: Pick<Windows, 'view'>
@@ -19,6 +21,7 @@ export function createRailPage({
   /** A new document of it: whatever the last one had open is gone. */
   began: () => void
   loaded: () => void
+  clock: Clock
   log: (line: string) => void
 }) {
   let view: View | undefined
@@ -37,19 +40,14 @@ export function createRailPage({
     page.opening(() => 'refuse')
     page.guard(({ url }) => url === address())
     page.on('navigated', began)
-    page.on('finished', async () => {
-      loaded()
-      if ((await lacksFiles(page)) && page.alive()) load()
-    })
+    page.on('finished', loaded)
     page.on('failed', ({ main }) => {
       // The error page in its place finishes loading too.
       if (main) shows = ''
     })
-    page.on('gone', () => {
-      log('chrome rail: its page went away; loading it again')
-      began()
-      load()
-    })
+    page.on('gone', began)
+    const hasMoved = (url: string) => url !== address()
+    recoverPage(page, { isLeft: hasMoved, openPlace: load, clock, log: (line) => log(`chrome rail: ${line}`) })
     return made
   }
 

@@ -118,7 +118,7 @@ test('a rail that nobody wants comes for a sheet alone', async () => {
 })
 
 test('its page loads again after a failure, and when its server has moved', async () => {
-  const { rail, facts, railPage, web, inside } = await open()
+  const { rail, facts, railPage, web, inside, clock } = await open()
   const loads: string[] = []
   railPage().on('started', ({ url }) => loads.push(url))
   const refresh = async () => {
@@ -137,13 +137,19 @@ test('its page loads again after a failure, and when its server has moved', asyn
   await refresh()
   assert.deepEqual(loads, [moved, moved, `${own}/rail`])
 
-  // Its scripts didn't come.
-  const answers = [true, false]
-  inside(railPage()).answerScripts(() => answers.shift())
+  // Its scripts don't come, however often it is loaded.
+  inside(railPage()).answerScripts((script) => script.includes('import('))
   await railPage().load(`${own}/rail`)
-  await settle()
-  await settle()
-  assert.equal(loads.length, 5)
+  for (const [ms, count] of [
+    [0, 5],
+    [9_000, 5],
+    [1_000, 6],
+  ] as const) {
+    await settle()
+    await clock.pass(ms)
+    await settle()
+    assert.equal(loads.length, count)
+  }
 })
 
 test('who hid the rail gets it back beside a page that has no button for it', async () => {

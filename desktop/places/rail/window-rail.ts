@@ -62,6 +62,7 @@ export function createWindowRail(needs: Needs) {
 
   const rail = createRailPage({
     ...needs,
+    clock,
     began() {
       expand(false)
       needs.newDocument()
