@@ -480,6 +480,14 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   assert.equal((await bring({ rows: circle })).status, 200)
   assert.equal((await ask('GET /api/cloud-send/chats/ids?thread=told&from=0')).body.path.length, 2)
 
+  // Bit by bit, too: no place would take them, nor the settings of any other conversation beside them.
+  const settle = (name: string) =>
+    ask('POST /api/cloud-send/chats/settings', {
+      v: 1,
+      conversations: [{ threadId: 'told', settings: { [name]: 'x'.repeat(60_000) } }],
+    })
+  assert.deepEqual([(await settle('look')).body.changed, (await settle('more')).body.changed], [1, 0])
+
   // As a routine has it that has run for months. A move looks at it stretch by stretch.
   const months = Array.from({ length: 20_000 }, (_, at) => ({ ...row, id: `y${at}`, parent: at ? `y${at - 1}` : null }))
   await bring({ threadId: 'months', rows: months, leaf: 'y19999' })

@@ -1,4 +1,6 @@
+import * as v from 'valibot'
 import type { Store } from './store.ts'
+import { settings as settingsForm } from './usable.ts'
 
 export interface Task {
   readonly title: string
@@ -94,12 +96,12 @@ export function createChats({
       conversations.change(threadId, { task: { ...known.task, ...task } })
       changed(threadId)
     },
-    /** Gives a conversation the settings that it lacks. Answers whether there were any. */
-    settle(threadId: string, settings: Readonly<Record<string, unknown>>): boolean {
-      const known = conversations.get(threadId)
-      const lacks = known && Object.keys(settings).some((name) => !Object.hasOwn(known.settings ?? {}, name))
-      if (lacks) conversations.change(threadId, { settings: { ...settings, ...known.settings } })
-      return lacks ?? false
+    /** Gives a conversation the settings that it lacks. Answers whether there were any, and room for them. */
+    settle(threadId: string, given: Readonly<Record<string, unknown>>): boolean {
+      const { settings = {} } = conversations.get(threadId) ?? {}
+      const all = { ...given, ...settings }
+      const isNews = Object.keys(all).length > Object.keys(settings).length && v.is(settingsForm, all)
+      return isNews && conversations.change(threadId, { settings: all }) !== undefined
     },
     change: conversations.change,
     rows,
