@@ -366,6 +366,37 @@ test('a page that dies, lacks its scripts or is broken off is shown again, but n
   await until('the place again in a window that a site left white', () => page.url() === `${LOCAL}/home`)
 })
 
+test('a page whose script fails stays where it says something, such as that it needs a newer browser', async () => {
+  const { page, inside, log, web } = await open(`${LOCAL}/`)
+  const clock = createMadeUpClock()
+  recoverPage(page, { isLeft: () => false, openPlace() {}, clock, log })
+  for (const [innerText, loads] of [
+    ['This page needs a newer browser.', 1],
+    ['', 2],
+  ] as const) {
+    const known = web.requests.length
+    const document = {
+      body: { innerText },
+      getElementById: () => ({}),
+      querySelectorAll: () => [{ src: `${LOCAL}/app.js` }],
+      addEventListener() {},
+    }
+    const { promise: looked, resolve } = Promise.withResolvers()
+    inside(page).answerScripts((script) => {
+      const look = new Function('document', 'fetch', 'setTimeout', `return ${script}`)
+      const answer = script.includes('import(') && look(document, async () => ({ status: 200 }), setImmediate)
+      if (answer) resolve(answer)
+      return answer
+    })
+    await page.load(`${LOCAL}/`)
+    await looked
+    await nextTurn()
+    inside(page).answerScripts(() => false)
+    await clock.pass(0)
+    assert.equal(web.requests.length - known, loads)
+  }
+})
+
 test('two requests to start anew start it once, with the arguments that are left, and out of sight only where it is that', async () => {
   const { shell, seen } = createMemoryShell({ args: ['--flag', HIDDEN_START] })
   const clock = createMadeUpClock()

@@ -7,6 +7,7 @@ const BETWEEN_MS = 10_000
 
 const LACKS_FILES = `(async () => {
   const root = document.getElementById('root') ?? document.body
+  const isEmpty = () => !root.firstElementChild && !document.body.innerText.trim()
   // Some pages let no other script import theirs.
   let isBarred = false
   document.addEventListener('securitypolicyviolation', () => { isBarred = true }, { once: true })
@@ -15,8 +16,8 @@ const LACKS_FILES = `(async () => {
   if (await run.then(() => true, () => false)) return false
   const answers = () => fetch('/', { method: 'HEAD' }).then(({ status }) => status < 500, () => false)
   do await new Promise((next) => setTimeout(next, 1000))
-  while (!root.firstElementChild && !(await answers()))
-  return !root.firstElementChild && !isBarred
+  while (isEmpty() && !(await answers()))
+  return isEmpty() && !isBarred
 })()`
 
 /**
