@@ -443,6 +443,17 @@ test('until a new sign-in is approved, the screen leads back to the page that as
   assert.deepEqual(window.view(), { screen: 'signin' })
 })
 
+test('whoever must sign in to hear that My Cloud is gone reads so, and it opens all the same once it answers', async () => {
+  const { window, clock, now, went } = made(connected({ status: 'reauth-required' }))
+  now.health = undefined
+  now.session = {}
+  await window.show()
+  assert.equal(window.view().screen, 'signin')
+  now.health = 200
+  await clock.pass(60_000)
+  assert.equal(went.at(-1), cloud)
+})
+
 test('a page whose session ended is signed in anew, once, and is back where it was', async () => {
   const { window, clock, now, went, asked } = made()
   const codes = () => asked.filter((request) => request.startsWith('code')).length

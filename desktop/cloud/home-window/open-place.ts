@@ -149,6 +149,9 @@ export function createOpening(needs: OpeningNeeds) {
     const state: CloudAccountState | undefined = account()?.state()
     // It may refuse whatever comes with them. The next try goes without.
     dropOthersCookies(origin).catch(() => {})
+    // It may be gone, or answer elsewhere by now. Only whoever is signed in hears of that.
+    const isUntold = state?.status === 'reauth-required' || state?.status === 'connecting'
+    if (unreached && isUntold) return { screen: 'signin', cause: 'no_answer' }
     const mine = kind === 'cloud'
     const cause = mine ? cloudUnreachableCause(state, origin) : undefined
     const host = mine && unreached && !cause ? waits.unreachedHost(origin) : undefined

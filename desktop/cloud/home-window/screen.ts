@@ -121,10 +121,11 @@ export function createScreen({
 }
 
 /** When the window looks again by itself after so many looks; nothing where only news or the person ends the screen. */
-function lookAgainAfter({ screen, step, held }: HomeView, tries: number): number | undefined {
+function lookAgainAfter({ screen, step, held, cause }: HomeView, tries: number): number | undefined {
   if (held) return undefined
   const wait = stepAfter(tries + 1, RETRY_MS)
   if (screen === 'setup') return step === 'checking' ? stepAfter(tries + 1, NAME_RETRY_MS) : undefined
   if (screen === 'working') return Math.min(wait, WORKING_MS)
-  return screen === 'offline' || screen === 'plan' ? wait : undefined
+  const mayComeBack = screen === 'offline' || screen === 'plan' || cause !== undefined
+  return mayComeBack ? wait : undefined
 }
