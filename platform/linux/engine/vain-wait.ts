@@ -23,6 +23,11 @@ export function endVainWait({
   engine: Pick<Engine, 'onUp' | 'pid' | 'startWith'>
   bus: Pick<Bus, 'call'>
 }) {
+  /**
+   * Whether somebody has, for the next one. It then asks that program where to read pages out, unless the screen tells, as it
+   * doesn't under Wayland: one that waits for that, too, is told that nobody has. They would hear nothing anyway.
+   */
+  let isRead = '1'
   engine.onUp(async (root) => {
     let isSilent = true
     const heard = () => {
@@ -50,7 +55,9 @@ export function endVainWait({
       () => true,
       () => false,
     )
-    if (isSilent && !root.ended())
-      engine.startWith(hasBus ? { ACCESSIBILITY_ENABLED: '1' } : { DBUS_SESSION_BUS_ADDRESS: 'disabled:' })
+    if (!isSilent || root.ended()) return
+    if (!hasBus) return engine.startWith({ DBUS_SESSION_BUS_ADDRESS: 'disabled:' })
+    engine.startWith({ ACCESSIBILITY_ENABLED: isRead })
+    isRead = '0'
   })
 }
