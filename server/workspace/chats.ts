@@ -128,12 +128,26 @@ export function createChats({
     path(threadId: string): readonly string[] {
       const [of, end] = [conversations.get(threadId), rows(threadId).end()]
       if (!of) return []
-      if (last?.of !== of || last.end !== end)
-        last = { of, end, ids: chats.shown(threadId, Number.POSITIVE_INFINITY).map(({ id }) => id) }
+      if (last?.of !== of || last.end !== end) last = { of, end, ids: pathTo(threadId, of.leaf) }
       return last.ids
     },
   }
   return chats
+
+  /** As `shown`, without the rows themselves. */
+  function pathTo(threadId: string, leaf: string | null): readonly string[] {
+    const all = rows(threadId)
+    const parents = all.each('parent')
+    const ids: string[] = []
+    let next = leaf
+    while (next && ids.length < parents.size) {
+      const id = parents.has(next) ? next : all.before(ids.at(-1) ?? next)?.id
+      if (id === undefined) break
+      ids.push(id)
+      next = parents.get(id) ?? null
+    }
+    return ids.reverse()
+  }
 
   function add(threadId: string, { id = newId(), ...row }: NewRow, parent: string | null): Row {
     const line = rows(threadId)

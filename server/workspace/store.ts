@@ -35,6 +35,8 @@ export interface Line<Kept extends Named> {
   after(place: number, count: number): readonly (readonly [place: number, entry: Kept])[]
   /** Those alone that have this field, the oldest first. */
   having(field: string & keyof Kept): readonly Kept[]
+  /** One field of each, by its id: whole entries of many years take seconds to be read. */
+  each<Field extends string & keyof Kept>(field: Field): ReadonlyMap<string, Kept[Field]>
   /** The newest entry's place; 0 when there is none. */
   end(): number
   clear(): void
@@ -146,6 +148,10 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
             .all(line, `"${field}":`)
             .map((row) => value(row) as Kept)
             .filter((entry) => Object.hasOwn(entry, field)),
+        each: (field) => {
+          const all = sql(`select json_group_array(json_array(id, value -> ?)) as list ${LINE}`).get(field, line)
+          return new Map(JSON.parse(String(all?.list)) as [string, Kept[typeof field]][])
+        },
         end: () => Number(sql('select max(number) as place from lines where line = ?').get(line)?.place ?? 0),
         clear: () => void write('delete from lines where line = ?', line),
       }
