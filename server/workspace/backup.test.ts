@@ -50,11 +50,12 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const packed = join(folder, 'packed.db')
   // The disk damaged a skill that nobody has opened since.
   const damaged = {
-    copyTo(path: string) {
-      sent.store.copyTo(path)
+    async copyTo(path: string) {
+      const pages = await sent.store.copyTo(path)
       const db = new DatabaseSync(path)
       db.exec(`insert into records values ('skill:ada', 'long', 99, '{"text":"st')`)
       db.close()
+      return pages
     },
   }
   await unseal(made.find(await made.make(password, damaged))?.path ?? '', packed, password)
@@ -451,4 +452,44 @@ test('bots are there also on a network disk without locks, where each file looks
   workspace.close()
   t.mock.restoreAll()
   syncBuiltinESMExports()
+})
+
+test('others are answered while years of conversations and files are read, packed and opened', async (t) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'years-'))
+  t.after(() => rmSync(dataDir, { recursive: true }))
+  const { store } = openWorkspace({ ...needs, dataDir })
+  store.atOnce(() => {
+    const said = { kind: 'text', role: 'bot', text: 'All is well. '.repeat(20), at: 1, parent: null }
+    for (let at = 0; at < 30_000; at += 1) store.line(`chat:${at % 30}`).add({ ...said, id: `row-${at}` })
+  })
+  const elsewhere = join(dataDir, 'elsewhere')
+  const project = join(elsewhere, 'workspaces/ada/project')
+  mkdirSync(project, { recursive: true })
+  for (let at = 0; at < 2_000; at += 1) writeFileSync(join(project, `${at}.txt`), 'x')
+
+  /** The longest that nobody was answered, as a part of it all. */
+  async function silence(work: () => Promise<unknown>) {
+    const begun = performance.now()
+    let [longest, last] = [0, begun]
+    const look = () => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    }
+    const looks = setInterval(look, 1)
+    await work()
+    look()
+    clearInterval(looks)
+    return longest / (last - begun)
+  }
+  const backups = createBackups({ dataDir, newId: () => 'years' })
+  const works = {
+    files: () => createBotFiles({ ...needs, dataDir: elsewhere }).list(),
+    packing: () => backups.make('twelve letters', store),
+    opening: async () => assert.ok(await backups.open('years', 'twelve letters')),
+  }
+  for (const [name, work] of Object.entries(works)) {
+    const part = await silence(work)
+    assert.ok(part < 0.45, `${name}: ${part}`)
+  }
+  store.close()
 })

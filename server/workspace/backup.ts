@@ -15,13 +15,13 @@ import {
 } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate as turn } from 'node:timers/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { withoutRights } from '../../desktop/moves/cloud-send/rights.ts'
 import { isNoRoom } from '../no-room.ts'
+import { createPauses } from '../pauses.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
-import { isWhole, openDatabase } from './database.ts'
+import { isWhole, openDatabase, openTables } from './database.ts'
 import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
 import { keepRights, RIGHTS } from './rights.ts'
@@ -78,13 +78,14 @@ export function createBackups({
   return {
     make: (password: string, store: Pick<Store, 'copyTo'>) =>
       keep(async (path) => {
-        const packed = `${path}.db`
+        const [copy, packed] = [`${path}.copy`, `${path}.db`]
         try {
-          store.copyTo(packed)
-          await pack(dataDir, packed, partBytes)
+          await store.copyTo(copy)
+          await pack(dataDir, { copy, packed, partBytes })
+          rmSync(copy)
           await seal(packed, path, password)
         } finally {
-          rmSync(packed, { force: true })
+          for (const draft of [copy, packed]) rmSync(draft, { force: true })
         }
       }),
     take: (bytes: AsyncIterable<Uint8Array>) =>
@@ -162,17 +163,28 @@ export function finishRestore(dataDir: string): boolean {
 /** Has all that was written there on the disk, before what it came from goes: a power cut would leave neither. */
 const settling = (folder: string) => ['sync', ['-f', folder]] as const
 
-/** Makes a copy of its store the whole workspace, without anybody's keys and sign-ins. Others are answered meanwhile. */
-async function pack(dataDir: string, file: string, partBytes: number) {
-  const db = openDatabase(file)
+/** Packs the whole workspace, without anybody's keys and sign-ins, with a copy of its store. Others are answered meanwhile. */
+async function pack(
+  dataDir: string,
+  { copy, packed, partBytes }: { readonly copy: string; readonly packed: string; readonly partBytes: number },
+) {
+  const pause = createPauses()
+  const db = openTables(packed)
   try {
+    db.prepare('attach ? as copy').run(copy)
     db.exec(`
+      pragma journal_mode = delete;
       pragma synchronous = off;
-      delete from records where ${KEPT} or not ${isWhole('value')};
-      delete from lines where not ${isWhole('value')};
-      vacuum;
       create table files (path, bytes blob);
+      insert into records select * from copy.records where not ${KEPT} and ${isWhole('value')};
     `)
+    const addLine = db.prepare(`insert into lines select * from copy.lines where line = ? and ${isWhole('value')}`)
+    for (const { line } of db.prepare('select distinct line from copy.lines').all()) {
+      addLine.run(line as string)
+      await pause()
+    }
+    // One by one, each of tens of thousands would take a journal of its own.
+    db.exec('begin')
     const add = db.prepare('insert into files values (?, ?)')
     const bytes = Buffer.alloc(partBytes)
     const files = await Promise.all(FOLDERS.map((name) => filesInEach(join(dataDir, name))))
@@ -181,7 +193,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
       const from = ifReadable(() => openSync(path, 'r'))
       if (from === undefined) continue
       try {
-        for (let read = partBytes; read === partBytes; await turn()) {
+        for (let read = partBytes; read === partBytes; await pause()) {
           read = ifReadable(() => readSync(from, bytes)) ?? -1
           if (read >= 0) add.run(isUtf8(name) ? name.toString() : name, bytes.subarray(0, read))
         }
@@ -189,6 +201,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
         closeSync(from)
       }
     }
+    db.exec('commit')
   } finally {
     db.close()
   }
@@ -202,6 +215,7 @@ async function pack(dataDir: string, file: string, partBytes: number) {
 async function unpack(folder: string, mostListed: number) {
   const packed = join(folder, PACKED)
   const longNames = createLongNames(folder)
+  const pause = createPauses()
   openStore(join(folder, STORE_FILE), { diskFull: () => false }).close()
   const db = openDatabase(join(folder, STORE_FILE))
   try {
@@ -209,14 +223,17 @@ async function unpack(folder: string, mostListed: number) {
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
     // It may say that it holds far more than it is long, and fill the disk.
     if (Number(db.prepare(HELD).get()?.bytes) > statSync(packed).size) throw new Error('no backup')
-    // All places are given anew: after the last one that there can be, nothing would ever be kept.
-    db.exec(`
-      begin;
-      insert into lines
-        select line, row_number() over (partition by line order by number), id, json(value) from packed.lines;
-    `)
-    for (const { line, value } of db.prepare('select line, value from lines').iterate())
+    db.exec('begin')
+    const lines = db.prepare('select line, id, json(value) as value from packed.lines order by line, number')
+    const addLine = db.prepare('insert into lines values (?, ?, ?, ?)')
+    let last = { line: '', number: 0 }
+    for (const { line, id, value } of lines.iterate()) {
       if (!isUsable(String(line), JSON.parse(String(value)))) throw new Error('no backup')
+      // All places are given anew: after the last one that there can be, nothing would ever be kept.
+      last = { line: String(line), number: line === last.line ? last.number + 1 : 1 }
+      addLine.run(last.line, last.number, id as string, value as string)
+      await pause()
+    }
     const records = db.prepare(`
       select kind, json(value) as value from packed.records where not ${KEPT} order by position
     `)
@@ -246,7 +263,7 @@ async function unpack(folder: string, mostListed: number) {
       const inFolder = (name: string) => Buffer.concat([Buffer.from(folder + sep), Buffer.from(name, 'latin1')])
       mkdirSync(inFolder(dirname(fitting)), { recursive: true, mode: 0o700 })
       appendFileSync(inFolder(fitting), bytes as Uint8Array, { mode: 0o600 })
-      await turn()
+      await pause()
     }
     const bots = `select json_group_array(json(value) order by position) as list from records where kind = 'bot'`
     writeFileSync(join(folder, BOTS_FILE), String(db.prepare(bots).get()?.list), { mode: 0o600 })

@@ -17,11 +17,11 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
-import { setImmediate as turn } from 'node:timers/promises'
 import { folderThere } from '../../desktop/ground/folder-there.ts'
 import { keepNames } from '../../desktop/ground/json-file.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import { noRoom } from '../no-room.ts'
+import { createPauses } from '../pauses.ts'
 import type { FileNeeds } from './attachments.ts'
 import { createLongNames, textOf } from './long-names.ts'
 
@@ -49,7 +49,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
   }
 
   return {
-    /** Of some bots, or of all. Whoever asks for something else meanwhile needn't wait while a long film is read. */
+    /** Of some bots, or of all. Others are answered while a long film is read, or tens of thousands of short files. */
     async list(bots?: Iterable<string>) {
       const folders = ['workspaces', 'task-workspaces'].map((name) => join(dataDir, name))
       const files = bots
@@ -57,10 +57,12 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
         : folders.map(filesInEach)
       const listed = []
       const whole = longNames.whole()
+      const pause = createPauses()
       for (const file of (await Promise.all(files)).flat()) {
         const path = nameOf(file, whole)
-        const found = BOT_FILE.test(path) && (await lookAt(file).catch(unlessUnreadable))
+        const found = BOT_FILE.test(path) && (await lookAt(file, pause).catch(unlessUnreadable))
         if (found) listed.push({ path, ...found })
+        await pause()
       }
       return listed
     },
@@ -143,7 +145,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     return own.equals(Buffer.from(path)) || !existsSync(join(dataDir, path)) ? path : keptBoth(path, 'older')
   }
 
-  async function lookAt(file: Buffer) {
+  async function lookAt(file: Buffer, pause: () => Promise<void>) {
     const { size, mtimeMs } = statSync(file)
     const stamp = `${size} ${mtimeMs}`
     const key = file.toString('latin1')
@@ -152,7 +154,7 @@ export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) 
     const hash = createHash('sha256')
     for (const part of partsOf(file)) {
       hash.update(part)
-      if (part.length === PART) await turn()
+      await pause()
     }
     const sha256 = hash.digest('hex')
     known.set(key, { stamp, sha256 })

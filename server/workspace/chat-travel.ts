@@ -1,3 +1,4 @@
+import { createPauses } from '../pauses.ts'
 import type { Chats, Conversation, Row, Task } from './chats.ts'
 import { rightsIn } from './rights.ts'
 import type { Records, Store } from './store.ts'
@@ -86,11 +87,17 @@ export function createChatTravel({
       }
     },
 
-    attachmentsOf: (threadId: string) =>
-      chats
-        .rows(threadId)
-        .having('attachments')
-        .flatMap(({ attachments = [] }) => attachments),
+    /** Each once. Years of messages are looked through for them, and others are answered meanwhile. */
+    async attachmentsOf(threads: readonly string[]): Promise<readonly string[]> {
+      const names = new Set<string>()
+      const pause = createPauses()
+      for (const threadId of threads) {
+        for (const { attachments = [] } of chats.rows(threadId).having('attachments'))
+          for (const name of attachments) names.add(name)
+        await pause()
+      }
+      return [...names]
+    },
 
     /** All row ids of a conversation, and the path that is shown, stretch after stretch. */
     ids(threadId: string, from: number) {

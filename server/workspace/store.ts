@@ -1,6 +1,6 @@
 import { closeSync, fdatasyncSync, ftruncateSync, openSync, statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+import { backup, type DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
 import { LISTS_LOST } from './damaged-pages.ts'
 import { copyReadable, damaged, isDamaged, isWhole, openTables, openWhole, renewFirstPage } from './database.ts'
@@ -183,9 +183,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     },
     /** Where the file is kept of which some was lost on a damaged disk since it was opened. */
     damagedFile: () => damagedFile,
-    copyTo(path: string): void {
-      sql('vacuum into ?').run(path)
-    },
+    /** Others are answered, and write, meanwhile. What was deleted can still be read in the copy. */
+    copyTo: (path: string) => backup(opened(), path),
     /** How much has changed since it was opened. */
     changes: () => Number(sql('select total_changes() as count').get()?.count),
     /** Everything else is deleted. */

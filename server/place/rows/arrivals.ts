@@ -38,12 +38,15 @@ export const rows: Rows<Place> = (place) => {
       async answer({ query }) {
         const some = place.choices.of(query)
         const leaveOut = (name: string) => query.get(name) === '0'
-        // First, since all the rest is of one moment.
-        const listed = leaveOut('files') ? {} : { files: await files.list(some) }
         const isAsked = (bot = '') => !some || some.has(bot)
+        const asked = () => chats.all().filter(({ id, bot }) => isAsked(bot) && chats.rows(id).end() > 0)
+        // First, since all the rest is of one moment.
+        const listed = {
+          ...(!leaveOut('files') && { files: await files.list(some) }),
+          ...(!leaveOut('attachments') && { attachments: await travel.attachmentsOf(asked().map(({ id }) => id)) }),
+        }
         const mine = bots.all().filter(({ id }) => isAsked(id))
         const facts = Map.groupBy(some ? [] : learned.all(), ({ removed }) => removed === true)
-        const heads = chats.all().filter(({ id, bot }) => isAsked(bot) && chats.rows(id).end() > 0)
         return {
           v: 1,
           appVersion: place.version,
@@ -65,7 +68,7 @@ export const rows: Rows<Place> = (place) => {
           teams: some ? [] : teamNotes.all().map(({ id: section, ...lines }) => ({ section, ...lines })),
           rooms: some ? [] : rooms.all().map(({ threadId, ...room }) => ({ ...room, threads: [threadId] })),
           connections: some ? [] : connections.all().map(({ id }) => id),
-          conversations: heads.map(({ id: threadId, bot, room, settings, leaf }) => ({
+          conversations: asked().map(({ id: threadId, bot, room, settings, leaf }) => ({
             threadId,
             bot,
             room,
@@ -84,9 +87,6 @@ export const rows: Rows<Place> = (place) => {
             .all()
             .map(({ id: key, enabled, nextRunAt }) => ({ key, on: key.startsWith('call:') ? !!nextRunAt : enabled })),
           ...listed,
-          ...(!leaveOut('attachments') && {
-            attachments: [...new Set(heads.flatMap(({ id }) => travel.attachmentsOf(id)))],
-          }),
         }
       },
     }),

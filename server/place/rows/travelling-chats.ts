@@ -28,12 +28,12 @@ export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attach
   row({
     at: 'GET /api/cloud-send/chats',
     who: ['owner'],
-    answer({ query }) {
+    async answer({ query }) {
       const some = choices.of(query)
       const heads = travel.heads().filter(({ bot = '' }) => !some || some.has(bot))
       if (query.get('attachments')) {
-        const names = heads.flatMap(({ threadId }) => travel.attachmentsOf(threadId))
-        const sizes = [...new Set(names)].map((name) => ({ name, size: attachments.size(name) }))
+        const names = await travel.attachmentsOf(heads.map(({ threadId }) => threadId))
+        const sizes = names.map((name) => ({ name, size: attachments.size(name) }))
         return { attachments: sizes.filter(({ size }) => size !== undefined) }
       }
       return {
@@ -57,7 +57,7 @@ export const rows: Rows<Place> = ({ dataDir, turns, choices, workspace: { attach
     at: 'GET /api/cloud-send/chats/attachment/:name',
     who: ['owner'],
     answer({ path: { name = '' } }) {
-      const bytes = attachments.read(name)
+      const bytes = attachments.shown(name)
       return bytes ? sentBytes(bytes, 'application/octet-stream') : refused(404, 'there is no such attachment')
     },
   }),
