@@ -1,9 +1,12 @@
 import type { Page } from '../../../platform/pages.ts'
+import { stepAfter } from '../../ground/backoff.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 
-/** A page can die of what it shows: so long passes before it is tried once more. */
-const BETWEEN_MS = 10_000
+/** So long passes before a page is tried once more. It can die of what it shows. */
+const DIED_MS = [10_000]
+/** What keeps its files away often passes soon: a network comes bit by bit. */
+const CUT_OFF_MS = [1_000, 1_000, 2_000, 5_000, 10_000]
 
 const LACKS_FILES = `(async () => {
   const root = document.getElementById('root') ?? document.body
@@ -51,6 +54,8 @@ export function recoverPage(
   },
 ) {
   let earliest = 0
+  /** How often in a row it didn't come whole. */
+  let tries = 0
   let callOff = () => {}
   page.on('started', ({ frame }) => {
     if (frame.main) callOff()
@@ -60,25 +65,27 @@ export function recoverPage(
     if (url === 'about:blank') openPlace()
   })
   page.on('gone', ({ reason }) => {
-    if (reason !== 'clean-exit') showAgain(`ended (${reason})`)
+    if (reason !== 'clean-exit') showAgain(`ended (${reason})`, DIED_MS)
   })
   page.on('finished', async () => {
-    if (await lacksFiles(page)) showAgain('lacks some of its files')
+    if (await lacksFiles(page)) showAgain('lacks some of its files', CUT_OFF_MS)
+    else tries = 0
   })
 
   // Escape does so, as in any browser. Nothing would tell the person why their window is empty.
   page.on('stopped', () => {
     if (!page.url().startsWith('http')) return
     page.run(BROKEN_OFF).then(
-      (isEmpty) => isEmpty === true && !page.loading() && showAgain('was broken off as it loaded'),
+      (isEmpty) => isEmpty === true && !page.loading() && showAgain('was broken off as it loaded', CUT_OFF_MS),
       () => {},
     )
   })
 
-  function showAgain(why: string) {
+  function showAgain(why: string, pauses: readonly number[]) {
+    tries += 1
     log(`the page ${why}; it is loaded again`)
     const pause = Math.max(0, earliest - clock.now())
-    earliest = clock.now() + pause + BETWEEN_MS
+    earliest = clock.now() + pause + stepAfter(tries, pauses)
     callOff()
     callOff = clock.after(pause, () => {
       if (!page.alive() || page.loading()) return

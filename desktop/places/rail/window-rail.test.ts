@@ -142,8 +142,8 @@ test('its page loads again after a failure, and when its server has moved', asyn
   await railPage().load(`${own}/rail`)
   for (const [ms, count] of [
     [0, 5],
-    [9_000, 5],
-    [1_000, 6],
+    [900, 5],
+    [100, 6],
   ] as const) {
     await settle()
     await clock.pass(ms)
