@@ -144,10 +144,15 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
   await there.call('POST', memory, { v: 1, bot: 'b2', files: [{ path: 'long.md', text: 'y'.repeat(60_000) }] })
   const learned = (...facts: string[]) => ({ learned: facts, removed: [] })
   await here.call('POST', memory, { v: 1, about: learned('likes tea'), teams: [{ section: 'Work', memory: ['a'] }] })
+  // Written, and taken out, in many years.
+  const years = { path: 'years.md', text: 'Look. '.repeat(20_000) }
+  await here.call('PUT', '/api/bots/b1/memory/file', years)
+  const removed = Array.from({ length: 500 }, (_, at) => `liked tea in ${1900 + at}`)
+  await there.call('POST', memory, { v: 1, about: { learned: [], removed } })
 
   const first = await pass()
   await sendMemory(first)
-  assert.equal(first.result.memory, 4)
+  assert.equal(first.result.memory, 5)
   assert.deepEqual(first.result.failed, [
     {
       key: 'memory:b2',
@@ -158,7 +163,7 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
     },
   ])
   assert.partialDeepStrictEqual((await there.call('GET', `${memory}?bot=b1`)).body, {
-    files: [{ path: 'n.md', text: 'theirs\nmine' }],
+    files: [{ path: 'n.md', text: 'theirs\nmine' }, years],
     journal: [{ id: 'theirs' }, { id: 'mine' }],
   })
   assert.partialDeepStrictEqual((await there.call('GET', memory)).body, { about: learned('likes tea') })

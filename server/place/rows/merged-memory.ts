@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import { entry } from '../../workspace/usable.ts'
+import type { Note } from '../../workspace/workspace.ts'
 import type { Place } from '../place.ts'
 
 const texts = v.optional(v.array(v.string()), [])
@@ -24,6 +25,9 @@ export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, 
     const merged = files
       .map(({ path, text }) => ({ id: path, text: withLines(notes(bot).get(path)?.text ?? '', text) }))
       .filter(({ id, text }) => notes(bot).get(id)?.text !== text)
+    // One that comes as it is was written in years, and would be lost. Only two that are added up can be too long.
+    const given = new Map(files.map(({ path, text }) => [path, text.length]))
+    const fits = ({ id, text }: Note) => text.length <= Math.max(NOTE_LENGTH, given.get(id) ?? 0)
     const [kept, tooLong] = [merged.filter(fits), merged.filter((note) => !fits(note))]
     for (const note of kept) notes(bot).put(note)
     return { files: kept.length, journal: fresh.length, failed: tooLong.map(({ id }) => id) }
@@ -32,7 +36,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, 
   function mergeShared({ about, teams }: v.InferOutput<typeof memory>) {
     for (const id of about.removed) learned.put({ id, removed: true })
     const fresh = about.learned.filter((id) => !learned.get(id))
-    const room = Math.max(0, LEARNED - learned.all().length)
+    // What the person took out needs no room: in years, it would come to leave none for what the bots know.
+    const room = Math.max(0, LEARNED - learned.all().filter(({ removed }) => !removed).length)
     for (const id of fresh.slice(0, room)) learned.put({ id })
     for (const { section: id, context, memory } of teams) {
       const mine = teamNotes.get(id)
@@ -74,7 +79,6 @@ export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, 
   ]
 }
 
-const fits = ({ text }: { text: string }) => text.length <= NOTE_LENGTH
 const union = (known: readonly string[] = [], more: readonly string[]) => [...new Set([...known, ...more])]
 
 /** Adds the lines that a text lacks. */
