@@ -21,7 +21,7 @@ import { isNoRoom } from '../no-room.ts'
 import { createPauses } from '../pauses.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
-import { isWhole, openDatabase, openTables } from './database.ts'
+import { isDamaged, isWhole, openDatabase, openTables } from './database.ts'
 import { createLongNames, LONG_NAMES } from './long-names.ts'
 import { replacedIn } from './replaced.ts'
 import { keepRights, RIGHTS } from './rights.ts'
@@ -76,16 +76,25 @@ export function createBackups({
   }
 
   return {
-    make: (password: string, store: Pick<Store, 'copyTo'>) =>
+    make: (password: string, store: Pick<Store, 'copyTo' | 'copyReadable'>) =>
       keep(async (path) => {
         const [copy, packed] = [`${path}.copy`, `${path}.db`]
+        const clear = () => [copy, packed].forEach((draft) => void rmSync(draft, { force: true }))
+        const packCopy = () => pack(dataDir, { copy, packed, partBytes })
         try {
-          await store.copyTo(copy)
-          await pack(dataDir, { copy, packed, partBytes })
+          await store
+            .copyTo(copy)
+            .then(packCopy)
+            .catch((error) => {
+              if (!isDamaged(error)) throw error
+              clear()
+              store.copyReadable(copy)
+              return packCopy()
+            })
           rmSync(copy)
           await seal(packed, path, password)
         } finally {
-          for (const draft of [copy, packed]) rmSync(draft, { force: true })
+          clear()
         }
       }),
     take: (bytes: AsyncIterable<Uint8Array>) =>

@@ -185,6 +185,8 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     damagedFile: () => damagedFile,
     /** Others are answered, and write, meanwhile. What was deleted can still be read in the copy. */
     copyTo: (path: string) => backup(opened(), path),
+    /** The same of a file that is damaged, which is mended by that. Everybody waits meanwhile. */
+    copyReadable: (path: string) => void sql('vacuum into ?').run(path),
     /** How much has changed since it was opened. */
     changes: () => Number(sql('select total_changes() as count').get()?.count),
     /** Everything else is deleted. */
