@@ -167,6 +167,11 @@ test('an account that vanished takes along all that the window had of it, whoeve
   for (const next of ['b', undefined]) {
     const { facts, launch, ids, cookies } = await computer(t)
     facts.mine = 'https://office.test'
+    // Her Cloud answered elsewhere before.
+    const former = at('mine', { origin: 'https://former.clouds.test', home: true })
+    facts.saved = { ...all, environments: [former] }
+    launch().isHere('a')
+    facts.saved = all
     launch().isHere('a')
     facts.mine = undefined
     // The service lists other Clouds for whoever came instead.

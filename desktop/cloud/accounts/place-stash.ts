@@ -55,7 +55,8 @@ export function createPlaceStash({ path, now = Date.now }: { path: string; now?:
     }
     const known = entries(found)
     strange ||= !known
-    const remote = (sent: readonly unknown[]) => readEntries(sent).filter(isRemote)
+    // Each by itself: a Cloud that answers elsewhere since keeps its id, and the window can be signed in at both addresses.
+    const remote = (sent: readonly unknown[]) => sent.flatMap((one) => readEntries([one])).filter(isRemote)
     return new Map(
       Object.entries(known ?? {}).map(([account, { places, rows, inWindow }]): [string, KeptPlaces] => [
         account,
