@@ -426,7 +426,7 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   assert.ok(backups.find(await backups.make('twelve letters', after.store)))
 })
 
-test('bots are there also on a network disk without locks, where each file looks as if somebody had it', (t) => {
+test('bots are there also on a network disk without locks, where each file looks as if somebody had it', async (t) => {
   const dataDir = mkdtempSync(join(tmpdir(), 'share-'))
   t.after(() => rmSync(dataDir, { recursive: true }))
   const before = openWorkspace({ ...needs, dataDir })
@@ -448,6 +448,10 @@ test('bots are there also on a network disk without locks, where each file looks
     workspace.bots.all().map(({ name }) => name),
     ['Ada'],
   )
+  const copy = join(dataDir, 'copy.db')
+  using other = new DatabaseSync(copy)
+  exec.call(other, 'pragma locking_mode = exclusive; begin immediate')
+  assert.ok(await workspace.store.copyTo(copy), 'no bot would ever leave')
 
   // Such a disk is away now and then, and leaves an empty folder.
   const [path, elsewhere] = [join(dataDir, 'workspace.db'), join(dataDir, 'away')]

@@ -46,13 +46,17 @@ const COUNTED = `
 /** How long a server before this one takes to be gone. */
 const ENDING_MS = 5_000
 
+/** By which SQLite opens a file for this process alone, also on a disk without locks. */
+export const ownFile = (file: string, locks = knowsLocks(dirname(file))) =>
+  `${pathToFileURL(file)}?vfs=${locks ? 'unix-excl' : 'unix-none'}`
+
 /**
  * With this process alone, and so with the index of its newest writes in memory. Beside it in a file that is mapped, a
  * full disk would end the process where the file system writes to new places, as btrfs does.
  */
 export function openDatabase(file: string) {
   const locks = knowsLocks(dirname(file))
-  const db = new DatabaseSync(`${pathToFileURL(file)}?vfs=${locks ? 'unix-excl' : 'unix-none'}`, { timeout: ENDING_MS })
+  const db = new DatabaseSync(ownFile(file, locks), { timeout: ENDING_MS })
   // Without locks, SQLite has that index in memory only so. The data folder's lease keeps other servers away.
   if (!locks) db.exec('pragma locking_mode = exclusive')
   return db

@@ -3,7 +3,16 @@ import { open } from 'node:fs/promises'
 import { backup, type DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { isNoRoom, noRoom } from '../no-room.ts'
 import { LISTS_LOST } from './damaged-pages.ts'
-import { copyReadable, damaged, isDamaged, isWhole, openTables, openWhole, renewFirstPage } from './database.ts'
+import {
+  copyReadable,
+  damaged,
+  isDamaged,
+  isWhole,
+  openTables,
+  openWhole,
+  ownFile,
+  renewFirstPage,
+} from './database.ts'
 
 export interface Named {
   readonly id: string
@@ -184,7 +193,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     /** Where the file is kept of which some was lost on a damaged disk since it was opened. */
     damagedFile: () => damagedFile,
     /** Others are answered, and write, meanwhile. What was deleted can still be read in the copy. */
-    copyTo: (path: string) => backup(opened(), path),
+    copyTo: (path: string) => backup(opened(), ownFile(path)),
     /** The same of a file that is damaged, which is mended by that. Everybody waits meanwhile. */
     copyReadable: (path: string) => void sql('vacuum into ?').run(path),
     /** How much has changed since it was opened. */
