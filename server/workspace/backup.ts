@@ -14,6 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { withoutRights } from '../../desktop/moves/cloud-send/rights.ts'
@@ -182,18 +183,15 @@ async function pack(
   try {
     db.prepare('attach ? as copy').run(copy)
     db.exec(`
-      pragma journal_mode = delete;
+      pragma main.journal_mode = delete;
       pragma synchronous = off;
       create table files (path, bytes blob);
       insert into records select * from copy.records where not ${KEPT} and ${isWhole('value')};
     `)
-    const addLine = db.prepare(`insert into lines select * from copy.lines where line = ? and ${isWhole('value')}`)
-    for (const { line } of db.prepare('select distinct line from copy.lines').all()) {
-      addLine.run(line as string)
-      await pause()
-    }
     // One by one, each of tens of thousands would take a journal of its own.
     db.exec('begin')
+    const lines = `select line, id, value from copy.lines where ${isWhole('value')} order by line, number`
+    await addLines(db, db.prepare(lines).iterate(), pause)
     const add = db.prepare('insert into files values (?, ?)')
     const bytes = Buffer.alloc(partBytes)
     const files = await Promise.all(FOLDERS.map((name) => filesInEach(join(dataDir, name))))
@@ -232,17 +230,10 @@ async function unpack(folder: string, mostListed: number) {
     if (db.prepare(`select 1 from packed.sqlite_schema where type = 'view'`).get()) throw new Error('no backup')
     // It may say that it holds far more than it is long, and fill the disk.
     if (Number(db.prepare(HELD).get()?.bytes) > statSync(packed).size) throw new Error('no backup')
-    db.exec('begin')
+    // Whatever breaks this off, all of it is done again. In a log, the end would take seconds in which nobody is answered.
+    db.exec('pragma main.journal_mode = delete; pragma synchronous = off; begin')
     const lines = db.prepare('select line, id, json(value) as value from packed.lines order by line, number')
-    const addLine = db.prepare('insert into lines values (?, ?, ?, ?)')
-    let last = { line: '', number: 0 }
-    for (const { line, id, value } of lines.iterate()) {
-      if (!isUsable(String(line), JSON.parse(String(value)))) throw new Error('no backup')
-      // All places are given anew: after the last one that there can be, nothing would ever be kept.
-      last = { line: String(line), number: line === last.line ? last.number + 1 : 1 }
-      addLine.run(last.line, last.number, id as string, value as string)
-      await pause()
-    }
+    await addLines(db, usableLines(lines.iterate()), pause)
     const records = db.prepare(`
       select kind, json(value) as value from packed.records where not ${KEPT} order by position
     `)
@@ -282,6 +273,29 @@ async function unpack(folder: string, mostListed: number) {
     db.close()
   }
   rmSync(packed)
+}
+
+/**
+ * Adds all that only grows, such as conversations. Each entry gets a new place in its line: after the last one that there
+ * can be, nothing would ever be kept.
+ */
+async function addLines(db: DatabaseSync, lines: Iterable<Entry>, pause: () => Promise<void>) {
+  const add = db.prepare('insert into lines values (?, ?, ?, ?)')
+  let [last, place] = ['', 0]
+  for (const { line, id, value } of lines) {
+    place = line === last ? place + 1 : 1
+    last = String(line)
+    add.run(last, place, id as string, value as string)
+    await pause()
+  }
+}
+type Entry = Readonly<Record<string, SQLOutputValue>>
+
+function* usableLines(lines: Iterable<Entry>) {
+  for (const entry of lines) {
+    if (!isUsable(String(entry.line), JSON.parse(String(entry.value)))) throw new Error('no backup')
+    yield entry
+  }
 }
 
 function takeKeys(store: string, { from }: { readonly from: string }) {
