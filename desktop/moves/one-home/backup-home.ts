@@ -7,6 +7,7 @@ import { listOf } from '../../cloud/clouds/forms.ts'
 import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import { MANIFEST_WITHOUT_FILES } from '../cloud-send/check/manifest.ts'
 import type { SendSummary } from '../cloud-send/kinds.ts'
 import { summaryRoute } from '../cloud-send/one-pass.ts'
 import { sentence } from '../cloud-send/outcome.ts'
@@ -92,7 +93,7 @@ export function createBackupHome({
     const password = randomBytes(24).toString('base64url')
     let file: string | undefined
     try {
-      const automations = readAutomations(await session.call('GET', '/api/cloud-send/manifest'))
+      const automations = readAutomations(await session.call('GET', MANIFEST_WITHOUT_FILES))
       const there = readResidents(await session.call('GET', '/api/bots?messages=0'))
       const items = readSummary((await session.call('GET', summaryRoute(true))).body)?.items ?? new Map()
       const made = await session.call('POST', `${BACKUP}/export`, { password, clientState: {} }, WORK)
