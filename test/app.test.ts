@@ -315,12 +315,14 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     const { fetch } = globalThis
     const messages = Array.from({ length: 1_000 }, (_, at) => ({ id: 'm' + at, text: '', at }))
     let signal
-    globalThis.fetch = (_, asked) => {
+    // The page goes on asking for its own.
+    globalThis.fetch = (url, asked) => {
+      if (!url.includes('made-up')) return fetch(url, asked)
       signal = asked.signal
       return Promise.resolve(Response.json({ messages }))
     }
     const { createTalk } = await import('/chat/talk.js')
-    const talk = createTalk({ bot: {}, at: '', welcome: '', answered() {} })
+    const talk = createTalk({ bot: {}, thread: 'made-up', at: '', welcome: '', answered() {} })
     await talk.refresh()
     globalThis.fetch = fetch
     talk.close()
