@@ -19,6 +19,9 @@ export interface Sending extends RequestInit {
   readonly clock?: Clock
 }
 
+/** What a slow line takes for these alone. A big picture goes for minutes, and would keep all else from moving, for good. */
+export const sendingMs = (bytes: Uint8Array) => bytes.length / 50
+
 /** How a question to a server ended. */
 export type Answer =
   | (Answered & { readonly outcome: 'answer'; readonly json: unknown })

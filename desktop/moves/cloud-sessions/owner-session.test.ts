@@ -97,14 +97,16 @@ test('a page from in between never counts as done, and long work gets the time i
   cloud.wish({ wishes: [{ at: 'GET /api/config', fate: 'cut' }] })
   await assert.rejects(session.call('GET', '/api/config'), unanswered)
 
-  cloud.wish({ wishes: [{ at: 'GET /api/config', fate: 'never' }] })
+  const picture = '/api/cloud-send/chats/attachment/big.png'
+  cloud.wish({ wishes: ['GET /api/config', `POST ${picture}`].map((at) => ({ at, fate: 'never' })) })
   const ended: string[] = []
   const asking = (name: string, work: Promise<unknown>) => work.catch((error) => ended.push(`${name} ${error.name}`))
   void asking('usual', session.call('GET', '/api/config'))
   void asking('long', session.call('GET', '/api/config', undefined, { timeoutMs: 1_800_000 }))
+  void asking('picture', session.upload(picture, new Uint8Array(12_000_000), 'image/png'))
   await settle()
   await clock.pass(120_000)
   assert.deepEqual(ended, ['usual TimeoutError'])
   await clock.pass(1_680_000)
-  assert.deepEqual(ended, ['usual TimeoutError', 'long TimeoutError'])
+  assert.deepEqual(ended, ['usual TimeoutError', 'picture TimeoutError', 'long TimeoutError'])
 })

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { type CloudAnswer, readAnswer, readFile } from '../../ground/cloud-answer.ts'
-import { type Fetch, type Sending, send } from '../../ground/requests.ts'
+import { type Fetch, type Sending, send, sendingMs } from '../../ground/requests.ts'
 import { SESSION_TOKEN } from '../../ground/token-forms.ts'
 
 export { type CloudAnswer, readAnswer, readFile }
@@ -85,7 +85,7 @@ export function sessionWith(token: string, origin: string, needs: Omit<Needs, 'l
         method: 'POST',
         body: bytes as Uint8Array<ArrayBuffer>,
         headers: { 'content-type': type },
-        ...within(REQUEST_MS),
+        ...within(REQUEST_MS + sendingMs(bytes)),
       }),
     fetch: (route, { timeoutMs, headers, ...init } = {}) =>
       ask(route, {

@@ -1,6 +1,6 @@
 import type { Clock } from '../../ground/clock.ts'
 import { type CloudAnswer, readAnswer } from '../../ground/cloud-answer.ts'
-import { type Fetch, type Sending, send } from '../../ground/requests.ts'
+import { type Fetch, type Sending, send, sendingMs } from '../../ground/requests.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { whoseServer } from '../places-together/ask-signed-in.ts'
 import { type WhoAnswers, whoAnswers } from '../places-together/who-answers.ts'
@@ -92,7 +92,8 @@ export const sessionOver = (
     readAnswer(await ask(route, { method, json, ...within(timeoutMs) })),
   async upload(route: string, bytes: Uint8Array, type: string): Promise<CloudAnswer> {
     const body = bytes as Uint8Array<ArrayBuffer>
-    return readAnswer(await ask(route, { method: 'POST', body, headers: { 'content-type': type }, ...within() }))
+    const limits = within(REQUEST_MS + sendingMs(bytes))
+    return readAnswer(await ask(route, { method: 'POST', body, headers: { 'content-type': type }, ...limits }))
   },
   /** The answer unread, for a download of any size: only a silence ends it. */
   fetch: (
