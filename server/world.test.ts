@@ -504,6 +504,20 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const [first = 0, ...others] = stretches.map(({ ms }) => ms)
   assert.ok(Math.min(...others) < first / 2, `it is followed anew each time, and nobody is answered: ${others}`)
 
+  // All bots rest while their routines move, each of which is asked for by itself.
+  const runs = Array.from({ length: 500 }, (_, at) => ({ id: `run-${at}`, due: 1, startedAt: 1, endedAt: 2 }))
+  const daily = { ...record, every: 86_400_000 }
+  for (let at = 0; at < 20; at += 1)
+    await ask('PUT /api/cloud-send/kind', { v: 1, key: `routine:old-${at}`, record: daily, runs })
+  async function listed(item = '') {
+    const begun = performance.now()
+    const { items } = (await ask(`GET /api/cloud-send?move=1${item}`)).body
+    return { ms: performance.now() - begun, items: items.length }
+  }
+  const [all, one] = [await listed(), await listed('&item=routine:old-7')]
+  assert.equal(one.items, 1)
+  assert.ok(one.ms < all.ms / 2, `the runs of all of them are read for each: ${one.ms} of ${all.ms} ms`)
+
   const long = { ...record, title: 'Look '.repeat(100_000), every: 60_000 }
   assert.equal((await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: long })).status, 200)
   await ask('PATCH /api/routines/r1', { enabled: true })

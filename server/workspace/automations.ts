@@ -92,8 +92,10 @@ export function createAutomations({
      */
     take({ nextRunAt: _, ...given }: Automation, ran: readonly Run[] = []) {
       const enabled = automations.get(given.id)?.enabled ?? false
-      automations.put({ ...given, enabled, ...next({ ...given, enabled }) })
-      for (const run of ran) runs(given.id).add(run)
+      store.atOnce(() => {
+        automations.put({ ...given, enabled, ...next({ ...given, enabled }) })
+        for (const run of ran) runs(given.id).add(run)
+      })
       plan()
     },
     turnAllOff: () =>

@@ -1,3 +1,4 @@
+import { itemKey } from '../../../desktop/moves/cloud-send/kinds.ts'
 import type { Place } from '../place.ts'
 import { automations } from './automations.ts'
 import { bots } from './bots.ts'
@@ -13,15 +14,21 @@ const LISTS: readonly List[] = [sharedSkills, bots, skills, settings, logins, au
 /** As much of a name as anybody reads. */
 const LABEL = 200
 
+interface Asked {
+  readonly move: boolean
+  readonly bots?: ReadonlySet<string> | undefined
+  /** One item alone, by its key, with what belongs to it. */
+  readonly item?: string | null
+}
+
 /** All that is here for a send, told by hashes alone, or what belongs to some bots. A bot that left isn't here. */
-export function listItems(
-  place: Place,
-  { move, bots }: { readonly move: boolean; readonly bots?: ReadonlySet<string> | undefined },
-) {
+export function listItems(place: Place, { move, bots, item: key }: Asked) {
   const { travellers } = place
   const botOf = ({ kind, id, bot }: Pick<Listed, 'kind' | 'id' | 'bot'>) => (kind === 'bot' ? id : bot)
   const isAsked = (item: Listed) => {
     const bot = botOf(item)
+    // Before anything is read: a move asks for each routine by itself, and all of them have years of runs.
+    if (key && key !== item.key && !(item.bot && key === itemKey.bot(item.bot))) return false
     return travellers.movedTo(bot)?.state !== 'moved' && (!bots || (bot !== undefined && bots.has(bot)))
   }
   return LISTS.flatMap((list) => list(place, { move }))

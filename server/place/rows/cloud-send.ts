@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { itemKey } from '../../../desktop/moves/cloud-send/kinds.ts'
 import { type Rows, row } from '../../http.ts'
 import { listItems } from '../listed/items.ts'
 import type { Place } from '../place.ts'
@@ -29,10 +28,8 @@ export const rows: Rows<Place> = (place) => [
     at: 'GET /api/cloud-send',
     who: ['owner'],
     answer({ query }) {
-      const all = listItems(place, { move: query.get('move') === '1', bots: place.choices.of(query) })
-      const item = query.get('item')
-      const items = all.filter(({ key, bot }) => !item || key === item || (bot && itemKey.bot(bot) === item))
-      return { v: 1, appVersion: place.version, items, chats: 1, vault: 1 }
+      const asked = { move: query.get('move') === '1', bots: place.choices.of(query), item: query.get('item') }
+      return { v: 1, appVersion: place.version, items: listItems(place, asked), chats: 1, vault: 1 }
     },
   }),
 ]
