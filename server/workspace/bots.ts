@@ -13,7 +13,7 @@ export interface Bot {
   readonly [field: string]: unknown
 }
 
-const MOST_BOTS = 50
+export const MOST_BOTS = 50
 /** Lists have all bots whole, and no app reads one of more than 64 MB. */
 const MOST_BYTES = 2 ** 20
 export const BOTS_FILE = 'bots.json'
@@ -51,7 +51,8 @@ export function createBots({
   return {
     get: bots.get,
     all: bots.all,
-    full: () => bots.all().length >= MOST_BOTS,
+    /** Of those that moved away only a line is left, and years of moves would leave no room for another bot. */
+    full: () => bots.all().filter(({ movedTo }) => Object(movedTo).state !== 'moved').length >= MOST_BOTS,
     /** Taken by its id: one that is there stays as it is. */
     add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
       bots.get(id) ?? listed(() => bots.put(checked({ ...fields, id, threadId, createdAt: now() }))),

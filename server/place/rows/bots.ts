@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
-import type { Bot } from '../../workspace/bots.ts'
+import { type Bot, MOST_BOTS } from '../../workspace/bots.ts'
 import type { Conversation, Row } from '../../workspace/chats.ts'
 import { look } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
@@ -121,7 +121,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
       answer({ body: { useDefaults: _, requireAvailableModel, arriving, ...fields } }) {
         if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
         if (!(fields.id && bots.get(fields.id)) && bots.full())
-          return refused(409, `this workspace is limited to ${bots.all().length} bots`)
+          return refused(409, `this workspace is limited to ${MOST_BOTS} bots`)
         const known = fields.threadId && chats.get(fields.threadId)
         if (known && known.bot !== fields.id) return refused(409, 'this conversation is another bot’s')
         const bot = bots.add({ ...fields, ...travellers.madeWith(fields.id, arriving?.team) })
