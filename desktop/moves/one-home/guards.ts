@@ -4,6 +4,7 @@ import { MoveError } from './failure.ts'
 import { leftFor } from './following.ts'
 import { awayIn, type OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
+import type { OneHomeCloud } from './needs.ts'
 import { ownCopyRuns } from './own-copy.ts'
 import { aboutPhase } from './phases.ts'
 import { forgetWritten, isMarked } from './ways-home/written-here.ts'
@@ -23,6 +24,7 @@ export const GUARDS: readonly Guard[] = [
   { name: 'another workspace runs here', ends: ownCopyWaits },
   { name: 'this computer could not go on yet', ends: thawWaits },
   { name: 'another account is signed in', ends: anotherAccount },
+  { name: 'the home ended before the app knew of it', ends: homeUnknown },
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
   { name: 'this computer stands still again', ends: standsStillAgain },
@@ -91,6 +93,26 @@ async function anotherAccount(move: Move, look: Look) {
 }
 
 export const otherAccount = ({ t }: Move) => new MoveError(t('native.cloud.otherAccount'), { code: 'other_account' })
+
+/**
+ * This computer's folder alone may know where its bots live, as where nothing else was copied to a new one. What they did there
+ * comes here by the journal.
+ */
+async function homeUnknown({ journal, needs, clock }: Move, { cloud }: Look) {
+  const { phase = 'back', endedAt } = journal.read() ?? {}
+  if (phase !== 'back' || endedAt !== undefined || !cloud?.ended || !cloud.origin) return false
+  const marker = await needs.local.marker().catch(() => undefined)
+  if (!marker?.frozen || marker.place || !sameCloud({ origin: marker.cloud }, cloud)) return false
+  journal.begin({ phase: 'done', cloud: homeAt(cloud, cloud.origin), startedAt: clock.now() })
+  return false
+}
+
+/** As the journal keeps it. */
+const homeAt = ({ account, machine, id, name }: OneHomeCloud, origin: string) => ({
+  ...{ origin, account, machine },
+  ...(id !== undefined && { id }),
+  ...(name !== undefined && { name }),
+})
 
 /** The service is asked only about a Cloud that isn't My Cloud any more. */
 async function homeGone(move: Move, { said }: Look) {
@@ -186,14 +208,13 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
     move.publish()
   }
   if (choosing) return true
-  const { origin, account, machine, id, name } = cloud
   // What was done there may never have come here, and still does should that Cloud end before the bots live there again.
   const lives = before?.lives && sameCloud(before.cloud, cloud) && isMarked(move)
   if (!lives) forgetWritten(move)
   journal.begin({
     phase: 'copy',
     ...(lives && { lives }),
-    cloud: { origin, account, machine, ...(id !== undefined && { id }), ...(name !== undefined && { name }) },
+    cloud: homeAt(cloud, cloud.origin),
     startedAt: clock.now(),
   })
   return false

@@ -331,9 +331,10 @@ test('without its Cloud a computer opens at once: as the bots’ home, or to loo
     [another, { gone, inTeams }, { wentOn: ['scout'] }, ['open off', LINE, LINE], { phase: 'back', gone: true }],
     [another, { gone }, { forgot: true }, ['open off'], null],
     [another, { gone }, { phase: 'home-again' }, [], { phase: 'back', lost: true }],
+    // Only this computer's own stop knows of the move there.
+    [ended, {}, { phase: 'back' }, ['open as it was', 'stage', 'restore', 'restart'], { phase: 'back' }],
     // Its owner took it off their list, and the service still holds it.
     [another, held, {}, ['open off', 'stage', 'restore', 'restart'], restored],
-    // Only this computer's own stop knows of the move there.
     [another, held, { phase: 'back' }, ['open off', 'stage', 'restore', 'restart'], restored],
     [another, held, { phase: 'home-again' }, ['stage', 'restore', 'restart'], { phase: 'back' }],
     [another, { ...held, again: others }, {}, ['open off'], { phase: 'back', gone: true, lost: true }],
