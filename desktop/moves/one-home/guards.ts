@@ -24,7 +24,7 @@ export const GUARDS: readonly Guard[] = [
   { name: 'another workspace runs here', ends: ownCopyWaits },
   { name: 'this computer could not go on yet', ends: thawWaits },
   { name: 'another account is signed in', ends: anotherAccount },
-  { name: 'the home ended before the app knew of it', ends: homeUnknown },
+  { name: 'the app knows of no home', ends: homeUnknown },
   { name: 'the home is gone', ends: homeGone },
   { name: 'automations go on here', ends: switchingBack },
   { name: 'this computer stands still again', ends: standsStillAgain },
@@ -98,9 +98,11 @@ export const otherAccount = ({ t }: Move) => new MoveError(t('native.cloud.other
  * This computer's folder alone may know where its bots live, as where nothing else was copied to a new one. What they did there
  * comes here by the journal.
  */
-async function homeUnknown({ journal, needs, clock }: Move, { cloud }: Look) {
-  const { phase = 'back', endedAt } = journal.read() ?? {}
-  if (phase !== 'back' || endedAt !== undefined || !cloud?.ended || !cloud.origin) return false
+async function homeUnknown({ journal, keep, needs, clock }: Move, { cloud }: Look) {
+  const before = journal.read()
+  const isWanted = before === null && cloud?.ready && keep.on()
+  if (!(cloud?.ended || isWanted) || !cloud.origin) return false
+  if (before && (before.phase !== 'back' || before.endedAt !== undefined)) return false
   const marker = await needs.local.marker().catch(() => undefined)
   if (!marker?.frozen || marker.place || !sameCloud({ origin: marker.cloud }, cloud)) return false
   journal.begin({ phase: 'done', cloud: homeAt(cloud, cloud.origin), startedAt: clock.now() })

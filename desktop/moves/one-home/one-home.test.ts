@@ -392,6 +392,13 @@ test('whoever puts this computer’s folder back to a day before their home ende
   assert.deepEqual(told, ['/api/bot-moves/scout moving', '/api/bot-moves/scout moved'], 'it lives in its team')
 })
 
+test('bots of which only their folder knows that they live on My Cloud come home as the person wants them here', async () => {
+  const { start, ends, journal } = madeUpMove()
+  ends.frozen = true
+  await start().keep(true)
+  assert.equal(journal()?.phase, 'keeping')
+})
+
 test('a Cloud that had ended and goes on after all does nothing that is done here, and becomes home anew', async () => {
   const stop = 'POST /api/cloud-send/automations-off'
   for (const phase of ['home-again', 'back'] as const) {
