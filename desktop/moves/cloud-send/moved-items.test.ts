@@ -147,12 +147,15 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
   // Written, and taken out, in many years.
   const years = { path: 'years.md', text: 'Look. '.repeat(20_000) }
   await here.call('PUT', '/api/bots/b1/memory/file', years)
+  const days = Array.from({ length: 600 }, (_, at) => ({ id: `day ${at}` }))
+  await here.call('POST', memory, { v: 1, bot: 'b2', journal: days })
   const removed = Array.from({ length: 500 }, (_, at) => `liked tea in ${1900 + at}`)
   await there.call('POST', memory, { v: 1, about: { learned: [], removed } })
 
   const first = await pass()
   await sendMemory(first)
-  assert.equal(first.result.memory, 5)
+  assert.equal(first.result.memory, 5 + days.length)
+  assert.partialDeepStrictEqual((await there.call('GET', `${memory}?bot=b2`)).body, { journal: days })
   assert.deepEqual(first.result.failed, [
     {
       key: 'memory:b2',

@@ -15,7 +15,6 @@ const memory = v.object({
 })
 const NOTE_LENGTH = 100_000
 const LEARNED = 500
-const JOURNAL_ROWS = 500
 
 /** What the bots remember, for another place to add to what they remember there. Nothing is lost, and nothing doubles. */
 export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, teamNotes, store } }) => {
@@ -57,7 +56,8 @@ export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, 
           return {
             v: 1,
             files: files.map(({ id: path, text }) => ({ path, text })),
-            journal: journal(bot).newest(JOURNAL_ROWS),
+            // All of it: whoever takes it replaces what is here some day.
+            journal: journal(bot).newest(Number.MAX_SAFE_INTEGER),
           }
         }
         const facts = Map.groupBy(learned.all(), ({ removed }) => removed === true)
