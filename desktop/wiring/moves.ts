@@ -76,7 +76,16 @@ export function wireMoves(
     endServer: toCloud.endServer,
     /** Who looks again at what has changed, in order. */
     placesChanged: single.look,
-    serverReady: () => runSteps([{ name: 'links between bots', run: links.serverChanged }, oneByOne, allToServer], log),
+    serverReady: () =>
+      runSteps(
+        [
+          { name: 'links between bots', run: links.serverChanged },
+          oneByOne,
+          allToServer,
+          { name: 'move to My Cloud', run: toCloud.serverReady },
+        ],
+        log,
+      ),
     accountChanged: () =>
       runSteps(
         [

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { nothingSent } from '../moves/cloud-send/notice.ts'
+import { goOnAlone } from '../moves/home-mirror/unknown-cloud.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
@@ -34,12 +35,18 @@ export function wireOneHome(needs: MovesNeeds) {
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
     if (closed || !account.isRestored()) return
-    if (!opened && !hasAccount() && !hasMoved()) return
+    if (isAlone()) return lookAlone()
     const { home, mirror, chosen } = await open()
     void mirror.kick()
     // Everything goes to the server that they chose as home.
     if (needs.ownHome.active()) await chosen.drop()
     await Promise.all([chosen.kick(), home.kick()])
+  }
+  const isAlone = () => !opened && !hasAccount() && !hasMoved()
+  async function lookAlone() {
+    // While this computer's server starts, it is asked again.
+    const waited = await goOnAlone(needs.switching.clean.realCopy(needs.localServer.request)).catch(() => false)
+    if (waited) log('one home: the bots here waited for a Cloud that nobody here knows, and go on alone')
   }
   /** None does with a sign-in that the service ended, so the person may leave that one. */
   const botsGoOn = () =>
@@ -83,6 +90,9 @@ export function wireOneHome(needs: MovesNeeds) {
   return {
     open,
     look: lookSoon,
+    serverReady() {
+      if (account.isRestored() && isAlone()) void lookAlone()
+    },
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell() {
       if (opened) opened.pages.tell()

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { openWorld } from '../../../server/world.ts'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { ownerAt } from '../../../test/support/pass-between.ts'
+import { goOnAlone } from './unknown-cloud.ts'
+
+test('bots that wait for a Cloud that nobody here knows go on, unless they live elsewhere', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'alone-'))
+  const world = await openWorld({ home, clock: createMadeUpClock(), sockets: false })
+  t.after(async () => {
+    await world.close()
+    rmSync(home, { recursive: true, force: true })
+  })
+  const { call } = await ownerAt(world, await world.server({ name: 'PC' }))
+  const here = async () => {
+    const { routines } = Object((await call('GET', '/api/routines')).body)
+    return [Object((await call('GET', '/api/home-lease/here')).body).state, routines[0].enabled]
+  }
+  const go = () =>
+    goOnAlone(async (route, { method = 'GET', json } = {}) => Response.json((await call(method, route, json)).body))
+
+  await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
+  await call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'Look', prompt: 'Look.', every: 10_000 })
+  assert.deepEqual([await go(), await here()], [false, ['off', true]])
+  await call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  await call('POST', '/api/move/freeze', { cloud: 'https://cloud.example' })
+  assert.deepEqual([await go(), await here()], [false, ['waiting', true]])
+  await call('DELETE', '/api/move/freeze', {})
+  // That Cloud may go on with them.
+  assert.deepEqual([await go(), await here()], [true, ['off', false]])
+})
