@@ -6,6 +6,8 @@ import type { Pass } from './pass.ts'
 const ROUTE = '/api/cloud-send/memory'
 const list = v.fallback(v.optional(v.array(v.unknown()), []), [])
 const nothingLearned = { learned: [], removed: [] }
+/** Of a journal. That of years takes longer on a slow line than one request may last. */
+const ENTRIES_AT_ONCE = 500
 
 /** Some of what bots remember: where it is read, how it goes, and what the person hears when it doesn't. */
 interface Share extends Pick<SendFailure, 'key' | 'label'> {
@@ -54,14 +56,25 @@ export async function sendMemoryOf(pass: Pass, more: readonly Share[] = []) {
 
 async function merge({ source, session, result }: Pass, { bot, parts, refused, tooMuch }: Share) {
   const mine = v.parse(parts, await source.json(bot === undefined ? ROUTE : `${ROUTE}?bot=${bot}`))
-  const answer = await session.call('POST', ROUTE, { v: 1, bot, ...mine })
-  if (!answer.ok) throw refusedError('refused', answer, refused)
-  const merged = isRecord(answer.body) ? answer.body : {}
-  for (const part of Object.keys(mine)) {
-    const count = merged[part]
-    if (Number.isSafeInteger(count)) result.memory = (result.memory ?? 0) + Number(count)
+  for (const some of stretches(mine)) {
+    const answer = await session.call('POST', ROUTE, { v: 1, bot, ...some })
+    if (!answer.ok) throw refusedError('refused', answer, refused)
+    const merged = isRecord(answer.body) ? answer.body : {}
+    for (const part of Object.keys(mine)) {
+      const count = merged[part]
+      if (Number.isSafeInteger(count)) result.memory = (result.memory ?? 0) + Number(count)
+    }
+    if (Array.isArray(merged.failed) && merged.failed.length) {
+      throw new CloudSendError('refused', tooMuch, { final: true })
+    }
   }
-  if (Array.isArray(merged.failed) && merged.failed.length) {
-    throw new CloudSendError('refused', tooMuch, { final: true })
-  }
+}
+
+/** The oldest entries go first, and notes last: one that is too long keeps no entry back. */
+function* stretches(mine: object) {
+  const journal = v.parse(list, Object(mine).journal)
+  let at = 0
+  for (; journal.length - at > ENTRIES_AT_ONCE; at += ENTRIES_AT_ONCE)
+    yield { files: [], journal: journal.slice(at, at + ENTRIES_AT_ONCE) }
+  yield at ? { ...mine, journal: journal.slice(at) } : mine
 }

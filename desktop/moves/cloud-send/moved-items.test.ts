@@ -153,8 +153,11 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
   await there.call('POST', memory, { v: 1, about: { learned: [], removed } })
 
   const first = await pass()
+  const before = to.asked().length
   await sendMemory(first)
   assert.equal(first.result.memory, 5 + days.length)
+  const requests = to.asked().slice(before)
+  assert.equal(requests.length, 4, 'in one request, a journal of years would take longer than that may last')
   assert.partialDeepStrictEqual((await there.call('GET', `${memory}?bot=b2`)).body, { journal: days })
   assert.deepEqual(first.result.failed, [
     {
@@ -174,7 +177,7 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
   to.wish({
     wishes: [
       { at: `POST ${memory}`, times: 1, fate: 'lost' },
-      { at: `POST ${memory}`, nth: 3, answer: { status: 507, body: {} } },
+      { at: `POST ${memory}`, nth: 4, answer: { status: 507, body: {} } },
     ],
   })
   const second = await pass()
