@@ -16,7 +16,7 @@ import { type FileHandle, open } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
+import { DatabaseSync, StatementSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { environmentId } from '../place/environment-id.ts'
 import { createBackups, finishRestore } from './backup.ts'
@@ -52,11 +52,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const damaged = {
     ...sent.store,
     async copyTo(path: string) {
-      const pages = await sent.store.copyTo(path)
+      await sent.store.copyTo(path)
       const db = new DatabaseSync(path)
       db.exec(`insert into records values ('skill:ada', 'long', 99, '{"text":"st')`)
       db.close()
-      return pages
     },
   }
   await unseal(made.find(await made.make(password, damaged))?.path ?? '', packed, password)
@@ -451,14 +450,21 @@ test('bots are there also on a network disk without locks, where each file looks
   const copy = join(dataDir, 'copy.db')
   using other = new DatabaseSync(copy)
   exec.call(other, 'pragma locking_mode = exclusive; begin immediate')
-  assert.ok(await workspace.store.copyTo(copy), 'no bot would ever leave')
+  const copying = workspace.store.copyTo(copy)
 
-  // Such a disk is away now and then, and leaves an empty folder.
+  // Such a disk is away now and then, and may leave an empty folder.
   const [path, elsewhere] = [join(dataDir, 'workspace.db'), join(dataDir, 'away')]
-  fs.renameSync(path, elsewhere)
-  const away = t.mock.method(DatabaseSync.prototype, 'prepare', () => {
+  const noAnswer = () => {
     throw Object.assign(new Error('disk I/O error'), { errcode: 8458 })
-  })
+  }
+  t.mock.method(StatementSync.prototype, 'get', noAnswer, { times: 1 })
+  assert.equal(workspace.chats.rows('a').get('b'), undefined)
+  workspace.bots.add({ name: 'Bob' })
+  await copying
+  assert.ok(fs.statSync(copy).size, 'no bot would ever leave')
+  assert.ok(fs.statSync(`${path}-wal`).size, 'what was written since would be gone with this server')
+  fs.renameSync(path, elsewhere)
+  const away = t.mock.method(DatabaseSync.prototype, 'prepare', noAnswer)
   for (const _ of 'ab') assert.throws(() => workspace.chats.rows('a').after(0, 1), { code: 'ENOENT' })
   away.mock.restore()
   assert.throws(() => workspace.chats.rows('a').after(0, 1), { code: 'ENOENT' })

@@ -193,7 +193,11 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
     /** Where the file is kept of which some was lost on a damaged disk since it was opened. */
     damagedFile: () => damagedFile,
     /** Others are answered, and write, meanwhile. What was deleted can still be read in the copy. */
-    copyTo: (path: string) => backup(opened(), ownFile(path)),
+    async copyTo(path: string) {
+      // Without locks, nobody may: opened anew before the copy is done, the file would lose its log at the copy's end.
+      if (sql('pragma locking_mode').get()?.locking_mode === 'exclusive') store.copyReadable(path)
+      else await backup(opened(), ownFile(path))
+    },
     /** The same of a file that is damaged, which is mended by that. Everybody waits meanwhile. */
     copyReadable: (path: string) => void sql('vacuum into ?').run(path),
     /** How much has changed since it was opened. */
