@@ -502,7 +502,11 @@ test('others are answered while years of conversations and files are read, packe
     clearInterval(looks)
     return longest / (last - begun)
   }
+  const folder = join(dataDir, 'backups')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'killed.kivbackup.copy'), 'years')
   const backups = createBackups({ dataDir, newId: () => 'years' })
+  assert.deepEqual(readdirSync(folder), [], 'the disk would stay full')
   const works = {
     files: () => createBotFiles({ ...needs, dataDir: elsewhere }).list(),
     packing: () => backups.make('twelve letters', store),

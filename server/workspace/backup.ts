@@ -7,6 +7,7 @@ import {
   existsSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readSync,
   renameSync,
   rmSync,
@@ -61,6 +62,9 @@ export function createBackups({
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
   const openedAt = (id: string) => join(folder, `${id}.opened`)
+  // A server that was killed as it packed left them. They have all that is here, keys as well, and can fill the disk.
+  for (const name of existsSync(folder) ? readdirSync(folder) : [])
+    if (/\.kivbackup\.(copy|db)/.test(name)) rmSync(join(folder, name))
 
   async function keep(write: (path: string) => Promise<void>) {
     // One at a time: those that nobody came for would fill the disk.
