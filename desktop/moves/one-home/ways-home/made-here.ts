@@ -56,20 +56,29 @@ export async function thingsWithout(move: Move, things: Things, isGone: (bot: st
 
 const fileKey = (path: string) => `file:${path}`
 const noteKey = (bot: string, path: string) => `note:${bot} ${path}`
+/** What all bots know of the person, and the teams' notes. */
+const SHARED = 'shared'
 
 const UNSAID = 'this computer does not say which files its bots have'
 
-/** The bots' files and notes. A server that takes too long to read them all through keeps nobody from coming home. */
+/**
+ * The bots' files and notes, and what they share. A server that takes too long to read them all through keeps nobody from
+ * coming home.
+ */
 async function textsHere(move: Move, again: boolean): Promise<Things> {
   const route = '/api/cloud-send/manifest?attachments=0'
   const answer = await move.needs.local.call('GET', route, undefined, { timeoutMs: LISTING_MS }).catch(() => undefined)
   const listed = answer?.ok && (await readManifest(answer.body))
   if (!listed && again) failAtFirst(move, UNSAID)
   else if (!listed) move.log(`one home: ${UNSAID}`)
-  const { files = [], memory = [] } = listed || {}
+  if (!listed) return {}
+  const { files = [], memory, journal, learned, forgotten, teams } = listed
   return Object.fromEntries([
+    [SHARED, { hash: hash('sha256', JSON.stringify([learned, forgotten, teams])) }],
     ...files.map(({ path, sha256 }) => [fileKey(path), { hash: sha256 }]),
     ...memory.map(({ bot, path, hash }) => [noteKey(bot, path), { hash }]),
+    // What a bot notes down day by day counts as one more note, known by its newest entry.
+    ...journal.flatMap(({ bot, ids }) => ids.slice(-1).map((hash) => [noteKey(bot, ''), { hash }])),
   ])
 }
 
@@ -81,9 +90,9 @@ export async function keepMade(
   const { local } = move.needs
   const listing = await local.json(summaryRoute(true))
   const isNew = (key: string) => now[key]?.hash !== before[key]?.hash
-  const made = Object.keys(now).filter((key) => botOf(key).length > 0 && isNew(key))
+  const made = Object.keys(now).filter((key) => (key === SHARED || botOf(key).length > 0) && isNew(key))
   const here = madeSince(listing, before, made)
-  if (!here?.items.size) {
+  if (!here || !(here.items.size || made.includes(SHARED))) {
     rmSync(folder, { recursive: true, force: true })
     return []
   }

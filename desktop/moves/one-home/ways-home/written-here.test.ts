@@ -133,21 +133,29 @@ for (const [when, effect, how] of KILLS)
     assert.match(JSON.stringify((await here.call('GET', '/api/cloud-send/files')).body), /juno\/late.txt/)
   })
 
-test('what the person writes while a computer that they use comes home again is there afterwards', async (t) => {
-  const { say, journal, comeHome, said } = await junoMoved(t)
-  await comeHome()
-  journal.write({ ...Object(journal.read()), phase: 'keeping', keptFrom: 'back', rejoin: true })
-  const blade = createBlade()
-  let asked = 0
-  await comeHome({
-    ...blade,
-    async request(name, ask) {
-      // The last time, My Cloud is asked whether it rested.
-      if (name === 'POST /api/home-lease' && ++asked === 2) await say('late')
-      return blade.request(name, ask)
-    },
-  })
-  assert.match(await said(), /"before".*"late"/)
+test('what the person and the bots write while a computer comes home again is there afterwards', async (t) => {
+  const memory = '/api/cloud-send/memory'
+  for (const noted of [{ journal: [{ id: 'today' }] }, { about: { learned: ['likes tea'], removed: [] } }]) {
+    const bot = 'journal' in noted ? 'juno' : undefined
+    const { here, say, journal, comeHome, said } = await junoMoved(t)
+    await comeHome()
+    journal.write({ ...Object(journal.read()), phase: 'keeping', keptFrom: 'back', rejoin: true })
+    const blade = createBlade()
+    let asked = 0
+    await comeHome({
+      ...blade,
+      async request(name, ask) {
+        // The last time, My Cloud is asked whether it rested.
+        if (name === 'POST /api/home-lease' && ++asked === 2) {
+          await say('late')
+          await here.call('POST', memory, { v: 1, bot, ...noted })
+        }
+        return blade.request(name, ask)
+      },
+    })
+    assert.match(await said(), /"before".*"late"/)
+    assert.partialDeepStrictEqual((await here.call('GET', bot ? `${memory}?bot=${bot}` : memory)).body, noted)
+  }
 })
 
 test('bots that My Cloud lost, as it was put back to an earlier day, are not lost here as well', async (t) => {
