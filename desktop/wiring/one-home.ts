@@ -3,12 +3,14 @@ import { join } from 'node:path'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { nothingSent } from '../moves/cloud-send/notice.ts'
-import { goOnAlone } from '../moves/home-mirror/unknown-cloud.ts'
+import { createAlone } from '../moves/home-mirror/unknown-cloud.ts'
+import { moveFile } from '../moves/one-home/move-file.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 /** A quit waits so long for My Cloud to sign the move out. */
 const SIGN_OUT_MS = 3_000
+const ALONE = 'bots-alone.json'
 
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
@@ -37,16 +39,30 @@ export function wireOneHome(needs: MovesNeeds) {
     if (closed || !account.isRestored()) return
     if (isAlone()) return lookAlone()
     const { home, mirror, chosen } = await open()
+    await endAlone()
     void mirror.kick()
     // Everything goes to the server that they chose as home.
     if (needs.ownHome.active()) await chosen.drop()
     await Promise.all([chosen.kick(), home.kick()])
   }
   const isAlone = () => !opened && !hasAccount() && !hasMoved()
+  const alone = () =>
+    createAlone({
+      request: needs.switching.clean.realCopy(needs.localServer.request),
+      file: moveFile({ path: join(shell.life.folder('data'), ALONE), log }),
+    })
   async function lookAlone() {
     // While this computer's server starts, it is asked again.
-    const waited = await goOnAlone(needs.switching.clean.realCopy(needs.localServer.request)).catch(() => false)
+    const waited = await alone()
+      .goOn()
+      .catch(() => false)
     if (waited) log('one home: the bots here waited for a Cloud that nobody here knows, and go on alone')
+  }
+  async function endAlone() {
+    if (!has(ALONE) || !hasAccount()) return
+    await alone()
+      .end()
+      .catch((error) => log(`one home: ${reasonOf(error)}`))
   }
   /** None does with a sign-in that the service ended, so the person may leave that one. */
   const botsGoOn = () =>
@@ -91,7 +107,7 @@ export function wireOneHome(needs: MovesNeeds) {
     open,
     look: lookSoon,
     serverReady() {
-      if (account.isRestored() && isAlone()) void lookAlone()
+      if (account.isRestored()) void (isAlone() ? lookAlone() : endAlone())
     },
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell() {

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { ownerAt } from '../../../test/support/pass-between.ts'
-import { goOnAlone } from './unknown-cloud.ts'
+import { createAlone } from './unknown-cloud.ts'
 
 test('bots that wait for a Cloud that nobody here knows go on, unless they live elsewhere', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'alone-'))
@@ -20,8 +20,17 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
     const { routines } = Object((await call('GET', '/api/routines')).body)
     return [Object((await call('GET', '/api/home-lease/here')).body).state, routines[0].enabled]
   }
-  const go = () =>
-    goOnAlone(async (route, { method = 'GET', json } = {}) => Response.json((await call(method, route, json)).body))
+  let kept: unknown = null
+  const alone = createAlone({
+    request: async (route, { method = 'GET', json } = {}) => Response.json((await call(method, route, json)).body),
+    file: {
+      read: () => kept,
+      write(value) {
+        kept = value
+      },
+    },
+  })
+  const go = alone.goOn
 
   await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   await call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'Look', prompt: 'Look.', every: 10_000 })
@@ -32,4 +41,11 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
   await call('DELETE', '/api/move/freeze', {})
   // That Cloud may go on with them.
   assert.deepEqual([await go(), await here()], [true, ['off', false]])
+
+  // Somebody signed in. What is off here would go off on their Cloud.
+  await alone.end()
+  assert.deepEqual(await here(), ['waiting', true])
+  await call('PATCH', '/api/routines/r1', { enabled: false })
+  await alone.end()
+  assert.deepEqual(await here(), ['waiting', false])
 })

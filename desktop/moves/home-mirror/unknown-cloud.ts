@@ -1,21 +1,50 @@
+import * as v from 'valibot'
+import { cleaner, fittingItems } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import { MANIFEST_WITHOUT_FILES, readManifest } from '../cloud-send/check/manifest.ts'
+import { automationsOn, switchOn } from '../one-home/automations.ts'
 
 const HERE = '/api/home-lease/here'
 const FREEZE = '/api/move/freeze'
+const document = cleaner(v.object({ v: v.literal(1), keys: fittingItems(v.string()) }))
 
 /**
  * The bots can be here without the app's own files, as on a new computer to which only their folder was copied. If they were
  * shared with a Cloud, they would wait for it for good: nobody here knows any more which one it is. It may go on with what they
- * do by themselves, so that this is off here. Answers whether they waited.
+ * do by themselves, so that this is off here until an account is.
  */
-export async function goOnAlone(request: ServerRequest): Promise<boolean> {
+export function createAlone({ request, file }: { readonly request: ServerRequest; readonly file: JsonFile }) {
   const ask = async (route: string, method: string, json?: object) => {
     const answer = await request(route, { method, json })
     return answer.ok ? Object(await answer.json()) : {}
   }
-  if ((await ask(HERE, 'GET')).state !== 'waiting') return false
-  // Unless they live elsewhere.
-  if ((await ask(FREEZE, 'GET')).frozen !== false) return false
-  const { frozen } = await ask(FREEZE, 'DELETE', { automations: 'off' })
-  return frozen === false && (await ask(HERE, 'POST', { v: 1, state: 'off', routines: {} })).state === 'off'
+  const wereOn = () => document(file.read())?.keys ?? []
+
+  return {
+    /** Answers whether they waited. */
+    async goOn(): Promise<boolean> {
+      if ((await ask(HERE, 'GET')).state !== 'waiting') return false
+      // Unless they live elsewhere.
+      if ((await ask(FREEZE, 'GET')).frozen !== false) return false
+      const listed = await readManifest(await ask(MANIFEST_WITHOUT_FILES, 'GET'))
+      if (!listed) return false
+      const on = [...automationsOn(listed)].flatMap(([key, isOn]) => (isOn ? key : []))
+      // On disk first: nobody else knows that they were on.
+      file.write({ v: 1, keys: [...new Set([...wereOn(), ...on])] })
+      const { frozen } = await ask(FREEZE, 'DELETE', { automations: 'off' })
+      return frozen === false && (await ask(HERE, 'POST', { v: 1, state: 'off', routines: {} })).state === 'off'
+    },
+    /** They wait again, as they came: shared with My Cloud, what is off here would go off there. */
+    async end(): Promise<void> {
+      const keys = wereOn()
+      if (!keys.length) return
+      if ((await ask(HERE, 'POST', { v: 1, state: 'waiting', routines: {} })).state !== 'waiting') return
+      for (const key of keys) {
+        const { method, route, body } = switchOn(key) ?? {}
+        if (method && route) await request(route, { method, json: body })
+      }
+      file.write({ v: 1, keys: [] })
+    },
+  }
 }
