@@ -174,6 +174,8 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
   })
   assert.partialDeepStrictEqual((await there.call('GET', memory)).body, { about: learned('likes tea') })
 
+  for (const [place, line] of [[here, 'mine'] as const, [there, 'theirs'] as const])
+    await place.call('PUT', '/api/bots/b1/memory/file', { path: 'years.md', text: `${years.text}\n${line}` })
   to.wish({
     wishes: [
       { at: `POST ${memory}`, times: 1, fate: 'lost' },
@@ -190,6 +192,8 @@ test('memories are added to those on the Cloud, and one that fails keeps no othe
       ['memory:shared', 'About me and teams', undefined],
     ],
   )
+  const { text } = Object((await there.call('GET', '/api/bots/b1/memory/file?path=years.md')).body)
+  assert.equal(text, `${years.text}\ntheirs\nmine`)
 })
 
 test('only conversations that lack a setting on the Cloud get theirs, five hundred at a time', async (t) => {

@@ -24,9 +24,12 @@ export const rows: Rows<Place> = ({ workspace: { bots, notes, journal, learned, 
     const merged = files
       .map(({ path, text }) => ({ id: path, text: withLines(notes(bot).get(path)?.text ?? '', text) }))
       .filter(({ id, text }) => notes(bot).get(id)?.text !== text)
-    // One that comes as it is was written in years, and would be lost. Only two that are added up can be too long.
+    // One that is longer was written in years. It would be lost, and so would whatever is changed in it on either side.
     const given = new Map(files.map(({ path, text }) => [path, text.length]))
-    const fits = ({ id, text }: Note) => text.length <= Math.max(NOTE_LENGTH, given.get(id) ?? 0)
+    const fits = ({ id, text }: Note) => {
+      const longest = Math.max(given.get(id) ?? 0, notes(bot).get(id)?.text.length ?? 0)
+      return text.length <= NOTE_LENGTH + (longest > NOTE_LENGTH ? longest : 0)
+    }
     const [kept, tooLong] = [merged.filter(fits), merged.filter((note) => !fits(note))]
     for (const note of kept) notes(bot).put(note)
     return { files: kept.length, journal: fresh.length, failed: tooLong.map(({ id }) => id) }
