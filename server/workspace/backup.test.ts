@@ -503,8 +503,8 @@ test('others are answered while years of conversations and files are read, packe
     return longest / (last - begun)
   }
   const folder = join(dataDir, 'backups')
-  mkdirSync(folder)
-  writeFileSync(join(folder, 'killed.kivbackup.copy'), 'years')
+  mkdirSync(join(folder, 'killed.opened'), { recursive: true })
+  for (const left of ['killed.kivbackup.copy', 'killed.opened/packed.db']) writeFileSync(join(folder, left), 'years')
   const backups = createBackups({ dataDir, newId: () => 'years' })
   assert.deepEqual(readdirSync(folder), [], 'the disk would stay full')
   const works = {

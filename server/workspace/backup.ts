@@ -62,9 +62,10 @@ export function createBackups({
   const folder = join(dataDir, 'backups')
   const pathOf = (id: string) => join(folder, `${id}.kivbackup`)
   const openedAt = (id: string) => join(folder, `${id}.opened`)
-  // A server that was killed as it packed left them. They have all that is here, keys as well, and can fill the disk.
-  for (const name of existsSync(folder) ? readdirSync(folder) : [])
-    if (/\.kivbackup\.(copy|db)/.test(name)) rmSync(join(folder, name))
+  // Left by a server that was killed as it packed or unpacked: all that is here, keys as well. They can fill the disk.
+  for (const name of ifReadable(() => readdirSync(folder)) ?? [])
+    if (/\.kivbackup\.(copy|db)/.test(name) || existsSync(join(folder, name, PACKED)))
+      ifReadable(() => rmSync(join(folder, name), { recursive: true }))
 
   async function keep(write: (path: string) => Promise<void>) {
     // One at a time: those that nobody came for would fill the disk.
