@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -42,7 +42,13 @@ test('on a new computer with the old one’s folders, the person says that no ot
 
   answer = 0
   assert.equal(await freeing(computer('new'))(data), true)
-  take()
+  take().release()
   assert.equal(free(data), undefined)
   assert.equal(asked.length, 2)
+
+  // As a power cut can leave it.
+  writeFileSync(join(data, 'marlzelk-server.lease'), Buffer.alloc(300))
+  assert.throws(take, /lease is invalid/)
+  assert.equal(await freeing(computer('new'))(data), true)
+  take()
 })

@@ -1,14 +1,15 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { clearRecordsFromOtherMachines } from '../../this-computer/lease/clear-records.ts'
-import { recordsOfOther } from '../../this-computer/lease/data-dir-lease.ts'
+import { damagedRecords, recordsOfOther } from '../../this-computer/lease/data-dir-lease.ts'
 import { otherMachineAdvice } from '../../this-computer/lease/lease-record.ts'
 import { onOwnLinuxDisk } from '../../this-computer/lease/linux-disk.ts'
 import { type Machine, thisMachine } from '../../this-computer/lease/machine.ts'
 
 /**
  * Asks the person whether another computer still uses a folder. One that was copied from there while the app ran seems so for
- * good. About a network disk nobody is asked: there, the other app may well be running.
+ * good, and so does one whose record is damaged: that names nobody. About a network disk nobody is asked: there, the other
+ * app may well be running.
  */
 export function createFreeFromOther({
   desk,
@@ -26,7 +27,7 @@ export function createFreeFromOther({
 
   /** Nothing where there is nothing to ask. False when the person leaves the folder to that computer. */
   return (dir: string): Promise<boolean> | undefined => {
-    const records = recordsOfOther(dir, machine)
+    const records = [...damagedRecords(dir, machine), ...recordsOfOther(dir, machine)]
     return records.length && onOwnLinuxDisk(machine, dir) ? ask(dir, records) : undefined
   }
 
@@ -43,6 +44,7 @@ export function createFreeFromOther({
     })
     if (button !== 0) return false
     refused.delete(dir)
+    for (const path of damagedRecords(dir, machine)) machine.files.remove(path)
     clearRecordsFromOtherMachines(dir, machine)
     return true
   }

@@ -155,11 +155,18 @@ export function describeDataDirLease(dataDir: string, machine = thisMachine): Da
   return { state, path, pid, host, createdAt }
 }
 
+const holdersOf = (dataDir: string, machine: Machine) =>
+  [childLeaseDir(dataDir), dataDir].map((dir) => describeDataDirLease(dir, machine))
+
 /** The records by which another machine has a folder. Only the person can know whether that one still runs. */
 export const recordsOfOther = (dataDir: string, machine = thisMachine): string[] =>
-  [childLeaseDir(dataDir), dataDir]
-    .map((dir) => describeDataDirLease(dir, machine))
-    .flatMap(({ state, path }) => (state === 'other-machine' ? path : []))
+  holdersOf(dataDir, machine).flatMap(({ state, path }) => (state === 'other-machine' ? path : []))
+
+/** Those that say nothing: where a disk forgets what it had confirmed, a power cut leaves them so. */
+export const damagedRecords = (dataDir: string, machine = thisMachine): string[] =>
+  holdersOf(dataDir, machine).flatMap(({ state, path }) =>
+    state === 'invalid' && ifPossible(() => machine.files.read(path)) !== undefined ? path : [],
+  )
 
 /**
  * Ends the server that an app left behind there, for one that never ends by itself. Not where it could be another
