@@ -5,7 +5,7 @@ import { leaveWhoWentOn } from '../went-on.ts'
 import { busyHereFor } from './questions.ts'
 import { resume } from './rest.ts'
 import { notYetOnThere } from './what-comes-back.ts'
-import { forgetWritten, keepWritten, markWritten } from './written-here.ts'
+import { forgetWritten, keepWritten, markOn, markWritten } from './written-here.ts'
 
 const MINUTE = 60_000
 
@@ -57,6 +57,7 @@ async function openAsItWas(move: Move, gone?: 'ended'): Promise<boolean> {
     else if (!(await openWithoutAutomations(move))) return false
     await leaveWhoWentOn(move)
     await markWritten(move)
+    await markOn(move)
   } catch (error) {
     log(`one home: could not come home yet (${reasonOf(error)})`)
     later(MINUTE)

@@ -4,15 +4,15 @@ import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../automations.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'
-import { addWritten, writtenOn } from './written-here.ts'
+import { addWritten, writtenSwitches } from './written-here.ts'
 
 const MINUTE = 60_000
 
 /** With a backup in place, what was on at the Cloud goes on here. Answers whether the look ends with it. */
 export async function switchBack(move: Move): Promise<boolean> {
   const { needs, journal, later } = move
-  const on = writtenOn(move).map((key) => [key, true] as const)
-  if (on.length) journal.change({ switchBack: { ...journal.read()?.switchBack, ...Object.fromEntries(on) } })
+  const ours = writtenSwitches(move)
+  if (Object.keys(ours).length) journal.change({ switchBack: { ...journal.read()?.switchBack, ...ours } })
   const { kept = false, webhooks = [], ...before } = journal.read() as OneHomeJournal
   if (!kept) await freeHeld(move)
   const left = Object.entries(before.switchBack ?? {})

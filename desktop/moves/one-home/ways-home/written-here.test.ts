@@ -173,15 +173,40 @@ test('bots that My Cloud lost, as it was put back to an earlier day, are not los
   assert.match(await read('/api/routines'), /"enabled":true/)
 })
 
-test('a bot that was changed there, came home and was changed here goes back as it is here', async (t) => {
+test('a bot that was changed there, came home and was changed here goes back as it is here, and its routine stays off once it is', async (t) => {
   const { here, there, comeHome, leave, leaveAlone } = await junoMoved(t)
   await there.call('PATCH', '/api/bots/juno', { soul: 'changed there' })
   await comeHome()
   await here.call('PATCH', '/api/bots/juno', { soul: 'changed here' })
   await here.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+  for (const id of ['off', 'on'])
+    await here.call('POST', '/api/routines', { id, botId: 'juno', title: id, prompt: 'Look.', every: 3_600_000 })
   await leaveAlone('nova')
   await leave()
   assert.match(JSON.stringify((await there.call('GET', '/api/bots')).body), /"soul":"changed here"/)
+
+  // My Cloud has ended. What it has is on its way, and has both of them on.
+  await there.call('POST', '/api/move/freeze', {})
+  const blade = createBlade()
+  await comeHome(
+    {
+      ...blade,
+      async request(name, ask) {
+        if (name.startsWith('POST /api/workspace-backup/preview'))
+          await here.call('PATCH', '/api/routines/off', { enabled: false })
+        return blade.request(name, ask)
+      },
+    },
+    { cloud: { ended: true, ready: false } },
+  )
+  const { routines } = Object((await here.call('GET', '/api/routines')).body)
+  assert.deepEqual(
+    routines.map(({ title, enabled }: { title: string; enabled: boolean }) => [title, enabled]),
+    [
+      ['off', false],
+      ['on', true],
+    ],
+  )
 })
 
 test('what was done on a My Cloud that was called deleted comes here once it has really ended, beside what was said since', async (t) => {

@@ -6,6 +6,7 @@ import { jsonFile } from '../../../ground/json-file.ts'
 import { reasonOf } from '../../../ground/steps.ts'
 import { readTaken } from '../../cloud-send/chat-batch.ts'
 import { readChatPage } from '../../cloud-send/chats.ts'
+import { MANIFEST_WITHOUT_FILES, readManifest } from '../../cloud-send/check/manifest.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
 import type { Move } from '../move.ts'
@@ -26,6 +27,9 @@ const form = cleaner(
     things: lenient(v.record(v.string(), v.record(v.string(), v.string()))),
     /** Of the automations that came since, those that are on. */
     on: lenient(v.array(v.string())),
+    /** The automations that went on here, and those of them that the person has switched off or deleted since. */
+    wentOn: lenient(v.array(v.string())),
+    off: lenient(v.array(v.string())),
   }),
 )
 
@@ -41,6 +45,22 @@ export async function markWritten(move: Move) {
   // A try that was broken off has noted it, and somebody may have written since.
   if (!read(move)) markFrom(move, await whatIsHere(move))
 }
+
+/** Notes what goes on here by itself, before the person can switch any of it off. */
+export async function markOn(move: Move) {
+  const known = read(move)
+  if (known) write(move, { ...known, wentOn: await onHere(move) })
+}
+
+/** Nothing where this computer's server doesn't say. */
+const onHere = ({ needs: { local } }: Move) =>
+  local
+    .json(MANIFEST_WITHOUT_FILES)
+    .then(readManifest)
+    .then(
+      (listed) => listed?.automations.flatMap(({ key, on }) => (on ? key : [])),
+      () => undefined,
+    )
 
 /** It is known what came since, so that a backup can take the place of what is here. */
 export const isMarked = (move: Move) => read(move) !== undefined
@@ -91,8 +111,12 @@ export async function keepWritten(move: Move, there: ReadonlySet<string>) {
     ends[threadId] = from
   }
   const made = things && now && (await keepMade(move, { folder, before: things, now }))
-  write(move, { ends, pages, things, on: made ? [...made] : on })
+  // Once: with the backup in place, all are off.
+  const { wentOn = [], off = wentOn.length ? without(wentOn, await onHere(move)) : [] } = known
+  write(move, { ends, pages, things, on: made ? [...made] : on, off })
 }
+
+const without = (all: readonly string[], some = all) => all.filter((one) => !some.includes(one))
 
 /**
  * Whose things a backup has lost: a Cloud that was put back to an earlier day lacks bots and rooms that nobody deleted,
@@ -106,8 +130,11 @@ function lostIn(there: ReadonlySet<string>, { journal }: Move, { things = {} }: 
   return (owner: string | undefined) => wasHere && owner !== undefined && !there.has(owner)
 }
 
-/** The automations of it that are on. */
-export const writtenOn = (move: Move) => read(move)?.on ?? []
+/** The automations that the person has made, switched off or deleted since, and whether each is on. */
+export function writtenSwitches(move: Move): Readonly<Record<string, boolean>> {
+  const { on = [], off = [] } = read(move) ?? {}
+  return Object.fromEntries([...on.map((key) => [key, true]), ...off.map((key) => [key, false])])
+}
 
 /** Adds it to what was done on the Cloud. Answers whether nothing is left to add. */
 export async function addWritten(move: Move): Promise<boolean> {
