@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { startOwnBus } from './own-bus.ts'
@@ -169,8 +169,8 @@ test('without a keyring the key lies in a private file, which opens old texts wh
   await assert.rejects(bare.decrypt(await withKeyring.encrypt('new')), /another key/)
 })
 
-test('changed and foreign bytes fail, and a test can take secrets away', async (t) => {
-  const { run } = await world(t)
+test('changed and foreign bytes fail, and so do old ones once the key is damaged, but new ones don’t', async (t) => {
+  const { run, folder } = await world(t)
   const secrets = run()
   const bytes = await secrets.encrypt('text')
   for (const at of [0, 1, 13, bytes.length - 1]) {
@@ -180,4 +180,9 @@ test('changed and foreign bytes fail, and a test can take secrets away', async (
   await assert.rejects(secrets.decrypt(bytes.subarray(0, 20)))
   await assert.rejects(secrets.decrypt(new Uint8Array()))
   assert.equal(await run({ env: { KIV_TEST_SECRETS: 'unavailable' } }).available(), false)
+
+  writeFileSync(join(folder, 'data-key'), '')
+  const after = run()
+  await assert.rejects(after.decrypt(bytes), { name: 'OtherKey' })
+  assert.equal(await run().decrypt(await after.encrypt('new')), 'new')
 })

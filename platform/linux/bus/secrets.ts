@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Off } from '../../events.ts'
 import type { Secrets } from '../../secrets.ts'
@@ -225,12 +225,13 @@ export function createSecrets({
     const text = await read(keyFile)
     if (text === undefined) return undefined
     const key = Buffer.from(text, 'base64')
-    if (key.length !== keyLength) throw new Error(`${keyFile} is damaged`)
-    return key
+    // A damaged one opens nothing any more. It mustn't keep the person from saving anything ever again.
+    return key.length === keyLength ? key : undefined
   }
 
   async function makeKeyFile() {
     const key = randomBytes(keyLength)
+    if ((await read(keyFile)) !== undefined) await rename(keyFile, `${keyFile}.damaged-${Date.now()}`)
     await writeWhole(keyFile, key.toString('base64'))
     return key
   }
