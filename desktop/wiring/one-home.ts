@@ -6,6 +6,7 @@ import { nothingSent } from '../moves/cloud-send/notice.ts'
 import { createAlone } from '../moves/home-mirror/unknown-cloud.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
+import { copiedHere } from './first-machine.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 /** A quit waits so long for My Cloud to sign the move out. */
@@ -107,6 +108,8 @@ export function wireOneHome(needs: MovesNeeds) {
     open,
     look: lookSoon,
     serverReady() {
+      // Whoever copies the folder before anybody signs in has two computers by one id, too.
+      copiedHere(needs.defaultDir)
       if (account.isRestored()) void (isAlone() ? lookAlone() : endAlone())
     },
     /** Tells the page on screen how the moves stand, once it has asked. */

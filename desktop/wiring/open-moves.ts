@@ -1,9 +1,7 @@
 import { statfs } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { cloudPlanDisk } from '../cloud/clouds/my-cloud.ts'
 import { otherOwnClouds } from '../cloud/clouds/own-clouds.ts'
-import { jsonFile } from '../ground/json-file.ts'
 import { readMoves } from '../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../moves/bot-moves/move-teams.ts'
 import { cloudOf, isCloudGone } from '../moves/bot-moves/whose-cloud.ts'
@@ -25,12 +23,11 @@ import { createMoveStatusSender } from '../moves/one-home/move-status-sender.ts'
 import type { OneHomeCloud } from '../moves/one-home/needs.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
-import { computerName, copiedTo, createThisComputer } from '../moves/one-home/this-computer.ts'
+import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
-import { thisMachine } from '../this-computer/lease/machine.ts'
-import { machineId } from '../this-computer/lease/machine-identity.ts'
 import type { Account } from './account.ts'
 import { wireChosenBots } from './chosen-bots.ts'
+import { copiedHere } from './first-machine.ts'
 import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
@@ -62,8 +59,7 @@ export function openMoves(given: MovesNeeds) {
   const page = () => mainWindow.current()?.page
   const { path, file, request, source, needs } = openLeavingHome(given)
   const { local, lastInput } = needs
-  const firstMachine = jsonFile(join(given.defaultDir, 'desktop-machine.json'))
-  const thisComputer = createThisComputer({ local, copy: () => copiedTo(machineId(thisMachine), firstMachine) })
+  const thisComputer = createThisComputer({ local, copy: () => copiedHere(given.defaultDir) })
 
   const kept = createKeptSession({
     open: (target) =>

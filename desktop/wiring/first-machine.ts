@@ -1,0 +1,9 @@
+import { join } from 'node:path'
+import { jsonFile } from '../ground/json-file.ts'
+import { copiedTo } from '../moves/one-home/this-computer.ts'
+import { thisMachine } from '../this-computer/lease/machine.ts'
+import { machineId } from '../this-computer/lease/machine-identity.ts'
+
+/** This machine, where the bots' folder was copied to it. The folder's first machine is noted in it. */
+export const copiedHere = (folder: string) =>
+  copiedTo(machineId(thisMachine), jsonFile(join(folder, 'desktop-machine.json')))
