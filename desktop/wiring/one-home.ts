@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { nothingSent } from '../moves/cloud-send/notice.ts'
-import { createAlone } from '../moves/home-mirror/unknown-cloud.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { copiedHere } from './first-machine.ts'
@@ -47,22 +46,24 @@ export function wireOneHome(needs: MovesNeeds) {
     await Promise.all([chosen.kick(), home.kick()])
   }
   const isAlone = () => !opened && !hasAccount() && !hasMoved()
-  const alone = () =>
-    createAlone({
+  async function alone() {
+    const { createAlone } = await import('../moves/home-mirror/unknown-cloud.ts')
+    return createAlone({
       request: needs.switching.clean.realCopy(needs.localServer.request),
       file: moveFile({ path: join(shell.life.folder('data'), ALONE), log }),
     })
+  }
   async function lookAlone() {
     // While this computer's server starts, it is asked again.
     const waited = await alone()
-      .goOn()
+      .then(({ goOn }) => goOn())
       .catch(() => false)
     if (waited) log('one home: the bots here waited for a Cloud that nobody here knows, and go on alone')
   }
   async function endAlone() {
     if (!has(ALONE) || !hasAccount()) return
     await alone()
-      .end()
+      .then(({ end }) => end())
       .catch((error) => log(`one home: ${reasonOf(error)}`))
   }
   /** None does with a sign-in that the service ended, so the person may leave that one. */
