@@ -152,7 +152,7 @@ export function createMoveEngine({
         passes += 1
         change(move, { passes })
       }
-      // Just now: from the switch on it could only go forward.
+      // The last look at this: from the switch on it could only go forward.
       if (isCalledOff(move) || stopOf(move) !== undefined) return 'later'
       return change(move, { phase: 'switch', passes, checkedAt: now() })
     },
