@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import fs, { readdirSync } from 'node:fs'
+import fs, { globSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -137,7 +137,7 @@ test('a page that was left can’t fill the disk while the next one is still to 
     Object.assign(document.createElement('a'), { href, download: 'x' }).click()
   }, 50), 200)`)
   await opened(`${good}/slow`)
-  const saved = readdirSync(folder, { recursive: true }).filter((path) => /Unfinished./.test(`${path}`))
+  const saved = globSync('**/Unfinished/*', { cwd: folder })
   // Some come before it is left, more of them on a busy computer. Of all, there would be 40.
   assert.ok(saved.length < 15, `${saved.length} files`)
 })
