@@ -47,7 +47,7 @@ export function wireOneHome(needs: MovesNeeds) {
   }
   const isAlone = () => !opened && !hasAccount() && !hasMoved()
   async function alone() {
-    const { createAlone } = await import('../moves/home-mirror/unknown-cloud.ts')
+    const { createAlone } = await import('../moves/home-mirror/bots-alone.ts')
     return createAlone({
       request: needs.switching.clean.realCopy(needs.localServer.request),
       file: moveFile({ path: join(shell.life.folder('data'), ALONE), log }),

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { ownerAt } from '../../../test/support/pass-between.ts'
-import { createAlone } from './unknown-cloud.ts'
+import { createAlone } from './bots-alone.ts'
 
 test('bots that wait for a Cloud that nobody here knows go on, unless they live elsewhere', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'alone-'))
@@ -21,7 +21,7 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
     return [Object((await call('GET', '/api/home-lease/here')).body).state, routines[0].enabled]
   }
   let kept: unknown = null
-  const alone = createAlone({
+  const { goOn, end } = createAlone({
     request: async (route, { method = 'GET', json } = {}) => Response.json((await call(method, route, json)).body),
     file: {
       read: () => kept,
@@ -30,22 +30,21 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
       },
     },
   })
-  const go = alone.goOn
 
   await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   await call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'Look', prompt: 'Look.', every: 10_000 })
-  assert.deepEqual([await go(), await here()], [false, ['off', true]])
+  assert.deepEqual([await goOn(), await here()], [false, ['off', true]])
   await call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
   await call('POST', '/api/move/freeze', { cloud: 'https://cloud.example' })
-  assert.deepEqual([await go(), await here()], [false, ['waiting', true]])
+  assert.deepEqual([await goOn(), await here()], [false, ['waiting', true]])
   await call('DELETE', '/api/move/freeze', {})
   // That Cloud may go on with them.
-  assert.deepEqual([await go(), await here()], [true, ['off', false]])
+  assert.deepEqual([await goOn(), await here()], [true, ['off', false]])
 
   // Somebody signed in. What is off here would go off on their Cloud.
-  await alone.end()
+  await end()
   assert.deepEqual(await here(), ['waiting', true])
   await call('PATCH', '/api/routines/r1', { enabled: false })
-  await alone.end()
+  await end()
   assert.deepEqual(await here(), ['waiting', false])
 })
