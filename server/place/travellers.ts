@@ -14,6 +14,8 @@ export interface OtherEnd {
 export interface MovedTo {
   readonly state: 'moving' | 'moved'
   readonly team: OtherEnd
+  /** The address of the Cloud that a line leads to. */
+  readonly cloud?: string | undefined
   /** The automations that were on. */
   readonly held: readonly string[]
   /** It comes here, and begins once it has come whole. */
@@ -69,7 +71,10 @@ export function createTravellers({
   const travellers = {
     movedTo,
     /** Holds a bot, or leaves its line. Asked twice, it is the same. */
-    hold(bot: Bot, { state, team, lapse }: Pick<MovedTo, 'state' | 'team'> & { lapse?: true | undefined }): Held {
+    hold(
+      bot: Bot,
+      { state, team, cloud, lapse }: Pick<MovedTo, 'state' | 'team' | 'cloud'> & { lapse?: true | undefined },
+    ): Held {
       const known = movedTo(bot.id)
       // It has worked here since.
       if (!known && state === 'moved') return { held: false }
@@ -81,7 +86,7 @@ export function createTravellers({
         const held = known?.held ?? automations.turnOff(bot.id)
         const now = clock.now()
         const lapses = state === 'moving' && lapse && { at: known?.at ?? now, until: now + HOLD_MS }
-        const next: MovedTo = { state, team, held, ...lapses }
+        const next: MovedTo = { state, team, ...(cloud && { cloud }), held, ...lapses }
         keep(bot.id, next)
         watch()
         return { movedTo: next }

@@ -276,6 +276,33 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
   )
 })
 
+test('bots whose folder alone came to a computer are here again once their Cloud has ended, for its owner alone', async (t) => {
+  const two = await both(t)
+  const { here, to, say } = two
+  const first = await two.start()
+  first.start([atlas])
+  await until(two, 'done')
+  first.close()
+  for (const [state, said, line] of [
+    [{ account: 'bea', origin: 'https://hers.test' }, null, 'moved'],
+    [{ account: 'bea', origin: 'https://hers.test', ended: true }, null, 'moved'],
+    [{}, null, 'moved'],
+    [{ ended: true }, null, undefined],
+    [{ origin: 'https://next.test' }, 'deleted', undefined],
+  ] as const) {
+    rmSync(two.path, { force: true })
+    say(state)
+    const chosen = await two.start({ gone: async (origin) => (origin === to.origin ? said : null) })
+    await chosen.kick()
+    assert.equal(await lineAt(here, 'atlas'), line, JSON.stringify(state))
+    chosen.close()
+    if (line) continue
+    const team = { id: 'my-cloud', name: 'My Cloud' }
+    for (const way of ['moving', 'moved'])
+      await ask(here, 'POST /api/bot-moves/atlas', { v: 1, state: way, team, cloud: to.origin })
+  }
+})
+
 test('the fifty-first move finds room, and every bot that lives on My Cloud stays known', async (t) => {
   const two = await both(t)
   const { clock, moves, mine, path } = two

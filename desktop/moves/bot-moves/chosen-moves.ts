@@ -9,7 +9,8 @@ import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
 import type { CloudTarget } from '../cloud-sessions/owner-session.ts'
 import type { HomeHere, OneHomeCloud } from '../one-home/needs.ts'
 import { computerName } from '../one-home/this-computer.ts'
-import { botsOf, choiceIn, createNotes } from './chosen-record.ts'
+import { botsOf, choiceIn, createNotes, MY_CLOUD } from './chosen-record.ts'
+import { createLinesHere } from './lines-here.ts'
 import { linesThere } from './lines-there.ts'
 import { createMoveEngine, type Verdict } from './move-engine.ts'
 import { type BotMove, isHeld, type MoveLine } from './move-record.ts'
@@ -19,8 +20,6 @@ import { createLostMoves, isCloudGone, isForCloud, type WhoseCloud } from './who
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
 const ERROR_MAX = 300
-/** Where all of them go. */
-const MY_CLOUD = { id: 'my-cloud', name: 'My Cloud' } as const
 
 interface Bot {
   readonly id: string
@@ -82,6 +81,7 @@ export function createChosenMoves({
   }
   const goingOn = () => notes.moves().filter((move) => !isForAnother(move))
   const lost = createLostMoves(notes.moves, isGone)
+  const linesHere = createLinesHere({ journal, local, cloud, gone })
   let closed = false
   let lending = false
   let again: (() => void) | undefined
@@ -200,6 +200,7 @@ export function createChosenMoves({
 
   /** Goes on with every move, and brings back what lived on a Cloud that is gone. */
   async function kick() {
+    await linesHere.note().catch((error) => log(`bot move: the lines here are read later (${reasonOf(error)})`))
     await lost.look()
     await engine.kick()
     await bringBack()

@@ -4,6 +4,9 @@ import { cleaner, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { type BotMove, readMoves } from './move-record.ts'
 
+/** Where all of them go. */
+export const MY_CLOUD = { id: 'my-cloud', name: 'My Cloud' } as const
+
 const ids = lenient(listOf(v.string(), 10_000))
 
 /** What a move of chosen bots notes beside what every move does. */

@@ -18,8 +18,15 @@ const said = cleaner(
 export function heldBot(
   { bot, team }: Pick<BotMove, 'bot' | 'team'>,
   session: () => Promise<Pick<OwnerSession, 'call'>>,
-  /** Whether it goes on by itself unless this is asked again. */
-  { lapses = false } = {},
+  {
+    lapses = false,
+    cloud,
+  }: {
+    /** Whether it goes on by itself unless this is asked again. */
+    readonly lapses?: boolean
+    /** The address of the Cloud that its line leads to. */
+    readonly cloud?: string | undefined
+  } = {},
 ): Pick<MoveSides, 'hold' | 'letGo' | 'leaveLine'> {
   const ask = async (method: string, state?: 'moving' | 'moved') =>
     (await session()).call(
@@ -29,6 +36,7 @@ export function heldBot(
         v: 1,
         state,
         team: { id: team.id, name: team.name },
+        ...(cloud !== undefined && state === 'moved' && { cloud }),
         ...(lapses && state === 'moving' && { lapse: true }),
       },
     )

@@ -17,6 +17,7 @@ import { heldBot } from './held-bot.ts'
 import type { linesThere } from './lines-there.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
+import { cloudOf } from './whose-cloud.ts'
 
 /** How often a Cloud is asked for this computer's turn while another one moves. */
 const TURN_MS = 60_000
@@ -53,7 +54,7 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
   let scope: Promise<string> | undefined
   const now = () => notes.now(move)
   /** Each bot at this computer, held and let go of by itself. */
-  const held = () => botsOf(now()).map((bot) => heldBot({ ...move, bot }, async () => local))
+  const held = () => botsOf(now()).map((bot) => heldBot({ ...move, bot }, async () => local, { cloud: cloudOf(move) }))
 
   /** This computer's server keeps it only until it ends. */
   function chosen(): Promise<string> {

@@ -15,6 +15,8 @@ const asked = v.object({
   ),
   team: v.object({ id, name: v.string() }),
   on: v.optional(v.array(v.string()), []),
+  /** Which Cloud its line leads to. */
+  cloud: v.optional(v.string()),
   /** It goes on by itself unless this is asked again. */
   lapse: v.optional(v.literal(true)),
 })
@@ -28,7 +30,7 @@ export const rows: Rows<Place> = ({ dataDir, control, sharedWith, workspace: { b
   const elsewhere = (more?: object) => refused(409, 'the bot lives elsewhere', more)
   const stopped = () => refused(409, 'this place has stopped for its bots to leave')
 
-  function change(bot: Bot, { state, team, on, lapse }: v.InferOutput<typeof asked>) {
+  function change(bot: Bot, { state, team, on, cloud, lapse }: v.InferOutput<typeof asked>) {
     switch (state) {
       case 'returning': {
         const movedTo = travellers.expectBack(bot.id, team)
@@ -43,7 +45,7 @@ export const rows: Rows<Place> = ({ dataDir, control, sharedWith, workspace: { b
       case 'back':
         return travellers.takeBack(bot.id, team) ? { ok: true } : elsewhere()
       default: {
-        const held = travellers.hold(bot, { state, team, lapse })
+        const held = travellers.hold(bot, { state, team, cloud, lapse })
         if ('busy' in held) return refused(409, `${bot.name} is still answering`, held)
         if ('held' in held) return refused(409, `${bot.name} isn’t held for that move`, held)
         if ('elsewhere' in held) return refused(409, `${bot.name} went to ${held.elsewhere.team.name}`)
