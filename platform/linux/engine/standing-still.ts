@@ -1,7 +1,7 @@
-import { watchDiskUse } from '../children/disk-use.ts'
 import { endGroup, endProcess, isStopped, processesOf, workOf } from '../processes.ts'
 import { isHeld } from './held-pages.ts'
 import type { Session } from './session.ts'
+import { watchSilence } from './silence.ts'
 
 /** How often it is looked at. A computer that sleeps, or stands still as a whole, loses one look. */
 const everyMs = 10_000
@@ -24,32 +24,23 @@ export function endWhatStandsStill({
   root: Pick<Session, 'send' | 'onEnd'>
   log: (line: string) => void
 }) {
-  const usesDisk = watchDiskUse(engine)
+  const silentLooks = watchSilence(engine, findHelpers)
   /** The work that each process had done when it was last found stopped. */
   const stopped = new Map<number, number>()
-  let silentLooks = 0
   let zygotes: readonly number[] = []
   let helpers: readonly number[] = []
-  let work = 0
-  let answered = true
 
   const looks = setInterval(() => {
     if (!zygotes.length) zygotes = processesOf(engine, 'zygote')
-    const before = work
-    work = workOf(`${engine}/task/${engine}`)
-    const atWork = usesDisk() || work !== before
-    silentLooks = answered || atWork || isStopped(engine) ? 0 : silentLooks + 1
+    const silent = silentLooks()
     for (const one of [engine, ...zygotes, ...helpers]) if (staysStopped(one)) end(one)
-    if (silentLooks === (helpers.length ? most.silent : most.new)) end(engine)
-    if (answered) void ask()
+    if (silent === (helpers.length ? most.silent : most.new)) end(engine)
   }, everyMs).unref()
   root.onEnd(() => clearInterval(looks))
 
-  async function ask() {
-    answered = false
+  async function findHelpers() {
     const { processInfo } = await root.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))
     helpers = processInfo.filter(({ type }) => type !== 'browser').map(({ id }) => id)
-    answered = true
   }
 
   /** Since the last look. One that worked meanwhile is only slowed down, as by a program that saves power. */

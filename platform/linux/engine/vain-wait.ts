@@ -1,8 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Bus, daemon } from '../bus/bus.ts'
-import { watchDiskUse } from '../children/disk-use.ts'
-import { workOf } from '../processes.ts'
 import type { Engine } from './engine.ts'
+import { watchSilence } from './silence.ts'
 
 /** Knows whether somebody has pages read out to them. */
 const reading = { service: 'org.a11y.Bus', path: '/org/a11y/bus', face: 'org.freedesktop.DBus.Properties' }
@@ -34,22 +33,10 @@ export function endVainWait({
       isSilent = false
     }
     bus.call(reading, 'Get', 'ss', ['org.a11y.Status', 'IsEnabled'], longest).then(heard, heard)
-    const process = engine.pid() ?? 0
-    const thread = `${process}/task/${process}`
-    const usesDisk = watchDiskUse(process)
-    for (let idle = 0; idle < looks; ) {
-      const work = workOf(thread)
-      usesDisk()
-      let answered = false
-      root.send('Browser.getVersion').then(
-        () => {
-          answered = true
-        },
-        () => {},
-      )
+    const silentLooks = watchSilence(engine.pid() ?? 0, () => root.send('Browser.getVersion'))
+    while (silentLooks() < looks) {
       await sleep(honest / looks, undefined, { ref: false })
       if (!isSilent || root.ended()) return
-      idle = answered || usesDisk() || workOf(thread) !== work ? 0 : idle + 1
     }
     const hasBus = await bus.call(daemon, 'GetId', '', [], honest).then(
       () => true,
