@@ -58,8 +58,8 @@ test('a held bot answers nobody and runs nothing, and what goes on is as it was;
   await ask('DELETE /api/bot-moves/atlas')
   assert.partialDeepStrictEqual(await ask('GET /api/bot-moves/atlas'), { movedTo: { team } })
 
-  // Beside the first one that each place has. The one that left takes up no room.
-  for (let at = 1; at < 50; at += 1) assert.equal((await ask('POST /api/bots', { name: `Bot ${at}` })).status, 200)
+  // Neither the one that left takes up room, nor the first one that each place has, to which nobody has talked.
+  for (let at = 1; at <= 50; at += 1) assert.equal((await ask('POST /api/bots', { name: `Bot ${at}` })).status, 200)
   assert.partialDeepStrictEqual(await ask('POST /api/bots', { name: 'One more' }), {
     status: 409,
     error: 'this workspace is limited to 50 bots',

@@ -52,7 +52,8 @@ export function createBots({
     get: bots.get,
     all: bots.all,
     /** Of those that moved away only a line is left, and years of moves would leave no room for another bot. */
-    full: () => bots.all().filter(({ movedTo }) => Object(movedTo).state !== 'moved').length >= MOST_BOTS,
+    full: (isUnused: (bot: Bot) => boolean) =>
+      bots.all().filter((bot) => Object(bot.movedTo).state !== 'moved' && !isUnused(bot)).length >= MOST_BOTS,
     /** Taken by its id: one that is there stays as it is. */
     add: ({ id = newId(), threadId = newId(), ...fields }: Partial<Bot> & { readonly name: string }): Bot =>
       bots.get(id) ?? listed(() => bots.put(checked({ ...fields, id, threadId, createdAt: now() }))),

@@ -61,6 +61,9 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
     modelSelection?: v.InferOutput<typeof model> | null
     requireAvailableModel?: boolean
   }) => given.requireAvailableModel && given.modelSelection && !hasModel(given.modelSelection)
+  /** Each place has a first bot of its own, beside which all those of another place find room until somebody talks to it. */
+  const isUnused = ({ id, defaultBot }: Bot) =>
+    defaultBot === true && !chats.all().some(({ bot, leaf }) => bot === id && leaf)
   const noModel = () => refused(400, 'this place doesn’t have that model')
   /** By conversation, which is another one once it changes: a message of 60 MB takes seconds to be read anew. */
   const newest = new WeakMap<Conversation, { readonly count: number; readonly rows: readonly Row[] }>()
@@ -120,7 +123,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
       body: v.looseObject({ ...asked, id: v.optional(id), threadId: v.optional(id), name }),
       answer({ body: { useDefaults: _, requireAvailableModel, arriving, ...fields } }) {
         if (lacksModel({ ...fields, requireAvailableModel })) return noModel()
-        if (!(fields.id && bots.get(fields.id)) && bots.full())
+        if (!(fields.id && bots.get(fields.id)) && bots.full(isUnused))
           return refused(409, `this workspace is limited to ${MOST_BOTS} bots`)
         const known = fields.threadId && chats.get(fields.threadId)
         if (known && known.bot !== fields.id) return refused(409, 'this conversation is another bot’s')
