@@ -437,7 +437,7 @@ test('a server that dies or stands still comes back with its page, and nobody ta
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, SOON)
   const page = await pagesAt(port).showing('Your team is at home')
-  home.wish({})
+  home.wish({ wishes: [{ at: 'GET /look.css', fate: 'lost' }] })
   const toServer = (signal: NodeJS.Signals) =>
     process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), signal)
   toServer('SIGKILL')
@@ -448,6 +448,8 @@ test('a server that dies or stands still comes back with its page, and nobody ta
 
   const again = await pagesAt(port).showing('Your team is at home')
   await again.run(`typed = 'half a sentence'`)
+  home.wish({})
+  await until('its look', () => again.run(`getComputedStyle(document.body).margin === '0px'`))
   toServer('SIGSTOP')
   await again.run(`void fetch('/api/brand').catch(() => {})`)
   await until('its end', () => home.log().split('exited code=137').length === 3)

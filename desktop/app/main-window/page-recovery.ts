@@ -34,6 +34,31 @@ const lacksFiles = (page: Page): Promise<boolean> =>
     () => false,
   )
 
+/**
+ * Asks again for those of the page's own stylesheets that got no answer, and leaves the page as it is. The engine lets nobody read
+ * these; one that its server doesn't have can be read, and is empty.
+ */
+const ASK_FOR_STYLES = `(async () => {
+  const isLost = ({ href, sheet }) => {
+    try {
+      void sheet?.cssRules
+      return false
+    } catch {
+      return URL.parse(href)?.origin === location.origin
+    }
+  }
+  const ask = (link) => new Promise((answered) => {
+    for (const end of ['load', 'error']) link.addEventListener(end, answered, { once: true })
+    link.href = link.href
+  })
+  for (let pause = 500; pause < 60_000; pause *= 2) {
+    const lost = [...document.querySelectorAll('link[rel=stylesheet]')].filter(isLost)
+    if (!lost.length) return
+    await new Promise((next) => setTimeout(next, pause))
+    await Promise.all(lost.map(ask))
+  }
+})()`
+
 /** Whether its load was broken off before there was anything to see. */
 const BROKEN_OFF = `performance.getEntriesByType('navigation')[0]?.loadEventStart === 0 && !document.body?.innerText.trim()`
 
@@ -68,6 +93,7 @@ export function recoverPage(
     if (reason !== 'clean-exit') showAgain(`ended (${reason})`, DIED_MS)
   })
   page.on('finished', async () => {
+    page.run(ASK_FOR_STYLES).catch(() => {})
     if (await lacksFiles(page)) showAgain('lacks some of its files', CUT_OFF_MS)
     else tries = 0
   })
