@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import * as v from 'valibot'
 import { isRecord } from '../../ground/forms.ts'
 import { CloudSendError, failureOf, refusedError, type SendFailure } from './outcome.ts'
@@ -54,9 +55,15 @@ export async function sendMemoryOf(pass: Pass, more: readonly Share[] = []) {
   }
 }
 
-async function merge({ source, session, result }: Pass, { bot, parts, refused, tooMuch }: Share) {
+async function merge(
+  { source, session, result, remembered = new Map() }: Pass,
+  { key, bot, parts, refused, tooMuch }: Share,
+) {
   const mine = v.parse(parts, await source.json(bot === undefined ? ROUTE : `${ROUTE}?bot=${bot}`))
-  for (const some of stretches(mine)) {
+  for (const [at, some] of [...stretches(mine)].entries()) {
+    const stretch = `${session.origin} ${key} ${at}`
+    const digest = hash('sha256', JSON.stringify(some))
+    if (remembered.get(stretch) === digest) continue
     const answer = await session.call('POST', ROUTE, { v: 1, bot, ...some })
     if (!answer.ok) throw refusedError('refused', answer, refused)
     const merged = isRecord(answer.body) ? answer.body : {}
@@ -67,6 +74,7 @@ async function merge({ source, session, result }: Pass, { bot, parts, refused, t
     if (Array.isArray(merged.failed) && merged.failed.length) {
       throw new CloudSendError('refused', tooMuch, { final: true })
     }
+    remembered.set(stretch, digest)
   }
 }
 

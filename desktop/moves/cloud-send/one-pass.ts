@@ -26,6 +26,7 @@ type Given = Pick<
   | 'progress'
   | 't'
   | 'team'
+  | 'remembered'
 >
 
 /** One pass over a plan: what its carriers are given, and how each thing that goes is recorded. */

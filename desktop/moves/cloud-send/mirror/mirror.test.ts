@@ -43,7 +43,7 @@ async function withScout(t: TestContext) {
   }
 }
 
-test('conversations go row by row, and a pass with nothing else to do reads no list of what is there', async (t) => {
+test('conversations go row by row, what bots remember once, and a pass with nothing else to do reads no list of what is there', async (t) => {
   const { here, clock, start, asked } = await withScout(t)
   const say = (sendId: string, text = 'Hello') => here.call('POST', '/api/bots/scout/messages', { text, sendId })
   const { mirror, snapshot } = await start()
@@ -56,6 +56,15 @@ test('conversations go row by row, and a pass with nothing else to do reads no l
   assert.ok(!asked().some((one) => one.includes('?move=1') || one.startsWith('GET /api/bots')))
   assert.deepEqual((await mirror()).chats, { conversations: 0, messages: 0, left: 0 })
   assert.deepEqual([snapshot().running, snapshot().last], [null, null])
+
+  const remembers = async () => {
+    asked()
+    await mirror({ memory: true })
+    return asked().filter((one) => one === 'POST /api/cloud-send/memory').length
+  }
+  assert.equal(await remembers(), 0)
+  await here.call('PUT', '/api/bots/scout/memory/file', { path: 'MEMORY.md', text: 'Likes trains.' })
+  assert.deepEqual([await remembers(), await remembers()], [1, 0])
 
   await say('two')
   await clock.pass(5_000)

@@ -41,6 +41,8 @@ const MIRRORED_KINDS: readonly SendKind[] = [
 ]
 const rank = ({ kind }: PlanRow) => MIRRORED_KINDS.indexOf(kind)
 const ROUTE = summaryRoute(true)
+/** After so many passes with it, about a day, all that bots remember goes anew: My Cloud may have been put back to an earlier one. */
+const MEMORY_ANEW = 96
 const description = cleaner(v.object({ environmentId: v.string() }))
 
 /** What a pass takes along beside the conversations. */
@@ -79,6 +81,8 @@ interface Needs {
 export function createMirror({ source, passes, carriers, t, origin, open, record, meet, quietly }: Needs) {
   /** What My Cloud held when both sides were last compared: the conversations need no more than that. */
   let last: { readonly origin: string; readonly there: SendSummary } | undefined
+  const remembered = new Map<string, string>()
+  let memoryPasses = 0
 
   return {
     async mirror(options: MirrorOptions = {}): Promise<SendResult> {
@@ -211,7 +215,7 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
     const result = emptyResult(true)
     const about = { source, session, carriers, result, t, computer, files, move: true, ownMove: true, final: false }
     const begin = (here: SendSummary['items'], there: SendSummary, rows: readonly PlanRow[] = []) =>
-      createPass({ ...about, record: record(to), here: { items: here }, there, rows, progress() {} })
+      createPass({ ...about, remembered, record: record(to), here: { items: here }, there, rows, progress() {} })
 
     const isPlain = !records && !memory && !files
     const known = isPlain && last?.origin === to ? last.there : undefined
@@ -227,7 +231,11 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
       // A computer that lists nothing has not deleted everything.
       if (hasBots(pass)) result.switched += await stopDeleted(pass, { everything })
     }
-    if (memory) await carriers.memory(pass)
+    if (memory) {
+      if (memoryPasses % MEMORY_ANEW === 0) remembered.clear()
+      memoryPasses += 1
+      await carriers.memory(pass)
+    }
     if (files) await step(carriers.files, ...FILES_STEP)
     return result
 
