@@ -8,8 +8,12 @@ import { freePort, freshHome, startApp, until } from './app.ts'
 import { pagesAt } from './devtools.ts'
 import { startSession } from './session.ts'
 
-/** For the person to pause, for the first page to have the network to itself, and between two looks at a place. */
+/**
+ * For the person to pause, for the first page to have the network to itself, and between two looks at a place. One that
+ * other tests keep busy may take its time to answer: it isn't away.
+ */
 const WAITS = {
+  'cloud/home-window/open-place.ts': { LOOK_MS: 10_000 },
   'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
   'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },
   'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },

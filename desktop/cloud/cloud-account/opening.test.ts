@@ -54,7 +54,7 @@ test('only a fresh code for the very Cloud is one', async (t) => {
     { code: 'ABCD-2345-WXY0' },
     { code: 'ABCD-2345-WXYZ-' },
     { expiresAt: clock.now() },
-    { expiresAt: expiresAt + 1 },
+    { expiresAt: expiresAt + 61_000 },
   ]
   for (const fields of bad) {
     answers('POST ', 200, { ...good, ...fields })
@@ -68,6 +68,9 @@ test('only a fresh code for the very Cloud is one', async (t) => {
     const left = (await account.pairHome()).expiresAt - clock.now()
     assert.equal(Math.round(left / 2_000), 300, `this computer's clock is ${later} ms behind`)
   }
+  const behind = new Date(clock.now() - 10_000).toUTCString()
+  answers('POST ', 200, good, { date: behind })
+  assert.equal((await account.pairHome()).code, good.code, 'whatever names the time of its answers is a little behind')
   const before = account.ahead()
   await clock.pass(DAY)
   assert.equal(Math.round((account.ahead() - before) / DAY), 1, 'somebody set this computer’s clock since')

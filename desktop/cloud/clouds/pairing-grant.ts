@@ -5,6 +5,8 @@ import { PAIRING_CODE } from '../../ground/token-forms.ts'
 import { moment } from './forms.ts'
 
 const GRANT_LASTS_MS = 10 * 60_000
+/** The time that the service names in an answer is old where it is busy, and no two of its machines have quite the same. */
+const CLOCKS_DIFFER_MS = 60_000
 const SIGN_IN_MS = 15_000
 
 const grantForm = v.object({ origin: v.string(), code: v.pipe(v.string(), v.regex(PAIRING_CODE)), expiresAt: moment })
@@ -16,7 +18,8 @@ export type CloudHomeGrant = v.InferOutput<typeof grantForm>
 /** Reads the service's answer to whoever asked for a code. One for another Cloud is none, nor is one that is too old. */
 export function parsePairingGrant(answer: unknown, origin: string, now: number): CloudHomeGrant | undefined {
   const sent = cleaner(answerForm)(answer)
-  if (sent?.origin !== origin || sent.expiresAt <= now || sent.expiresAt > now + GRANT_LASTS_MS) return undefined
+  if (sent?.origin !== origin || sent.expiresAt <= now || sent.expiresAt > now + GRANT_LASTS_MS + CLOCKS_DIFFER_MS)
+    return undefined
   const { code, expiresAt } = sent
   return { origin, code, expiresAt }
 }
