@@ -80,7 +80,7 @@ export function createTravellers({
       if (!known && state === 'moved') return { held: false }
       if (known && (known.team.id !== team.id || known.back || (known.state === 'moved' && state === 'moving')))
         return { elsewhere: known }
-      if (known?.state === state && !lapse) return { movedTo: known }
+      if (known?.state === state && known.cloud === cloud && !lapse) return { movedTo: known }
       if (!known && isAnswering(bot)) return { busy: bot.name }
       return store.atOnce(() => {
         const held = known?.held ?? automations.turnOff(bot.id)

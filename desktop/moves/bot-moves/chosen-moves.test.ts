@@ -278,7 +278,7 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
 
 test('bots whose folder alone came to a computer are here again once their Cloud has ended, for its owner alone', async (t) => {
   const two = await both(t)
-  const { here, to, say } = two
+  const { here, to, clock, say } = two
   const first = await two.start()
   first.start([atlas])
   await until(two, 'done')
@@ -301,6 +301,14 @@ test('bots whose folder alone came to a computer are here again once their Cloud
     for (const way of ['moving', 'moved'])
       await ask(here, 'POST /api/bot-moves/atlas', { v: 1, state: way, team, cloud: to.origin })
   }
+
+  say({ ended: true })
+  const before = await two.start()
+  before.forget('atlas')
+  await clock.pass(1)
+  rmSync(two.path, { force: true })
+  await (await two.start()).kick()
+  assert.equal(await lineAt(here, 'atlas'), 'moved', 'it went on into a team')
 })
 
 test('the fifty-first move finds room, and every bot that lives on My Cloud stays known', async (t) => {

@@ -183,8 +183,9 @@ export function createChosenMoves({
       for (const move of ending) if (await free(move)) notes.note(move, { thaw: undefined })
       await engine.kick()
     },
-    /** This bot came back from My Cloud by itself. */
+    /** This bot came back from My Cloud by itself, or went on from there. */
     forget(botId: string) {
+      linesHere.wentOn(botId).catch((error) => log(`bot move: ${reasonOf(error)}`))
       notes.edit((move) => {
         if (move.phase !== 'done' || !botsOf(move).some(({ id }) => id === botId)) return move
         const bots = botsOf(move).filter(({ id }) => id !== botId)

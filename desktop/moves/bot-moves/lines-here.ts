@@ -21,7 +21,7 @@ const read = cleaner(v.object({ bots: fittingItems(line) }))
 
 interface Needs {
   readonly journal: JsonFile
-  readonly local: Pick<HomeHere, 'json'>
+  readonly local: Pick<HomeHere, 'call' | 'json'>
   readonly cloud: () => OneHomeCloud | null
   readonly gone: (origin: string) => Promise<unknown>
 }
@@ -51,6 +51,13 @@ export function createLinesHere({ journal, local, cloud, gone }: Needs) {
       isKnown = moves.length === lines.size
       // Meanwhile a move may have begun.
       if (moves.length && journal.read() === null) journal.write({ v: 1, moves })
+    },
+    /** This bot went on from My Cloud: by its line, it would come back here all the same when that ends. */
+    async wentOn(bot: string) {
+      const route = `/api/bot-moves/${bot}`
+      const { movedTo } = Object((await local.call('GET', route)).body)
+      if (movedTo?.state === 'moved' && movedTo.cloud)
+        await local.call('POST', route, { v: 1, state: 'moved', team: MY_CLOUD })
     },
   }
 }
