@@ -27,6 +27,7 @@ import product from '../package.json' with { type: 'json' }
 import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
 import { becomePerson } from '../platform/linux/life/person.js'
 import { fetchNewPackages, setUp } from './app/launch/new-packages.js'
+import { startCommand } from './app/launch/start-command.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
@@ -39,6 +40,9 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // would hear the signal before this line.
 process.on('SIGUSR1', () => {})
 becomePerson(env, product.productName)
+// For what the app opens. This process has read its own by now, and what it starts of the app's own has none either.
+if (env.KIV_NODE_OPTIONS) env.NODE_OPTIONS = env.KIV_NODE_OPTIONS
+delete env.KIV_NODE_OPTIONS
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const entry = 'com.marlzelk.app'
@@ -46,7 +50,7 @@ const icon = fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url
 const packages = fetchNewPackages({ root, env })
 if (packages === 'fetched') {
   // The runtime is one of them.
-  process.execve?.(process.execPath, [process.execPath, ...process.execArgv, ...process.argv.slice(1)])
+  process.execve?.(startCommand[0] ?? '', [...startCommand, ...process.argv.slice(2)])
 }
 if (packages === 'missing') {
   const { createNativeText } = await import('./ground/words/native-text.ts')
@@ -113,7 +117,7 @@ const begun = beginLinuxShell({
   entry,
   icon,
   windowIcon: fileURLToPath(new URL('app/resources/window-icon.png', import.meta.url)),
-  command: [process.execPath, ...process.execArgv, fileURLToPath(import.meta.url)],
+  command: startCommand,
   args: process.argv.slice(2),
   log: (line) => tell(`[platform] ${line}`),
 })

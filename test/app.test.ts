@@ -140,7 +140,8 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const options = '--require=/nowhere/of-the-person.js'
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), NODE_OPTIONS: options })
   const app = open()
   // The terminal that it was started in is gone, and what the app says there goes nowhere.
   for (const output of [app.child.stdout, app.child.stderr]) output.destroy()
@@ -157,7 +158,12 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   const second = startApp(home, [`marlzelk://thread/${thread}`])
   assert.equal(await second.ended, 0)
   assert.deepEqual(second.said, ['[desktop] Marlzelk is already running — focusing that window'])
-  assert.equal(home.record().filter(({ kind }) => kind === 'environment').length, 1)
+  const environments = home.record().filter(({ kind }) => kind === 'environment')
+  assert.deepEqual(
+    environments.map(({ env }) => env.NODE_OPTIONS),
+    [options],
+    'what bots run in a terminal heeds them, the app does not',
+  )
   await until('the conversation', () => page.run(`location.pathname.endsWith('/${thread}')`))
 
   await t.test('only pages of the server itself act as its owner, and no page sees how', async () => {

@@ -8,7 +8,8 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 
-const boot = fileURLToPath(new URL('../../desktop/boot.js', import.meta.url))
+const path = (file: string) => fileURLToPath(new URL(`../../${file}`, import.meta.url))
+const [ownOptions, boot] = [path('scripts/own-options'), path('desktop/boot.js')]
 const shorterWaits = new URL('shorter-waits.js', import.meta.url).href
 
 /** Milliseconds that a test needn't wait out, by the file and the name of the constant that says how many they are. */
@@ -47,7 +48,7 @@ export type Home = ReturnType<typeof freshHome>
 /** The real app in a process of its own, as a person starts it. */
 export function startApp(home: Home, args: readonly string[] = [], env: Record<string, string> = {}, waits?: Waits) {
   const { NODE_COMPILE_CACHE: compiled } = process.env
-  const child = spawn(process.execPath, [...(waits ? [`--import=${shorterWaits}`] : []), boot, ...args], {
+  const child = spawn(ownOptions, [process.execPath, ...(waits ? [`--import=${shorterWaits}`] : []), boot, ...args], {
     env: {
       ...process.env,
       // It runs with flags by which it can't use what the tests compiled, nor they what it did.

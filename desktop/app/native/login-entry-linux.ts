@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../ground/json-file.ts'
+import { startCommand } from '../launch/start-command.js'
 import { HIDDEN_START, isHiddenStart } from './hidden-start.ts'
 import type { LoginEntry } from './login-item.ts'
 
@@ -12,7 +13,7 @@ export function createLinuxLoginEntry({
   home,
   args,
   env = process.env,
-  command = startCommand(env),
+  command = lastingCommand(env),
 }: {
   home: string
   /** This launch's own. */
@@ -68,8 +69,7 @@ export function createLinuxLoginEntry({
 }
 
 /** An AppImage runs from a place that is gone after a restart: its own file stays. */
-const startCommand = ({ APPIMAGE }: NodeJS.ProcessEnv) =>
-  APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)]
+const lastingCommand = ({ APPIMAGE }: NodeJS.ProcessEnv) => (APPIMAGE ? [APPIMAGE] : startCommand)
 
 function isMarked(file: string): boolean {
   try {

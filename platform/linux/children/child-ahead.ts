@@ -69,7 +69,8 @@ export function spawnChild({ name, env, port }: Start): ChildProcess {
     argv0: name,
     // Ctrl+C in a terminal is the app's to answer.
     detached: true,
-    env,
+    // These are the person's, for programs of their own. Ours has them once it runs, and hands them on.
+    env: { ...env, NODE_OPTIONS: undefined },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc', ...more],
     serialization: 'advanced',
   })

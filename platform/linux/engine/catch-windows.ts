@@ -41,6 +41,7 @@ export function createWindowCatcher(): WindowCatcher {
     const thread = new Worker(new URL('./window-catcher.js', import.meta.url), {
       workerData: engine,
       execArgv: [],
+      env: { ...process.env, NODE_OPTIONS: undefined },
       resourceLimits: { maxYoungGenerationSizeMb: 1 },
     })
     thread.unref()
