@@ -107,6 +107,8 @@ export function engineFlags({
     // The desktop's own dialog for printing is the one that people know.
     '--disable-print-preview',
     '--disable-search-engine-choice-screen',
+    // Each page has its true size as soon as it has its place. Until then, a large one is only more to draw.
+    '--window-size=300,200',
     // What pages store, such as a letter that isn't sent yet, lies on the disk a second later. Otherwise that can take more
     // than a minute, and is lost where the computer goes off or the session ends.
     '--enable-aggressive-domstorage-flushing',
