@@ -60,6 +60,8 @@
   replace(globalThis.Clipboard, 'write', first('clipboard-sanitized-write'))
   replace(globalThis.Clipboard, 'writeText', first('clipboard-sanitized-write'))
   replace(globalThis.Keyboard, 'lock', first('keyboardLock'))
+  // The screen would never lock. For a film in sight the engine keeps it on by itself.
+  replace(globalThis.WakeLock, 'request', first('screen-wake-lock'))
   replace(
     globalThis.Permissions,
     'query',

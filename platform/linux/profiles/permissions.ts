@@ -28,6 +28,7 @@ const standard: Readonly<Record<string, Wish>> = {
   'clipboard-write': { name: 'clipboard-sanitized-write' },
   'pointer-lock': { name: 'pointerLock' },
   'keyboard-lock': { name: 'keyboardLock' },
+  'screen-wake-lock': { name: 'screen-wake-lock' },
 }
 
 /** Milliseconds in which a page that has loaded may still be drawing itself for the first time. */

@@ -256,6 +256,8 @@ test('a page is allowed what the rules allow, also when it gets round the asking
     assert.equal(await act(page, record, 'past the asking'), 'NotAllowedError')
     const holdKeys = `navigator.keyboard.lock().then(() => 'held', ({ name }) => name)`
     assert.equal(await act(page, holdKeys, 'past the asking'), 'InvalidStateError')
+    const keepScreenOn = `navigator.wakeLock.request('screen').then(() => 'on', ({ name }) => name)`
+    assert.equal(await act(page, keepScreenOn), 'NotAllowedError', 'nobody’s computer stays open to others')
 
     const asked: PermissionRequest[] = []
     profiles.get(page.options.partition).setPermissions({

@@ -14,6 +14,7 @@ const question = v.variant('what', [
       'fullscreen',
       'pointerLock',
       'keyboardLock',
+      'screen-wake-lock',
     ]),
   }),
 ])
