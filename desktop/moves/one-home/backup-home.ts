@@ -13,7 +13,8 @@ import { summaryRoute } from '../cloud-send/one-pass.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { readSummary } from '../cloud-send/summary.ts'
 import { type CloudAnswer, type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
-import type { BackupHome, BroughtHome, HomeHere } from './needs.ts'
+import { moversIn } from './known-there.ts'
+import type { BackupHome, BroughtHome, HeldThere, HomeHere } from './needs.ts'
 import { removeStaged, stageFile } from './staged-file.ts'
 
 const MINUTE = 60_000
@@ -36,17 +37,13 @@ const automation = cleaner(
   v.object({ key: v.string(), on: lenient(v.literal(true)), confined: lenient(v.literal(true)) }),
 )
 
-interface Staged {
+interface Staged extends HeldThere {
   /** By which this computer's server keeps the backup. */
   readonly id: string
   /** What was on at the Cloud, by its key. */
   readonly switches: ReadonlyMap<string, boolean>
   /** What somebody else wrote. It never runs here. */
   readonly confined: readonly string[]
-  /** The bots and rooms that were there, also those that had gone on. */
-  readonly there: ReadonlySet<string>
-  /** What it had for a send to compare. */
-  readonly items: SendSummary['items']
 }
 
 /**
@@ -94,8 +91,9 @@ export function createBackupHome({
     let file: string | undefined
     try {
       const automations = readAutomations(await session.call('GET', MANIFEST_WITHOUT_FILES))
-      const there = readResidents(await session.call('GET', '/api/bots?messages=0'))
+      const residents = readResidents(await session.call('GET', '/api/bots?messages=0'))
       const items = readSummary((await session.call('GET', summaryRoute(true))).body)?.items ?? new Map()
+      const movers = moversIn(await session.call('GET', '/api/home-lease'))
       const made = await session.call('POST', `${BACKUP}/export`, { password, clientState: {} }, WORK)
       const download = await session.fetch(
         `${BACKUP}/download/${encodeURIComponent(idIn(made, 'My Cloud could not make its backup.'))}`,
@@ -106,7 +104,13 @@ export function createBackupHome({
       // The server needs the room for what is in it.
       await rm(file, { force: true })
       const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
-      return { id: idIn(opened, "This computer could not open My Cloud's backup."), there, items, ...automations }
+      return {
+        id: idIn(opened, "This computer could not open My Cloud's backup."),
+        residents,
+        movers,
+        items,
+        ...automations,
+      }
     } finally {
       await Promise.allSettled([session.close(), file && rm(file, { force: true })])
     }
@@ -124,9 +128,9 @@ export function createBackupHome({
     async bring(keep = async () => {}): Promise<BroughtHome> {
       const ready = await stage()
       if (!('id' in ready)) return ready
-      const { id, switches, there, items } = ready
+      const { id, switches, items } = ready
       const { state } = withState((await local.call('GET', `${BACKUP}/state`)).body) ?? {}
-      await keep(there)
+      await keep(ready)
       const answer = await local.call('POST', `${BACKUP}/restore`, { id, confirmation: 'REPLACE', state }, WORK)
       // This computer is at work, or something came that isn't kept yet: the same backup goes soon.
       if (answer.status === 409) return { later: BUSY_MS }

@@ -12,7 +12,7 @@ const LIST = 'workspaces/juno/list.txt'
 const MONTH = 30 * 24 * 3_600_000
 
 /** All bots moved to My Cloud, which was then put back to an earlier day, and where the person deleted a conversation. */
-async function putBack(t: TestContext) {
+async function putBack(t: TestContext, { minutes = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'put-back-'))
   const two = await openTwoHomes(home)
   t.after(async () => {
@@ -28,22 +28,25 @@ async function putBack(t: TestContext) {
   await two.run(createBlade(), { isOver: ({ phase }) => phase === 'wait', needs: { lastInput: clock.now } })
   const earlier = join(home, 'earlier')
   cpSync(to.dataDir, earlier, { recursive: true })
-
-  await say('lost')
-  await here.call('POST', '/api/bots', { id: 'late', name: 'Late' })
   await here.call('POST', '/api/routines', { id: 'r1', botId: 'juno', title: 'News', prompt: 'News?', every: MONTH })
-  await here.call('POST', '/api/routines', { id: 'r2', botId: 'late', title: 'Late', prompt: 'Late?', every: MONTH })
-  const file = new URLSearchParams({ path: LIST, size: '4', sha256: hash('sha256', 'milk'), offset: '0' })
-  await here.upload(`/api/cloud-send/files?${file}`, Buffer.from('milk'), 'text/plain')
+  if (!minutes) await writeMore()
   await clock.pass(5_000)
   await two.run()
   await to.stop()
   rmSync(to.dataDir, { recursive: true })
   cpSync(earlier, to.dataDir, { recursive: true })
   await to.start()
-  await there.call('DELETE', '/api/threads/deleted')
+  if (!minutes) await there.call('DELETE', '/api/threads/deleted')
   const cloud = { account: 'ana', ready: true, moves: true, ended: false, paid: false, verified: true }
   return { ...two, needs: { cloud: () => ({ ...cloud, origin: to.origin, machine: to.origin }) } }
+
+  async function writeMore() {
+    await say('lost')
+    await here.call('POST', '/api/bots', { id: 'late', name: 'Late' })
+    await here.call('POST', '/api/routines', { id: 'r2', botId: 'late', title: 'Late', prompt: 'Late?', every: MONTH })
+    const file = new URLSearchParams({ path: LIST, size: '4', sha256: hash('sha256', 'milk'), offset: '0' })
+    await here.upload(`/api/cloud-send/files?${file}`, Buffer.from('milk'), 'text/plain')
+  }
 }
 
 /** What a place has of it. */
@@ -100,6 +103,30 @@ test('bots that come home bring along what My Cloud lost, and only the copy here
     await from.start()
   }
   assert.deepEqual(await heldAt(here, from.dataDir), WHOLE)
+})
+
+test('a My Cloud that was put back to the minutes of the move has the routines again, and they go on here if it ends', async (t) => {
+  const goesOn = await putBack(t, { minutes: true })
+  await (await goesOn.start(createBlade(), { needs: goesOn.needs })).kick()
+  assert.ok((await heldAt(goesOn.there, goesOn.to.dataDir)).routine)
+
+  const { run, there, here, from, to } = await putBack(t, { minutes: true })
+  await there.call('PATCH', '/api/bots/juno', { name: 'June' })
+  const comeHome = () =>
+    run(createBlade(), {
+      cloud: { ready: false, ended: true },
+      isOver: ({ phase, switchBack }) => phase === 'back' && !switchBack,
+    })
+  while (await comeHome()) {
+    await from.stop()
+    await from.start()
+  }
+  assert.ok((await heldAt(here, to.dataDir)).routine)
+  assert.match(
+    JSON.stringify((await here.call('GET', '/api/bots?messages=0')).body),
+    /"June"/,
+    'what was done there since',
+  )
 })
 
 test('a server of the person’s own that has lost all bots gets them again, though it knows no computer', async (t) => {

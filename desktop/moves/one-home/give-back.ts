@@ -1,18 +1,15 @@
-import * as v from 'valibot'
 import { isWithin } from '../../ground/clock.ts'
-import { cleaner, fittingItems } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { movedBots } from './final-and-check.ts'
 import { goOnThere, manifestThere, runsThere } from './go-on-there.ts'
+import { hasForgotten, isKnownThere } from './known-there.ts'
 import type { Move } from './move.ts'
-import { askThere } from './ways-home/rest.ts'
 import { leaveTheirCloud } from './went-on.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
 
 const DAY = 24 * 3_600_000
-const lease = cleaner(v.object({ movers: fittingItems(v.object({ environmentId: v.string() })) }))
 
 /**
  * A Cloud that was put back to an earlier day lacks what came after it, and only the copy that stayed here has that: it goes
@@ -22,19 +19,20 @@ const lease = cleaner(v.object({ movers: fittingItems(v.object({ environmentId: 
  */
 export async function giveBack(move: Move): Promise<NotCarried[]> {
   const { needs, journal, log, t } = move
-  const isEmptied = (await movedBots(move)) === 'lost'
+  // Put back to the minutes of the move, it may lack nothing but automations.
+  const isSure = (await movedBots(move)) === 'lost' || hasForgotten(move, await isKnownThere(move))
   const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
   const before = await check()
   const short = new Set(chatsLacked(before))
   const known = journal.read()?.lacked
-  if (!short.size && !known && !isEmptied) return []
+  if (!short.size && !known && !isSure) return []
   // Noted first: after one pass it counts as removed by the person, also if the app ends before the next.
   const lacked = known ?? { items: before.gaps.items.map(({ key }) => key), chats: [...short] }
   if (!known) journal.change({ lacked })
   const { result } = await needs.send.move({ final: true, files: false })
   const hadLost =
     lacked.lost ||
-    isEmptied ||
+    isSure ||
     Boolean(result.chats?.messages) ||
     // An earlier try was broken off after it had taken them.
     (await hasSome(move, new Set(lacked.chats).difference(short)))
@@ -89,10 +87,5 @@ export async function lookForLoss(move: Move): Promise<void> {
 }
 
 /** One that names no computers says nothing. A server of the person's own hears of none. */
-async function isUnknownThere(move: Move): Promise<boolean> {
-  const me = await move.needs.me()
-  if (!me) return (await movedBots(move)) === 'lost'
-  const { ok, body } = await askThere(move, 'GET', '/api/home-lease')
-  const movers = ok && Array.isArray(Object(body).movers) ? lease(body)?.movers : undefined
-  return Boolean(movers?.every(({ environmentId }) => environmentId !== me.environmentId))
-}
+const isUnknownThere = async (move: Move): Promise<boolean> =>
+  (await move.needs.me()) ? (await isKnownThere(move)) === false : (await movedBots(move)) === 'lost'

@@ -5,6 +5,7 @@ import { sentence } from '../cloud-send/outcome.ts'
 import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { automationsOn, readAutomation, switchOn } from './automations.ts'
 import { MoveError } from './failure.ts'
+import { isKnownThere } from './known-there.ts'
 import type { Move } from './move.ts'
 import { turnTheirLines } from './their-lines.ts'
 import { computerName } from './this-computer.ts'
@@ -20,6 +21,7 @@ export async function goOnThere(move: Move) {
     for (const word of ['returning', 'arrived'] as const) await turnTheirLines(move, word)
     await switchAllOn(move, session, switches)
     await tellArrived(move, session, switches)
+    await isKnownThere(move).catch(() => {})
     // To ask again soon would cost one of the few sign-in codes.
     move.lookedForLossAt = move.wholeAt = move.clock.now()
   } finally {

@@ -101,6 +101,8 @@ const fields = {
   told: yes,
   /** The sign-in under which the service heard of the move. */
   reported: text,
+  /** Its new home has named this computer among those whose bots moved there. */
+  known: yes,
   lent: yes,
   /** Nothing is here any more that only one place may hold. */
   letGo: yes,

@@ -1,6 +1,7 @@
 import type { BotMove } from '../bot-moves/move-record.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
+import type { SendSummary } from '../cloud-send/kinds.ts'
 import type { MirrorOptions } from '../cloud-send/mirror/mirror.ts'
 import type { SendOutcome } from '../cloud-send/outcome.ts'
 import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
@@ -71,6 +72,16 @@ export type BroughtHome =
 /** A Cloud that can't give its backup now, with how long to wait, or never again. */
 type NothingYet = { readonly later: number } | { readonly deleted: true }
 
+/** What a Cloud had when it made its backup. */
+export interface HeldThere {
+  /** The bots and rooms, also those that had gone on. */
+  readonly residents: ReadonlySet<string>
+  /** What it had for a send to compare. */
+  readonly items: SendSummary['items']
+  /** The computers whose bots moved there, if it names any. */
+  readonly movers: readonly string[] | undefined
+}
+
 /** A Cloud's backup on its way home. */
 export interface BackupHome {
   /** Fetches it, so that the Cloud need rest only for a moment. It stays staged until it is put in place or dropped. */
@@ -82,8 +93,8 @@ export interface BackupHome {
       }
     | NothingYet
   >
-  /** `keep` hears which bots and rooms the backup has, and keeps what is here: nothing that comes after it is replaced. */
-  bring(keep?: (there: ReadonlySet<string>) => Promise<unknown>): Promise<BroughtHome>
+  /** `keep` hears what the backup has, and keeps what is here: nothing that comes after it is replaced. */
+  bring(keep?: (there: HeldThere) => Promise<unknown>): Promise<BroughtHome>
   /** The next one is fetched anew. */
   drop(): void
 }

@@ -22,6 +22,7 @@ const DONE = {
   reported: 'laptop',
   version: '1.0.0',
   lent: true,
+  known: true,
   letGo: true,
 } as const
 type Asked = { readonly [request: string]: number | undefined }

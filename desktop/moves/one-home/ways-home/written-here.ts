@@ -9,8 +9,10 @@ import { readChatPage } from '../../cloud-send/chats.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../../cloud-send/check/manifest.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
+import { hasForgotten, isKnownThere } from '../known-there.ts'
 import type { Move } from '../move.ts'
-import { addMade, failAtFirst, keepMade, lacksMade, thingsHere, thingsWithout } from './made-here.ts'
+import type { HeldThere } from '../needs.ts'
+import { addMade, failAtFirst, keepMade, lacksMade, type Things, thingsHere, thingsWithout } from './made-here.ts'
 
 const PICTURE = '/api/cloud-send/chats/attachment/'
 const PICTURE_NAME = /^[\w-]{1,80}\.\w{1,10}$/
@@ -82,13 +84,16 @@ export function markFrom(move: Move, then: Written | undefined) {
   if (then) write(move, then)
 }
 
-/** Keeps what came since, and what the backup has lost. `there` are the bots and rooms that it has. */
-export async function keepWritten(move: Move, there: ReadonlySet<string>) {
+/** Keeps what came since, and what the backup has lost. */
+export async function keepWritten(move: Move, there: HeldThere) {
   const known = read(move)
   if (!known) return
   const { ends, on } = known
-  const isLost = lostIn(there, move, known)
-  const things = known.things && (await thingsWithout(move, known.things, isLost))
+  const { movers, items } = there
+  const isForgotten = movers && items.size > 0 && hasForgotten(move, await isKnownThere(move, movers))
+  const isLost = isForgotten ? () => true : lostIn(there.residents, move, known)
+  const things =
+    known.things && (isForgotten ? stillThere(known.things, there) : await thingsWithout(move, known.things, isLost))
   const pages = known.pages.filter(({ bot, room }) => !isLost(bot ?? room))
   const folder = madeIn(move)
   // The backup took its place already, and the app ended before it knew.
@@ -113,10 +118,19 @@ export async function keepWritten(move: Move, there: ReadonlySet<string>) {
   const made = things && now && (await keepMade(move, { folder, before: things, now }))
   // Once: with the backup in place, all are off.
   const { wentOn = [], off = wentOn.length ? without(wentOn, await onHere(move)) : [] } = known
-  write(move, { ends, pages, things, on: made ? [...made] : on, off })
+  const isOn = made ? [...made] : on
+  // It may not have heard yet that they are on.
+  write(move, { ends, pages, things, on: isForgotten ? [...(isOn ?? []), ...without(wentOn, off)] : isOn, off })
 }
 
 const without = (all: readonly string[], some = all) => all.filter((one) => !some.includes(one))
+
+/**
+ * Of a Cloud that was put back to the minutes of a move, nobody knows how far the conversations, files and notes had got. All of
+ * them go there once more, and nothing over what it has itself.
+ */
+const stillThere = (things: Things, { items }: HeldThere): Things =>
+  Object.fromEntries(Object.entries(things).filter(([key]) => items.has(key)))
 
 /**
  * Whose things a backup has lost: a Cloud that was put back to an earlier day lacks bots and rooms that nobody deleted,
