@@ -88,7 +88,7 @@ export function wireHomeMirror({
         journal: home.journal(),
         keeps: home.keeps(),
         mirrors: on,
-        mirrored: known,
+        mirrored: known || state.areOf(cloud()?.account),
         ownCopy: ownCopy(),
         origin: target()?.origin ?? null,
         chosen: toServer() || readMoves(chosen.read()).length > 0,

@@ -62,6 +62,10 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
     /** Whether they have copies on a Cloud of somebody else, who may have left this computer since. */
     knowsOther: (account: string | undefined) =>
       account !== undefined && [...clouds.values()].some((one) => one.account !== undefined && one.account !== account),
+    /** They have copies on a Cloud of this account, which may be another one now, and on nobody else's. */
+    areOf: (account: string | undefined) =>
+      [...clouds.values()].some((one) => one.account !== undefined && one.account === account) &&
+      !state.knowsOther(account),
     /** The bots here have copies there, or soon will. */
     know({ origin, account }: { readonly origin: string; readonly account: string }) {
       if (state.accountOf(origin) !== undefined) return

@@ -69,6 +69,7 @@ test('whose copies are on a Cloud is still known once they have left, also where
   const state = openMirrorState({ file: { read: () => ({ v: 1, clouds: { [ana]: { on: false } } }), write() {} } })
   state.know({ origin: ana, account: 'ana' })
   assert.deepEqual([state.knowsOther('ana'), state.knowsOther('ben')], [false, true])
+  assert.deepEqual([state.areOf('ana'), state.areOf('ben')], [true, false], 'also once another Cloud is My Cloud')
 })
 
 test('another computer is known by its install id, and by its name only where no id is known', () => {

@@ -18,7 +18,7 @@ export interface MirrorFacts {
   readonly keeps: boolean
   /** This computer mirrored into this Cloud and hasn't let go of it since. */
   readonly mirrors: boolean
-  /** It did at some time, or all bots were on their way there. */
+  /** It did at some time, or all bots were on their way there; or it did with the account’s former one. */
   readonly mirrored: boolean
   /** This computer's own copy is the server that runs. */
   readonly ownCopy: boolean

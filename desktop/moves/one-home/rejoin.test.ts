@@ -44,6 +44,7 @@ test('what My Cloud made comes here once it is proven that nothing here is lost 
     ['known', {}, []],
     ['no', { sole: undefined }, ['routine:new']],
     ['no', { switchBack: { 'routine:r1': true } }, ['routine:new']],
+    ['no', { cloud: { origin: 'https://former.example', account: 'ana' } }, ['routine:new']],
   ]
   for (const [answer, more, keys] of cases) assert.equal(await homeAlone(more).ask(...keys), answer)
 })

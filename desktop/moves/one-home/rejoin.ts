@@ -1,3 +1,4 @@
+import { sameCloud } from '../../cloud/clouds/same-cloud.ts'
 import { isWithin } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
@@ -67,9 +68,11 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
     )
   }
 
-  function isCounted({ cloud: { account } }: OneHomeJournal): boolean {
+  /** Another Cloud can be My Cloud by now, and the bots needn't wait here for what that one made. */
+  function isCounted({ cloud: there }: OneHomeJournal): boolean {
     const cloud = needs.cloud()
-    return Boolean(cloud?.verified && cloud.ready && !cloud.ended && cloud.origin) && cloud?.account === account
+    if (!cloud?.verified || !cloud.ready || cloud.ended || !cloud.origin) return false
+    return cloud.account === there.account && sameCloud(there, cloud)
   }
 
   function lately({ rejoins = [] }: OneHomeJournal) {
