@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -11,6 +13,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { until } from '../display/test-screen.ts'
 import { createHomeWithoutKeys } from './home-without-keys.ts'
@@ -19,7 +22,8 @@ test('the engine has the person’s home, as it is at each start, but none of th
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   t.after(() => rmSync(home, { recursive: true }))
   const text = (...path: string[]) => readFileSync(join(...path), 'utf8')
-  const without = createHomeWithoutKeys({ folder: join(home, '.config/engine'), home, log: assert.fail })
+  const system = { added: join(home, 'none'), trusted: '' }
+  const without = createHomeWithoutKeys({ folder: join(home, '.config/engine'), home, system, log: assert.fail })
   symlinkSync(join(home, 'drive'), join(home, 'not there yet'))
   let own = ''
   for (const start of ['first', 'second']) {
@@ -40,4 +44,32 @@ test('the engine has the person’s home, as it is at each start, but none of th
   writeFileSync(join(own, 'output.pdf'), 'printed')
   await until(() => existsSync(join(home, '2 output.pdf')), Boolean)
   assert.deepEqual([text(home, '2 output.pdf'), text(home, 'output.pdf')], ['printed', 'another program’s'])
+})
+
+test('the engine trusts the authorities that were added to this computer’s, as long as they are, beside the person’s own', (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'))
+  t.after(() => rmSync(home, { recursive: true }))
+  const run = (command: string) => execFileSync('sh', ['-ec', command], { cwd: home, encoding: 'utf8', stdio: 'pipe' })
+  const make = (file: string, ca: boolean) =>
+    `openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout key -out ${file} -subj /CN=own \
+      -addext basicConstraints=critical,CA:${ca}`
+  run(`mkdir -p added/office store
+    ${make('added/office/own.crt', true)}; ${make('added/server.crt', false)}; ${make('added/forgotten.crt', true)}
+    cat added/office/own.crt added/server.crt > trusted; certutil -d sql:store -N --empty-password`)
+  // As the engine's, to which nobody gives a password.
+  new DatabaseSync(join(home, 'store/key4.db')).exec('DELETE FROM metaData')
+  const system = { added: join(home, 'added'), trusted: join(home, 'trusted') }
+  const without = createHomeWithoutKeys({ folder: join(home, 'engine'), home, system, log: assert.fail })
+  /** What the engine's library finds there. */
+  const trusted = () => {
+    const store = join(without.environment().HOME ?? '', '.pki/nssdb')
+    copyFileSync(join(home, 'store/key4.db'), join(store, 'key4.db'))
+    return run(`certutil -d sql:${store} -L`).match(/[CP],,/g)
+  }
+  for (const start of ['first', 'second']) assert.deepEqual(trusted()?.sort(), ['C,,', 'P,,'], start)
+
+  run(`mkdir -p .pki/nssdb; cp store/* .pki/nssdb; certutil -d sql:.pki/nssdb -A -t C,, -n mine -i added/forgotten.crt`)
+  assert.equal(trusted()?.length, 3)
+  run(`rm -r .pki; : > trusted`)
+  assert.equal(existsSync(join(without.environment().HOME ?? '', '.pki/nssdb/cert9.db')), false)
 })

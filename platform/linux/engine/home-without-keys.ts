@@ -4,18 +4,24 @@ import {
   lstatSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   watch,
+  writeFileSync,
 } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { addedAuthorities, thisComputer, trustAuthorities } from './added-authorities.ts'
 
 /** Where a home has the certificates that the person trusts, and beside them the keys to their own. */
 const certificates = '.pki/nssdb'
 const trusted = join(certificates, 'cert9.db')
+/** What the engine's were made of. Making them takes a hundredth of a second. */
+const madeOf = join(certificates, 'made-of')
 
 /**
  * Gives the engine a home that is the person's but for those keys. Any server that a page or a frame in it asks for
@@ -24,11 +30,14 @@ const trusted = join(certificates, 'cert9.db')
 export function createHomeWithoutKeys({
   folder,
   home = homedir(),
+  system = thisComputer,
   log,
 }: {
   /** The engine's own. */
   folder: string
   home?: string
+  /** What this computer trusts. */
+  system?: typeof thisComputer
   log: (line: string) => void
 }) {
   const own = join(folder, 'Home')
@@ -36,8 +45,6 @@ export function createHomeWithoutKeys({
 
   /** As the home is now. */
   function fill() {
-    mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
-    if (existsSync(join(home, trusted))) copyFileSync(join(home, trusted), join(own, trusted))
     const there = new Map(readdirSync(own, { withFileTypes: true }).map((entry) => [entry.name, entry]))
     // By name alone: to look at a folder of a server that doesn't answer would hold up the start for minutes.
     const wanted = new Set(readdirSync(home))
@@ -51,6 +58,19 @@ export function createHomeWithoutKeys({
     for (const name of wanted) if (!there.has(name)) symlinkSync(join(home, name), join(own, name))
     if (!watched) watch(own, { persistent: false }, (_, name) => name && passOn(name)).on('error', () => {})
     watched = true
+  }
+
+  /** What the person trusts, and what was added to this computer's certificates. */
+  function trust() {
+    mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
+    const [theirs, store, note] = [join(home, trusted), join(own, trusted), join(own, madeOf)]
+    const now = [theirs, system.trusted].map((file) => statSync(file, { throwIfNoEntry: false })?.ctimeMs).join()
+    if (existsSync(note) && readFileSync(note, 'utf8') === now) return
+    rmSync(store, { force: true })
+    if (existsSync(theirs)) copyFileSync(theirs, store)
+    const added = addedAuthorities(system)
+    if (added.length) trustAuthorities(store, added)
+    writeFileSync(note, now)
   }
 
   /** The engine's dialogs call this "Home", too, and what the person saves there belongs into the real one. */
@@ -71,10 +91,12 @@ export function createHomeWithoutKeys({
   return {
     /** What the next engine is to have in its environment. */
     environment(): NodeJS.ProcessEnv {
-      try {
-        fill()
-      } catch (error) {
-        log(`the engine has only a part of the person's home: ${(error as Error).message}`)
+      for (const part of [trust, fill]) {
+        try {
+          part()
+        } catch (error) {
+          log(`the engine has only a part of the person's home: ${(error as Error).message}`)
+        }
       }
       const { XDG_CONFIG_HOME, XDG_CACHE_HOME, XDG_DATA_HOME } = process.env
       return {
