@@ -45,6 +45,7 @@ export function wireHomeMirror({
   installation,
   me,
   file,
+  folder,
   freeBytes,
   showingCloud,
   openLocal,
@@ -71,6 +72,8 @@ export function wireHomeMirror({
   readonly installation: () => Promise<string | null>
   readonly me: () => Promise<ThisComputer | null>
   readonly file: (name: string) => JsonFile
+  /** In the bots' folder. */
+  readonly folder: JsonFile
   /** On the disk that this computer's server writes to. */
   readonly freeBytes: () => Promise<number>
   readonly showingCloud: () => boolean
@@ -79,7 +82,9 @@ export function wireHomeMirror({
   readonly log: Log
 }) {
   const [chosen, single] = [file('bot-moves.json'), file('place-moves.json')]
-  const state = openMirrorState({ file: file('home-mirror.json') })
+  const state = openMirrorState({ file: file('home-mirror.json'), folder })
+  const areStrangers = () => state.areStrangers(cloud()?.account)
+  let areAlone = false
   const mirror = createHomeMirror({
     active: ({ on, known }) =>
       mirrorsHere({
@@ -93,6 +98,7 @@ export function wireHomeMirror({
         origin: target()?.origin ?? null,
         chosen: toServer() || readMoves(chosen.read()).length > 0,
         shared: shared() || state.knowsOther(cloud()?.account),
+        strangers: areStrangers() && !areAlone,
       }),
     cloud() {
       const mine = cloud()
@@ -153,6 +159,11 @@ export function wireHomeMirror({
 
   return {
     ...mirror,
+    areStrangers,
+    /** What these do by themselves is off here. */
+    goOnAlone() {
+      areAlone = true
+    },
     hasShared: () => state.mirrored().known,
     /** The bots here are on the My Cloud of an account that waits. */
     isAnothers: () =>

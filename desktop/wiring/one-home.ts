@@ -3,20 +3,19 @@ import { join } from 'node:path'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { nothingSent } from '../moves/cloud-send/notice.ts'
-import { moveFile } from '../moves/one-home/move-file.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
-import { copiedHere } from './first-machine.ts'
+import { wireBotsAlone } from './bots-alone.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 /** A quit waits so long for My Cloud to sign the move out. */
 const SIGN_OUT_MS = 3_000
-const ALONE = 'bots-alone.json'
 
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
   const { shell, senders, account, log } = needs
   const has = (name: string) => existsSync(join(shell.life.folder('data'), name))
   const hasMoved = () => ['one-home', 'bot-moves', 'home-mirror'].some((name) => has(`${name}.json`))
+  const alone = wireBotsAlone(needs)
   const hasLine = () => Boolean(needs.ownHome.line() ?? needs.teamMove())
   const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>
@@ -37,35 +36,15 @@ export function wireOneHome(needs: MovesNeeds) {
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
   async function look() {
     if (closed || !account.isRestored()) return
-    if (isAlone()) return lookAlone()
+    if (isAlone()) return alone.look()
     const { home, mirror, chosen } = await open()
-    await endAlone()
+    if (hasAccount() && !(await alone.settle(mirror))) return
     void mirror.kick()
     // Everything goes to the server that they chose as home.
     if (needs.ownHome.active()) await chosen.drop()
     await Promise.all([chosen.kick(), home.kick()])
   }
   const isAlone = () => !opened && !hasAccount() && !hasMoved()
-  async function alone() {
-    const { createAlone } = await import('../moves/home-mirror/bots-alone.ts')
-    return createAlone({
-      request: needs.switching.clean.realCopy(needs.localServer.request),
-      file: moveFile({ path: join(shell.life.folder('data'), ALONE), log }),
-    })
-  }
-  async function lookAlone() {
-    // While this computer's server starts, it is asked again.
-    const waited = await alone()
-      .then(({ goOn }) => goOn())
-      .catch(() => false)
-    if (waited) log('one home: the bots here waited for a Cloud that nobody here knows, and go on alone')
-  }
-  async function endAlone() {
-    if (!has(ALONE) || !hasAccount()) return
-    await alone()
-      .then(({ end }) => end())
-      .catch((error) => log(`one home: ${reasonOf(error)}`))
-  }
   /** None does with a sign-in that the service ended, so the person may leave that one. */
   const botsGoOn = () =>
     account.client()?.state().status !== 'reauth-required' && (opened?.chosen.underWay() || needs.botsMoving())
@@ -109,9 +88,8 @@ export function wireOneHome(needs: MovesNeeds) {
     open,
     look: lookSoon,
     serverReady() {
-      // Whoever copies the folder before anybody signs in has two computers by one id, too.
-      copiedHere(needs.defaultDir)
-      if (account.isRestored()) void (isAlone() ? lookAlone() : endAlone())
+      alone.serverReady()
+      if (isAlone() || alone.isOwed(opened)) lookSoon()
     },
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell() {

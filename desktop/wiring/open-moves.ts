@@ -27,7 +27,7 @@ import { computerName, createThisComputer } from '../moves/one-home/this-compute
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
 import type { Account } from './account.ts'
 import { wireChosenBots } from './chosen-bots.ts'
-import { copiedHere } from './first-machine.ts'
+import { copiedHere, sharedNote } from './folder-notes.ts'
 import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
@@ -270,6 +270,7 @@ export function openMoves(given: MovesNeeds) {
     ownCopy: needs.ownCopy,
     ...thisComputer,
     file,
+    folder: sharedNote(given.defaultDir),
     async freeBytes() {
       const { bavail, bsize } = await statfs(given.lease.dir())
       return bavail * bsize

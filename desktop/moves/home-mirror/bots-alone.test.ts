@@ -34,6 +34,7 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
   await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   await call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'Look', prompt: 'Look.', every: 10_000 })
   assert.deepEqual([await goOn(), await here()], [false, ['off', true]])
+  assert.deepEqual(kept, { v: 1, keys: [] }, 'the next start needn’t ask')
   await call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
   await call('POST', '/api/move/freeze', { cloud: 'https://cloud.example' })
   assert.deepEqual([await goOn(), await here()], [false, ['waiting', true]])

@@ -22,18 +22,25 @@ export function createAlone({ request, file }: { readonly request: ServerRequest
   const wereOn = () => document(file.read())?.keys ?? []
 
   return {
-    /** Answers whether they waited. */
-    async goOn(): Promise<boolean> {
-      if ((await ask(HERE, 'GET')).state !== 'waiting') return false
+    /** Answers whether they waited; nothing while this computer's server doesn't say. */
+    async goOn(): Promise<boolean | undefined> {
+      const { state } = await ask(HERE, 'GET')
+      if (state === undefined) return undefined
+      if (state !== 'waiting') {
+        // Nobody need ask again.
+        if (!document(file.read())) file.write({ v: 1, keys: [] })
+        return false
+      }
       // Unless they live elsewhere.
       if ((await ask(FREEZE, 'GET')).frozen !== false) return false
       const listed = await readManifest(await ask(MANIFEST_WITHOUT_FILES, 'GET'))
-      if (!listed) return false
+      if (!listed) return undefined
       const on = [...automationsOn(listed)].flatMap(([key, isOn]) => (isOn ? key : []))
       // On disk first: nobody else knows that they were on.
       file.write({ v: 1, keys: [...new Set([...wereOn(), ...on])] })
       const { frozen } = await ask(FREEZE, 'DELETE', { automations: 'off' })
-      return frozen === false && (await ask(HERE, 'POST', { v: 1, state: 'off', routines: {} })).state === 'off'
+      const isOff = frozen === false && (await ask(HERE, 'POST', { v: 1, state: 'off', routines: {} })).state === 'off'
+      return isOff || undefined
     },
     /** They wait again, as they came: shared with My Cloud, what is off here would go off there. */
     async end(): Promise<void> {

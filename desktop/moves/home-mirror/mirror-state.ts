@@ -36,11 +36,22 @@ const cursor = v.union([v.literal('removed'), v.object({ after: v.pipe(v.number(
 const text = v.parser(lenient(v.string()))
 const texts = v.parser(fittingItems(v.string()))
 const leftForm = cleaner(v.object({ keys: fittingItems(v.string()), off: v.boolean() }))
+const noteForm = cleaner(v.object({ origin: v.string(), account: v.string() }))
 const document = cleaner(v.object({ v: v.literal(1), clouds: v.custom<object>(isRecord) }))
 
 /** How far this computer and each Cloud that it ever mirrored into are in step. */
-export function openMirrorState({ file, clock = realClock }: { readonly file: JsonFile; readonly clock?: Clock }) {
+export function openMirrorState({
+  file,
+  folder,
+  clock = realClock,
+}: {
+  readonly file: JsonFile
+  /** In the bots' folder, which may be all that comes along to another computer: with whose Cloud they are shared. */
+  readonly folder?: JsonFile
+  readonly clock?: Clock
+}) {
   const clouds = readClouds(file)
+  let noted = readNote(folder)
   let isOwed = false
   let callOff = () => {}
 
@@ -75,14 +86,19 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
     },
     /** This computer mirrors into that account's Cloud from now on. */
     turnOn({ origin, account }: { readonly origin: string; readonly account: string }) {
+      if (noted?.origin !== origin || noted.account !== account) noteInFolder({ origin, account })
       if (state.isOn(origin) && state.accountOf(origin) === account) return
       Object.assign(entry(origin), { on: true, account })
       isOwed = true
       state.save()
     },
+    /** The bots' folder came here from somebody else, who shares them with a Cloud that nobody here knows. */
+    areStrangers: (account: string | undefined) =>
+      noted !== undefined && account !== undefined && noted.account !== account && !clouds.has(noted.origin),
     accountOf: (origin: string) => clouds.get(origin)?.account,
     turnOff(origin: string) {
       if (!state.isOn(origin)) return
+      if (noted?.origin === origin) noteInFolder(undefined)
       entry(origin).on = false
       isOwed = true
       state.save()
@@ -130,6 +146,7 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
       if (from === undefined || clouds.has(origin)) return
       clouds.set(origin, entry(from))
       clouds.delete(from)
+      if (noted?.origin === from) noteInFolder({ ...noted, origin })
       isOwed = true
       state.save()
     },
@@ -159,6 +176,15 @@ export function openMirrorState({ file, clock = realClock }: { readonly file: Js
   }
   return state
 
+  function noteInFolder(note: typeof noted) {
+    try {
+      folder?.write(note ?? null)
+      noted = note
+    } catch {
+      // The next pass tries again.
+    }
+  }
+
   function entry(origin: string): Mirrored {
     const known = clouds.get(origin) ?? { on: false, pulled: new Map(), away: new Set<string>() }
     clouds.set(origin, known)
@@ -186,6 +212,14 @@ function readClouds(file: JsonFile): Map<string, Mirrored> {
       ]
     }),
   )
+}
+
+function readNote(folder: JsonFile | undefined) {
+  try {
+    return noteForm(folder?.read())
+  } catch {
+    return undefined
+  }
 }
 
 function readFile(file: JsonFile) {

@@ -18,6 +18,7 @@ const KEEPS: MirrorFacts = {
   origin: ORIGIN,
   chosen: false,
   shared: false,
+  strangers: false,
 }
 type Case = [Mirrors, string, Partial<MirrorFacts>]
 const journal = (phase: Phase, account = 'ana', more = {}) => ({ phase, cloud: { origin: ORIGIN, account }, ...more })
@@ -44,6 +45,7 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
     ['wait', 'no word of the service', { cloud: { ...CLOUD, verified: false } }],
     ['wait', 'the window is at another Cloud', { origin: 'https://team.example' }],
     ['wait', 'another folder runs', { ownCopy: false }],
+    ['wait', 'a stranger’s Cloud may run the same', { strangers: true, keeps: false }],
     ['wait', 'still switching on here', { journal: journal('back', 'ana', { switchBack: { 'routine:r1': true } }) }],
     ['wait', 'a Cloud that may not be gone after all', { journal: journal('back', 'ana', { gone: 'deleted' }) }],
     ...(['switch', 'done', 'home-again'] as const).map((phase): Case => ['no', phase, { journal: journal(phase) }]),
@@ -70,6 +72,22 @@ test('whose copies are on a Cloud is still known once they have left, also where
   state.know({ origin: ana, account: 'ana' })
   assert.deepEqual([state.knowsOther('ana'), state.knowsOther('ben')], [false, true])
   assert.deepEqual([state.areOf('ana'), state.areOf('ben')], [true, false], 'also once another Cloud is My Cloud')
+})
+
+test('a folder that came alone says whose Cloud runs the same, until that one was told to stop', () => {
+  const memory = (value: unknown = null) => ({
+    read: () => value,
+    write(next: unknown) {
+      value = next
+    },
+  })
+  const [folder, cloud] = [memory(), { origin: 'https://ana.example', account: 'ana' }]
+  const first = openMirrorState({ file: memory(), folder })
+  first.turnOn(cloud)
+  const isStrangers = (account: string) => openMirrorState({ file: memory(), folder }).areStrangers(account)
+  assert.deepEqual([isStrangers('ben'), isStrangers('ana'), first.areStrangers('ben')], [true, false, false])
+  first.turnOff(cloud.origin)
+  assert.equal(isStrangers('ben'), false)
 })
 
 test('another computer is known by its install id, and by its name only where no id is known', () => {

@@ -28,6 +28,8 @@ export interface MirrorFacts {
   readonly chosen: boolean
   /** Another account waits on this computer, or shared the bots before it left: they may not be this one’s. */
   readonly shared: boolean
+  /** What the bots here do by themselves may run on a stranger's Cloud, and isn't off here yet. */
+  readonly strangers: boolean
 }
 
 /** What each phase of the one move says by itself: the bots run here, the move decides, or they live elsewhere. */
@@ -45,8 +47,9 @@ const BY_PHASE: Readonly<Record<Phase, 'here' | 'wait' | 'no'>> = {
 }
 
 export function mirrorsHere(facts: MirrorFacts): Mirrors {
-  const { signedOut, cloud, journal, keeps, mirrors, mirrored, ownCopy, origin, chosen, shared } = facts
+  const { signedOut, cloud, journal, keeps, mirrors, mirrored, ownCopy, origin, chosen, shared, strangers } = facts
   if (!cloud) return signedOut ? 'no' : 'wait'
+  if (strangers) return 'wait'
   if (journal && journal.cloud.account !== cloud.account) return 'no'
   const phase = journal ? BY_PHASE[journal.phase] : 'here'
   if (phase !== 'here') return phase

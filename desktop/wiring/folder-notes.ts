@@ -7,3 +7,14 @@ import { machineId } from '../this-computer/lease/machine-identity.ts'
 /** This machine, where the bots' folder was copied to it. The folder's first machine is noted in it. */
 export const copiedHere = (folder: string) =>
   copiedTo(machineId(thisMachine), jsonFile(join(folder, 'desktop-machine.json')))
+
+/** With whose Cloud the bots of a folder are shared, as it says itself. */
+export const sharedNote = (folder: string) => jsonFile(join(folder, 'desktop-shared.json'))
+
+export function isSharedFolder(folder: string) {
+  try {
+    return sharedNote(folder).read() !== null
+  } catch {
+    return false
+  }
+}
