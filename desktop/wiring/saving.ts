@@ -67,12 +67,17 @@ export function wireSaving({
     clicks,
     connect: servers.connectAsking,
     isStranger: knownServers.isStranger,
+    formerAddress: ({ environmentId, origin }, saved) => knownServers.formerAddress(environmentId, origin, saved),
     async meetAnew({ origin, environmentId }) {
       await dropMadeWith(origin)
       knownServers.meetAnew(origin, environmentId)
     },
     letIn: (id, { environmentId }) => letIn(id, environmentId),
-    opened: serverOpened,
+    opened(entry) {
+      serverOpened(entry)
+      // The home of all bots may have got a new address.
+      lookAtHome()
+    },
     session: profiles.get,
     t,
   })

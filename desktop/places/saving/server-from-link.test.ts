@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
@@ -13,9 +14,9 @@ afterEach(() => setLocalOrigin(undefined))
 const link = 'https://mini.example/pair#code=abcd-efgh-jkmn'
 
 /** A computer with a link on its clipboard. */
-async function linked(copied: string, taken?: string) {
+async function linked(copied: string, taken?: string, former?: RemoteEntry) {
   const memory = createMemoryShell()
-  const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory)
+  const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory, former ? [former] : [])
   const { shell, person, web, seen } = memory
   web.reply(`https://mini.example${DESCRIPTOR}`, () => Response.json({ environmentId: 'mini', label: 'Mini' }))
   await shell.desk.clipboard.writeText(copied)
@@ -33,6 +34,7 @@ async function linked(copied: string, taken?: string) {
     clicks,
     connect: connectAsking,
     isStranger: async (origin) => origin === taken,
+    formerAddress: async (_, saved) => saved.find((origin) => origin === former?.origin),
     meetAnew: async () => {},
     letIn() {},
     opened: ({ id }) => opened.push(id),
@@ -63,6 +65,15 @@ test('a server opens at its pairing page once the person says yes, and keeps the
     assert.deepEqual(did(), [`save ${last()?.id}`, 'show https://mini.example/pair#code=ABCD-EFGH-JKMN'])
   }
   assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])
+})
+
+test('a server that has got another address stays the place that it was', async () => {
+  const garage = { id: 'g', kind: 'remote', name: 'Garage', color: 'red', origin: 'http://192.168.1.20:8799' } as const
+  const { addFromLink, last, person } = await linked(link, undefined, garage)
+  const added = addFromLink(link)
+  await person.answer('Connect')
+  await added
+  assert.deepEqual(last(), { ...garage, origin: 'https://mini.example' })
 })
 
 test('whoever answers in place of a server gets in by the person’s yes, but with nothing that the server knew', async () => {

@@ -4,9 +4,10 @@ import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
-import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { type EnvironmentsState, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
+import { serverAt, withActive, withEntry, withEnvironment } from '../environments/edits.ts'
+import { isHandSaved } from '../environments/hand-saved.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { ServerConnect } from '../servers/server-connect.ts'
 import type { FoundServer } from '../servers/server-probe.ts'
@@ -21,6 +22,8 @@ interface Needs {
   readonly connect: ServerConnect['connectAsking']
   /** Whether somebody else may answer at an address than the server at which the person is signed in. */
   readonly isStranger: (origin: string) => Promise<boolean>
+  /** At which of these addresses the server was before, if it proves to be the same and is there no more. */
+  readonly formerAddress: (found: FoundServer, saved: readonly string[]) => Promise<string | undefined>
   /** Whoever answers there now gets nothing that was made with that server, and has its name from now on. */
   readonly meetAnew: (found: FoundServer) => Promise<void>
   /** The person said yes to the one who answers at a saved place now. */
@@ -34,7 +37,8 @@ interface Needs {
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink(needs: Needs) {
-  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, letIn, opened, session, t } = needs
+  const { places, desk, mainWindow, clicks, connect, isStranger, formerAddress, meetAnew, letIn, opened, session, t } =
+    needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -54,10 +58,25 @@ export function createServerFromLink(needs: Needs) {
     return pressed === 0
   }
 
+  /** A server that has got another address stays the place that it was. */
+  async function withNewAddress(found: FoundServer): Promise<EnvironmentsState> {
+    const { origin } = found
+    const saved = places.current()
+    if (serverAt(saved, origin)) return saved
+    const servers = saved.environments.filter(isRemote).filter((entry) => isHandSaved(entry) && !entry.ssh)
+    const former = await formerAddress(
+      found,
+      servers.map((entry) => entry.origin),
+    )
+    const now = places.current()
+    const moved = serverAt(now, former)
+    return moved && !serverAt(now, origin) ? withEntry(now, { ...moved, origin }) : now
+  }
+
   async function open(found: FoundServer, wanted?: unknown) {
     const { origin, label, code, credential } = found
     const secret = code ?? credential
-    const known = places.current()
+    const known = await withNewAddress(found)
     const name = oneLine(wanted) || serverAt(known, origin)?.name || label
     const next = withEnvironment(known, { origin, name }, randomUUID)
     const entry = serverAt(next, origin)

@@ -1,7 +1,7 @@
 import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
 import type { Profiles } from '../../../platform/profiles.ts'
-import { type Clock, realClock, type StartWatch, startWatch } from '../../ground/clock.ts'
+import { type Clock, realClock, type StartWatch, startWatch, wait } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
@@ -14,6 +14,8 @@ import { nameOf, type ServerKeys } from './server-keys.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
+/** A server that is silent for as long has left its address. The person waits meanwhile. */
+const GONE_MS = 2_000
 
 const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
 
@@ -49,6 +51,9 @@ export function createKnownServers({
   const plainFetch = keys.proven(fetch)
   const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
+
+  const isAt = async (origin: string, environmentId: string) =>
+    (await whoAnswers(origin, { fetch: plainFetch, clock }))?.environmentId === environmentId
 
   /** How long it has been in this network. */
   function stay() {
@@ -139,6 +144,13 @@ export function createKnownServers({
     plainFetch,
     /** The person connects to whoever says this name there now, whoever had it before. */
     meetAnew: keys.forget,
+    /** At which of these addresses a server was that has left it, and proves to be the same at its new one. */
+    async formerAddress(environmentId: string, now: string, saved: readonly string[]): Promise<string | undefined> {
+      if (!saved.length || !(await isAt(now, environmentId))) return undefined
+      const former = saved.find((origin) => keys.isSame(environmentId, origin, now))
+      const isStillThere = former && (await Promise.race([isAt(former, environmentId), wait(clock, GONE_MS)]))
+      return isStillThere ? undefined : former
+    },
     /** With the window's sign-in. */
     fetch: (async (url, init) => {
       const { origin } = new URL(url)

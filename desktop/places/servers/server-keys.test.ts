@@ -13,6 +13,7 @@ import { createKnownServers } from './known-servers.ts'
 import { createServerKeys, serverKeysFile } from './server-keys.ts'
 
 const HOME = 'http://192.168.1.20:8799'
+const NEW_HOME = 'http://192.168.1.21:8799'
 const GARAGE = 'aaaaaaaa-0000-4000-8000-000000000001'
 
 test('a server that has a key is believed its name, and nobody else who says it at its address', async (t) => {
@@ -75,6 +76,28 @@ test('a server that has a key is believed its name, and nobody else who says it 
   await servers.arrived(HOME)
   there = server('restored')
   assert.equal(await servers.stranger(HOME), 'changed', 'the person isn’t told that nothing answers')
+
+  const atNewHome = { host: new URL(NEW_HOME).host }
+  for (const [former, who, stays] of [
+    [undefined, server('garage', atNewHome), garage],
+    [undefined, server('stranger', atNewHome), undefined],
+    [undefined, () => undefined, undefined],
+    [HOME, server('garage', atNewHome), undefined],
+  ] as const) {
+    const now = createKnownServers({
+      file: jsonFile(join(folder, 'known.json')),
+      keys: createServerKeys({ file: { ...serverKeysFile(folder), write() {} }, log: assert.fail }),
+      async fetch(url, init) {
+        const answers = url.startsWith(HOME) ? stays : who
+        if (!answers) throw new TypeError('fetch failed')
+        return Response.json({ environmentId: GARAGE, ...answers(new Headers(init.headers).get(QUESTION) ?? '') })
+      },
+      cookieFetch: assert.fail,
+      isTaken: async () => false,
+      log: assert.fail,
+    })
+    assert.equal(await now.formerAddress(GARAGE, NEW_HOME, ['http://10.0.0.1', HOME]), former)
+  }
 
   for (const answers of [server('anew'), () => undefined]) {
     createServerKeys({ file: serverKeysFile(folder), log: assert.fail }).forget(HOME, GARAGE)

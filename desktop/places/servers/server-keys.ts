@@ -81,6 +81,11 @@ export function createServerKeys({
         const isIt = isBelieved(origin, environmentId, provenKey(server, { host, question }))
         return Response.json(isIt ? server : { ...about, environmentId: other })
       },
+    /** Whether the one with this name showed the same key at both addresses. */
+    isSame(name: string, ...origins: readonly [string, string]) {
+      const [key, other] = origins.map((origin) => known()[nameOf(origin)]?.[nameOf(name)])
+      return key !== undefined && key !== NONE && key !== ANEW && key === other
+    },
     /** The person connects to whoever has this name there now, with a key of its own or without. */
     forget(origin: string, name: string) {
       const names = known()[nameOf(origin)] ?? {}
