@@ -59,7 +59,7 @@ test('a place that is asked in place can’t have this computer’s server ask s
     }
     return 'ends'
   }
-  await assert.rejects(read('api/threads/t/messages'), /no room/)
+  await assert.rejects(read('api/threads/t/messages'), /sent this page more than 64 MB/)
   assert.equal(await read('api/events'), 'goes on')
 })
 

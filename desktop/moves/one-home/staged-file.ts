@@ -18,7 +18,8 @@ export async function stageFile(folders: readonly string[], { body, headers }: R
   const { folder, room } = await firstWithRoom(folders, Number(headers.get('content-length')) || 0)
   const path = join(folder, `${randomBytes(8).toString('hex')}${ENDING}`)
   try {
-    const content = upTo(room, Readable.fromWeb(body as ReadableStream))
+    const whole = Readable.fromWeb(body as ReadableStream)
+    const content = upTo(room, whole, { otherwise: 'there is no room for all of it' })
     await pipeline(content, createWriteStream(path, { flags: 'wx', mode: 0o600 }))
     return path
   } catch (error) {

@@ -8,6 +8,7 @@ import type { Place } from '../place.ts'
 
 /** Longer than any place takes a picture, or says what is in a conversation. */
 const MOST_BYTES = 64 * 2 ** 20
+const TOO_LONG = { otherwise: 'another place sent this page more than 64 MB in one answer' }
 
 /** What this computer's page asks of a bot that lives in another place: the place answers as it answers its own page. */
 export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
@@ -44,7 +45,7 @@ export const rows: Rows<Place> = ({ kind, elsewhere, askSigned }) => {
             'content-security-policy': 'sandbox',
             'x-content-type-options': 'nosniff',
           },
-          body: answer.body ? Readable.from(upTo(most, answer.body as ReadableStream<Uint8Array>)) : '',
+          body: answer.body ? Readable.from(upTo(most, answer.body as ReadableStream<Uint8Array>, TOO_LONG)) : '',
         })
       },
     }),
