@@ -350,12 +350,14 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const arriving = { threadId: 'there', task: { title: 'There', updatedAt: 1 }, leaf: 'did-29', sent: false }
   await again.run(`(async () => {
     const ask = (at, init) => fetch('/api/' + at, init).then((answer) => answer.json())
-    const wide = Object.assign(document.createElement('canvas'), { width: 20_000, height: 1 })
-    const picture = await new Promise((done) => wide.toBlob(done))
-    const { path } = await ask('attachments', { method: 'POST', headers: { 'content-type': picture.type }, body: picture })
     const { bots: [{ id: bot }] } = await ask('bots')
     const rows = ${JSON.stringify([sent, ...did])}
-    rows[0].attachments[0] = path.split('/').at(-1)
+    for (const [at, [width, height]] of [[20_000, 1], [4_100, 4_100]].entries()) {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      const body = await new Promise((done) => canvas.toBlob(done))
+      const { path } = await ask('attachments', { method: 'POST', headers: { 'content-type': body.type }, body })
+      rows[0].attachments[at] = path.split('/').at(-1)
+    }
     const body = JSON.stringify({ conversations: [{ ...${JSON.stringify(arriving)}, rows, bot }] })
     await ask('cloud-send/chats', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
     setTimeout(() => location.assign('/chats/' + bot + '/there'))
@@ -369,6 +371,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await again.run(`document.querySelector('.row').scrollIntoView()`)
   await until('a picture that no memory may have room for to stay away', () =>
     again.run(`document.querySelector('.row img').alt.includes('too large')`),
+  )
+  await until('a small copy of one of which dozens would take all memory', () =>
+    again.run(`/blob:/.test(document.querySelectorAll('.row img')[1].style.content)`),
   )
   await again.run(`setTimeout(() => location.assign('/'))`)
 

@@ -1,4 +1,5 @@
-import { h, picture } from '../shared/elements.js'
+import { h } from '../shared/elements.js'
+import { picture } from '../shared/picture.js'
 
 /** All else there is the owner's to ask for, and some of it keeps a picture waiting for ever, and with it all that the page asks. */
 const PICTURE = /^(\/api\/attachments\/[\w-]+\.\w+$|data:image\/(png|jpeg|gif|webp)[;,])/

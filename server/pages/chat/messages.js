@@ -1,4 +1,5 @@
-import { h, own, picture, unseen } from '../shared/elements.js'
+import { h, own, unseen } from '../shared/elements.js'
+import { picture } from '../shared/picture.js'
 
 const PAUSE_MS = 10 * 60_000
 /** A few megabytes of some signs take the engine minutes to draw, and this may be what the page opens with. */

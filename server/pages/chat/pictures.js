@@ -1,4 +1,5 @@
-import { h, picture } from '../shared/elements.js'
+import { h } from '../shared/elements.js'
+import { picture } from '../shared/picture.js'
 import { ask } from '../shared/server.js'
 import { draftPictures, keepPictures } from './unsent.js'
 

@@ -12,32 +12,6 @@ export function h(tag, given = {}, ...children) {
 /** A text of the person's: it may run the other way than the page, and stays where the page puts it. */
 export const own = (text) => h('bdi', {}, text)
 
-/** In points. Drawn, that takes half a gigabyte of memory. */
-const LARGEST = 2 ** 27
-/** Of any wider ones, hundreds are in sight at once, each a thin line. */
-const WIDEST = 2 ** 14
-
-/**
- * A picture may come from anywhere, and a small file can have gigabytes to draw. How large it is, the engine knows before
- * it draws it, and what is hidden isn't drawn.
- */
-export function picture(given) {
-  const image = h('img', given)
-  const show = () => {
-    const { naturalWidth: width, naturalHeight: height } = image
-    if (width > WIDEST || width * height > LARGEST) {
-      image.removeAttribute('src')
-      image.alt &&= 'A picture that is too large to be shown'
-    }
-    image.style.visibility = ''
-  }
-  image.style.visibility = 'hidden'
-  // One that was drawn before is there at once, and doesn't flicker.
-  if (image.complete && image.naturalWidth) show()
-  else for (const name of ['load', 'error']) image.addEventListener(name, show, { once: true })
-  return image
-}
-
 /** Text for those who hear the page instead of seeing it. */
 export const unseen = (text) => h('span', { class: 'unseen' }, text)
 
