@@ -48,7 +48,10 @@ export interface HomeMirrorNeeds {
   installation(): Promise<string | null>
   me(): Promise<ThisComputer | null>
   computer(): Promise<string>
-  readonly send: Pick<CloudSend, 'mirror' | 'mirrorable' | 'mirrorLeave' | 'sharedWith' | 'bringMade' | 'sendWritten'>
+  readonly send: Pick<
+    CloudSend,
+    'mirror' | 'mirrorable' | 'mirrorLeave' | 'sharedWith' | 'bringMade' | 'sendWritten' | 'sendAgain'
+  >
   readonly state: MirrorState
   /** The person is in that team. */
   inTeam(id: string): boolean

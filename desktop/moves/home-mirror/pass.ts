@@ -167,7 +167,13 @@ async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, 
   try {
     const pulled = needs.state.pulled(cloud.origin)
     const sides = { session: await needs.session(), local: needs.local }
-    const { messages, conversations } = await pullChats({ ...sides, pulled, homeless, failed, held })
+    const { messages, conversations } = await pullChats({
+      ...{ ...sides, pulled, homeless, failed, held },
+      async lost() {
+        await needs.send.sendAgain()
+        note('My Cloud had lost some of what went there, which goes again')
+      },
+    })
     if (messages || conversations) {
       needs.log(`home mirror: brought ${messages} messages and ${conversations} conversations from My Cloud`)
     }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
@@ -56,7 +57,8 @@ async function bothWithScout(t: TestContext) {
     pulled,
     add,
     asked,
-    pull: () => pullChats({ session: there, local, pulled, homeless, failed, held }),
+    pull: (lost?: () => Promise<unknown>) =>
+      pullChats({ session: there, local, pulled, homeless, failed, held, ...(lost && { lost }) }),
     async rows(threadId: string) {
       const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
       return (body as { rows: { id: string; text: string }[] }).rows
@@ -103,6 +105,42 @@ test('rows that My Cloud gathered come once, and nothing that is here changes', 
   await pull()
   const { task: shown } = Object((await here.call('GET', `${CHATS}/rows?thread=trip&after=0&id=`)).body)
   assert.deepEqual([shown.title, shown.approvalMode], ['A trip', 'ask'])
+})
+
+test('a My Cloud that was put back to an earlier day has again what went there since, as it is here', async (t) => {
+  const { here, there, to, clock, start, add, pull } = await bothWithScout(t)
+  const { mirror, sendAgain } = await start()
+  const step = async () => {
+    await pull(sendAgain)
+    await clock.pass(5_000)
+    await mirror({ records: true })
+  }
+  const routine = (id: string) =>
+    here.call('POST', '/api/routines', { id, botId: 'scout', title: id, prompt: 'News?', every: 1e9 })
+  await add(here, 'walk', ['a1'])
+  await routine('deleted-since')
+  await step()
+  const earlier = `${to.dataDir}-earlier`
+  cpSync(to.dataDir, earlier, { recursive: true })
+  await add(here, 'walk', ['a2'])
+  await here.call('PATCH', '/api/bots/scout', { name: 'Scott' })
+  await here.call('DELETE', '/api/routines/deleted-since')
+  await routine('new')
+  await step()
+  await pull()
+  await to.stop()
+  rmSync(to.dataDir, { recursive: true })
+  cpSync(earlier, to.dataDir, { recursive: true })
+  await to.start()
+  await step()
+  const ask = async (route: string) => JSON.stringify((await there.call('GET', route)).body)
+  assert.match(await ask(`${CHATS}/rows?thread=walk&after=0&id=`), /"a2"/)
+  assert.match(await ask('/api/bots?messages=0'), /"Scott"/)
+  const { automations } = JSON.parse(await ask('/api/cloud-send/manifest?files=0'))
+  assert.deepEqual(automations, [
+    { key: 'routine:deleted-since', on: false },
+    { key: 'routine:new', on: true },
+  ])
 })
 
 test('a conversation waits while a bot answers in it, and one that was deleted here never comes again', async (t) => {

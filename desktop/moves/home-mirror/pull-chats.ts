@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { cleaner, cleanerInTurns, fittingInTurns, fittingItems, lenient } from '../../ground/forms.ts'
 import { readTaken } from '../cloud-send/chat-batch.ts'
 import { readChatPage } from '../cloud-send/chats.ts'
+import { lookForRows } from '../cloud-send/lost-rows.ts'
 import { withoutRights } from '../cloud-send/rights.ts'
 import { type ChatHead, chatHead } from '../cloud-send/waiting-chats.ts'
 import { failedBy } from './answers.ts'
@@ -15,8 +16,6 @@ const IDS_PAGE = 5_000
 const PAGES_MAX = 10_000
 /** The first tries for which all others wait: five minutes, while this computer would run the bots. */
 const TRIES = 20
-/** So many conversations are looked at in one request. */
-const AT_ONCE = 200
 
 const listing = cleanerInTurns(v.objectAsync({ dataDir: v.string(), conversations: fittingInTurns(chatHead) }))
 const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
@@ -35,6 +34,7 @@ export async function pullChats({
   homeless = new Map(),
   failed = new Map(),
   held = new Set(),
+  lost = async () => {},
 }: BothSides & {
   readonly pulled: Pulled
   /**
@@ -46,8 +46,11 @@ export async function pullChats({
   readonly failed?: Map<string, number>
   /** Conversations of which this computer has what came, as was seen since the app started. */
   readonly held?: Set<string>
+  /** That Cloud has lost what it had before. */
+  readonly lost?: () => Promise<unknown>
 }) {
   const brought = { conversations: 0, messages: 0, waiting: 0 }
+  let hasLost = false
   const listed = await session.call('GET', ROUTE)
   const there = listed.ok ? await listing(listed.body) : undefined
   if (!there) throw failedBy(listed, 'My Cloud did not list its conversations.')
@@ -75,18 +78,22 @@ export async function pullChats({
   async function beginAnewWhereLost(threads: readonly string[]) {
     const unsure = threads.flatMap((threadId) => {
       const cursor = pulled.get(threadId)
-      return cursor && cursor !== 'removed' && cursor.id && !held.has(threadId) ? [{ threadId, ids: [cursor.id] }] : []
+      return cursor && cursor !== 'removed' && cursor.id && !held.has(threadId) ? [{ threadId, id: cursor.id }] : []
     })
-    while (unsure.length) {
-      const conversations = unsure.splice(0, AT_ONCE)
-      const answer = await local.call('POST', `${ROUTE}/verify`, { v: 1, conversations })
-      // It keeps nothing back: the next pull asks again.
-      if (!answer.ok) return
-      for (const { threadId, missing } of lacking(answer.body)?.conversations ?? []) {
-        if (missing.length) pulled.set(threadId, START)
-        held.add(threadId)
-      }
-    }
+    // Where it doesn't say, it keeps nothing back: the next pull asks again.
+    await lookForRows(local, unsure, (threadId, isLost) => {
+      if (isLost) pulled.set(threadId, START)
+      held.add(threadId)
+    })
+  }
+
+  /** A row isn't where it was: that Cloud may have been put back to an earlier day. */
+  async function noteLoss(threadId: string, id: string) {
+    if (hasLost || !id) return
+    await lookForRows(session, [{ threadId, id }], (_, isLost) => {
+      hasLost = isLost
+    })
+    if (hasLost) await lost()
   }
 
   async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
@@ -108,6 +115,7 @@ export async function pullChats({
       if (answer.own && answer.status === 404) return
       const page = answer.ok ? readChatPage(answer.body) : undefined
       if (!page) throw failedBy(answer, "My Cloud did not hand over a conversation's rows.")
+      if (page.restarted) await noteLoss(threadId, from.id)
       const { rows, attachments, task, leaf, roomInfo, more } = page
       if (rows.length) {
         for (const name of await missingHere({ local }, attachments)) await bringAttachment({ session, local }, name)

@@ -4,6 +4,7 @@ import { DESCRIPTOR } from '../../../ground/server-identity.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { itemKey, type PlanRow, type SendItem, type SendKind, type SendSummary } from '../kinds.ts'
+import { lookForRows } from '../lost-rows.ts'
 import { createPass, FILES_STEP, summaryRoute } from '../one-pass.ts'
 import {
   CloudSendError,
@@ -145,6 +146,43 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
         })
         return [...failed, ...written]
       }),
+
+    /**
+     * My Cloud was put back to an earlier day, and this computer has been its bots' home since: what is missing or older there
+     * goes with the next passes.
+     */
+    async sendAgain() {
+      const to = origin()
+      await quietly(() =>
+        signedIn(to, async (session) => {
+          const { here, there } = await lookAtBoth(session)
+          const went = record(to)
+          const rows = [...went.all('chats')].flatMap(([threadId, cursor]) =>
+            cursor !== 'removed' && cursor.id ? [{ threadId, id: cursor.id }] : [],
+          )
+          await lookForRows(session, rows, (threadId, isLost) => {
+            if (isLost) went.put('shortChats', threadId, true)
+          })
+          const had = last?.origin === to ? last.there.items : undefined
+          went.atOnce(() => {
+            for (const { key, kind } of here.items.values()) {
+              const sent = MIRRORED_KINDS.includes(kind) && kind !== 'setting' && went.get('sent', key)
+              const now = there.items.get(key)?.parts
+              if (sent && !now) went.put('sent', key, undefined)
+              // What somebody changed there long ago stays as it is.
+              const older = [...(sent || [])].flatMap(([part, [, was]]) =>
+                had?.get(key)?.parts.get(part) === was && now?.get(part) !== was ? part : [],
+              )
+              if (now && older.length) went.put('unfinished', key, older)
+            }
+            // What was deleted here works there again.
+            for (const key of went.all('archived').keys()) went.put('archived', key, undefined)
+            for (const key of went.all('on').keys()) if (!here.items.has(key)) went.put('on', key, true)
+          })
+          remembered.clear()
+        }),
+      )
+    },
 
     /** What a bot wrote here goes there, where it is about to leave. Answers what didn't. */
     async sendWritten(bot: string, computer: string | null): Promise<readonly SendFailure[]> {
