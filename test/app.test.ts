@@ -23,7 +23,7 @@ import { ANY_CONTROL } from '../desktop/places/switching/way-out.ts'
 import { LEASE_NAME } from '../desktop/this-computer/lease/lease-record.ts'
 import { DESKTOP_PORTS } from '../desktop/this-computer/server-child/local-server.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
-import { freePort, freshHome, type Home, startApp, until } from './support/app.ts'
+import { freePort, freshHome, type Home, NOTHING_AHEAD, startApp, until } from './support/app.ts'
 import { pagesAt } from './support/devtools.ts'
 import { startSession } from './support/session.ts'
 
@@ -224,7 +224,7 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const home = freshHome()
   t.after(home.remove)
   const port = await freePort()
-  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+  const open = () => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, NOTHING_AHEAD)
   const answer = async () => {
     const page = await pagesAt(port).showing('Is anybody home?')
     await until('the bot’s words', async () =>
@@ -385,7 +385,7 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
       await afar.stop()
     })
     const port = await freePort()
-    const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
+    const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, NOTHING_AHEAD)
     assert.equal(await next.ended, 0)
     await pagesAt(port).showing('this computer’s owner')
     second.kill('SIGTERM')
@@ -400,7 +400,7 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   const port = await freePort()
   // Whatever proxy the person has, a key goes to this computer's server directly.
   const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' }
-  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy, ...session.env })
+  const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy, ...session.env }, NOTHING_AHEAD)
   const page = await pagesAt(port).showing('Your team is at home')
   await page.run(`history.pushState(null, '', '/settings/keys'); dispatchEvent(new Event('popstate'))`)
   const inForm = (script: string) => page.run(`{ const form = document.querySelector('[name=key]')?.form; ${script} }`)
@@ -436,6 +436,7 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
 
 /** How long a server that stands still, or won't stop, is waited for. */
 const SOON = {
+  ...NOTHING_AHEAD,
   'profiles/local-proxy.ts': { SILENCE_MS: 100 },
   'this-computer/server-child/silent-server.ts': { ANSWER_MS: 100 },
   'this-computer/server-child/server-launcher.ts': { UTILITY_SERVER_STOP_TIMEOUT_MS: 1_000 },
@@ -492,7 +493,7 @@ test('where no temporary folder and no port of the app’s own is to be had, it 
   const letGo = () => strangers.forEach((server) => void server.close().closeAllConnections())
   t.after(letGo)
   const port = await freePort()
-  const open = (env = {}) => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...env })
+  const open = (env = {}) => startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...env }, NOTHING_AHEAD)
   const app = open({ TMPDIR: join(home.folder, 'none') })
   const page = await pagesAt(port).showing('Your team is at home')
   const at = await page.run('location.port')

@@ -12,8 +12,18 @@ const path = (file: string) => fileURLToPath(new URL(`../../${file}`, import.met
 const [ownOptions, boot] = [path('scripts/own-options'), path('desktop/boot.js')]
 const shorterWaits = new URL('shorter-waits.js', import.meta.url).href
 
-/** Milliseconds that a test needn't wait out, by the file and the name of the constant that says how many they are. */
+/** Milliseconds that a test has the app wait instead, by the file and the name of the constant that says how many they are. */
 export type Waits = Readonly<Record<string, Readonly<Record<string, number>>>>
+
+/**
+ * What the app readies ahead, so that the next window or menu opens at once: each is a page of the engine's, and few tests
+ * ever need it. It comes as soon as it is asked for.
+ */
+export const NOTHING_AHEAD: Waits = {
+  'linux/desk/sheets.ts': { start: 600_000 },
+  'linux/pages/pages.ts': { quiet: 600_000 },
+  'linux/profiles/permissions.ts': { drawing: 600_000 },
+}
 
 /** A person's computer on which nothing of the app was ever stored. */
 export function freshHome(wishes: object = {}) {

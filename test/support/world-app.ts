@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { startScreen } from '../../platform/linux/display/test-screen.ts'
 import { openWorld } from '../../server/world.ts'
-import { freePort, freshHome, startApp, until } from './app.ts'
+import { freePort, freshHome, NOTHING_AHEAD, startApp, until } from './app.ts'
 import { pagesAt } from './devtools.ts'
 import { startSession } from './session.ts'
 
@@ -13,6 +13,7 @@ import { startSession } from './session.ts'
  * other tests keep busy may take its time to answer: it isn't away.
  */
 const WAITS = {
+  ...NOTHING_AHEAD,
   'cloud/home-window/open-place.ts': { LOOK_MS: 10_000 },
   'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
   'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },

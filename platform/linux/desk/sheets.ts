@@ -38,11 +38,10 @@ interface SheetsNeeds extends ToolsNeeds {
   readonly log: (line: string) => void
 }
 
-/**
- * By then a start is over, and readying the first menu takes nothing from it. On a slow computer that takes longer, and
- * twice the time that it has already taken is enough.
- */
-const settled = () => Math.max(3000, 2 * performance.now())
+/** By then a start is over, in milliseconds, and readying the first menu takes nothing from it. */
+const start = 3000
+/** On a slow computer it takes longer, and twice the time that it has already taken is enough. */
+const settled = () => Math.max(start, 2 * performance.now())
 /** For so many milliseconds F10 is the page's, which may have a use for it. */
 const pagePatience = 500
 /** How long a window may take to have the keyboard once the person has pressed something in it, in milliseconds. */
