@@ -35,6 +35,7 @@ import { hasNeighbour } from '../places/environments/neighbours.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { WindowRail } from '../places/rail/window-rail.ts'
 import { createPlaceTitle } from '../places/rows/place-title.ts'
+import { dropOthersCookies } from '../places/servers/others-cookies.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
@@ -175,6 +176,7 @@ export function wireMainWindow(needs: Needs) {
         localPageFailed: () => unavailable.failed(window),
         unreachableCause: needs.unreachableCause,
         isTaken: profiles.isTaken,
+        dropOthersCookies: (origin) => dropOthersCookies(profiles.get().cookies, origin),
         desk,
         t,
         log,

@@ -9,6 +9,10 @@ import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
 
 /** Replaced by a newer load. */
 const SUPERSEDED = -3
+/** It answered with an error, and nothing to show. */
+const ONLY_REFUSED = -379
+/** Servers and proxies that were sent too much say one of these. */
+const TOO_MUCH = [400, 413, 431]
 /**
  * A window that is still empty waits no longer for a server that says nothing; the engine would for minutes. The startup
  * screen stands for it until then.
@@ -19,9 +23,12 @@ const SHOWING_MS = 1_000
 
 /** The status by which a page is what a server in trouble, or the proxy before it, says in place of its own. */
 export async function troubleOf(page: Page): Promise<number | undefined> {
-  const status = await page.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0)
-  return Number(status) >= 500 ? Number(status) : undefined
+  const status = await statusOf(page)
+  return status >= 500 ? status : undefined
 }
+
+const statusOf = (page: Page): Promise<number> =>
+  page.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).then(Number, () => 0)
 
 /**
  * Brings the person back to this computer when the place on screen can't be reached, and says why. Answers the function
@@ -35,6 +42,7 @@ export function handleLoadFailures(
     localPageFailed,
     unreachableCause,
     isTaken,
+    dropOthersCookies,
     desk,
     clock = realClock,
     t,
@@ -47,6 +55,8 @@ export function handleLoadFailures(
     unreachableCause: (origin: string) => string | undefined
     /** Whether another program of this computer has the address of a server. */
     isTaken: (origin: string) => Promise<boolean>
+    /** What others had the window keep for a place's whole domain: it may refuse whatever comes with that. */
+    dropOthersCookies: (origin: string) => Promise<unknown>
     desk: Desk
     clock?: Clock
     t: NativeText
@@ -63,9 +73,11 @@ export function handleLoadFailures(
     const remote = place.remote()
     if (!remote || webOrigin(url) !== remote.origin || place.takesFailure({ url, code })) return
     log(`remote server unreachable (${text}); back to Local`)
+    if (code === ONLY_REFUSED) letNextGoWithout(remote.origin)
     void tell(remote, text)
     place.showThisComputer()
   }
+  const letNextGoWithout = (origin: string) => void dropOthersCookies(origin).catch(() => {})
   async function tell({ name, origin }: RemotePlace, text: string) {
     const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
     const untrusted = /ERR_CERT/.test(text) && t('native.connect.certificate', { host: new URL(origin).host })
@@ -110,8 +122,11 @@ export function handleLoadFailures(
       const url = page.url()
       const opens = isFirst
       isFirst = false
-      const status = await troubleOf(page)
-      if (!status || webOrigin(url) === localOrigin()) return
+      const status = await statusOf(page)
+      const origin = webOrigin(url)
+      if (!origin || origin === localOrigin()) return
+      if (TOO_MUCH.includes(status)) letNextGoWithout(origin)
+      if (!(status >= 500)) return
       if (opens) failed({ url, main: true, code: 0, text: `HTTP ${status}` })
       else place.takesFailure({ url, code: 0 })
     })

@@ -108,6 +108,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
   })
   let localFailures = 0
   let taken = false
+  const without: string[] = []
   const clock = createMadeUpClock()
   const failed = handleLoadFailures(window, {
     place,
@@ -117,6 +118,7 @@ test('a place that can’t be reached gives way to this computer, and says why',
     },
     unreachableCause: () => undefined,
     isTaken: async () => taken,
+    dropOthersCookies: async (origin) => without.push(origin),
     desk: shell.desk,
     clock,
     t: englishText.t,
@@ -136,6 +138,10 @@ test('a place that can’t be reached gives way to this computer, and says why',
   assert.match((await person.answer('OK')).message, /Studio/)
   await fail(`${SAVED}/`, 'ERR_CERT_DATE_INVALID')
   assert.match((await person.answer('OK')).detail ?? '', /certificate .* may have expired/)
+  assert.deepEqual(without, [])
+  await fail(`${SAVED}/`, 'ERR_HTTP_RESPONSE_CODE_FAILURE')
+  await person.answer('OK')
+  assert.deepEqual(without, [SAVED], 'it may refuse what others left for its domain')
   taken = true
   await fail(`${SAVED}/`, 'ERR_EMPTY_RESPONSE')
   assert.match((await person.answer('OK')).detail ?? '', /^Another server answers at the address of Studio now\. /)
@@ -145,15 +151,17 @@ test('a place that can’t be reached gives way to this computer, and says why',
   web.redirect(`${SAVED}/`, 'https://portal.example/')
   await page.load(`${LOCAL}/here`)
   await page.load(`${SAVED}/`).catch(() => {})
-  assert.equal(shownHere, 4)
+  assert.equal(shownHere, 5)
   assert.match((await person.answer('OK')).message, /Studio/)
   await clock.pass(1_000)
-  assert.equal(shownHere, 4, 'told once')
+  assert.equal(shownHere, 5, 'told once')
 })
 
 test('a window opens with no server that says nothing, or is in trouble, and leaves none that comes into trouble', async () => {
+  const without: string[] = []
   for (const [status, left] of [
     [200, 0],
+    [431, 0],
     [502, 1],
     [undefined, 1],
   ] as const) {
@@ -176,6 +184,7 @@ test('a window opens with no server that says nothing, or is in trouble, and lea
       localPageFailed: assert.fail,
       unreachableCause: () => undefined,
       isTaken: async () => false,
+      dropOthersCookies: async (origin) => without.push(origin),
       desk: shell.desk,
       clock,
       t: englishText.t,
@@ -202,6 +211,7 @@ test('a window opens with no server that says nothing, or is in trouble, and lea
     await clock.pass(2_000)
     assert.equal(shownHere, left)
   }
+  assert.deepEqual(without, [SAVED], 'it was sent too much')
 })
 
 test('a place that answers without a page gives way to this computer, but not while its page saves a file', async () => {
@@ -214,6 +224,7 @@ test('a place that answers without a page gives way to this computer, but not wh
     localPageFailed: assert.fail,
     unreachableCause: () => undefined,
     isTaken: async () => false,
+    dropOthersCookies: assert.fail,
     desk: shell.desk,
     clock,
     t: englishText.t,

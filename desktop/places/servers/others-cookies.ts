@@ -4,7 +4,7 @@ import type { Cookies } from '../../../platform/profiles.ts'
 const HARMLESS = 4_000
 
 /**
- * Removes what others had the window keep for the whole domain of a Cloud, where it is a lot. Each of its servers is sent
+ * Removes what others had the window keep for the whole domain of a place, where it is a lot. Each of its servers is sent
  * that, and refuses every request from some size on. A mere sign-in at another server there stays.
  */
 export async function dropOthersCookies(cookies: Pick<Cookies, 'list' | 'remove'>, origin: string): Promise<void> {
