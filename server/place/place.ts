@@ -14,6 +14,7 @@ import { createProof, environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
+import { isOwnAddress } from './near.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
@@ -159,6 +160,7 @@ function furnish(needs: PlaceNeeds) {
     ...needs,
     name,
     identity,
+    isAt: (host: string) => isOwnAddress(host, needs.origin()),
     prove: createProof(dataDir),
     workspace,
     sessions,

@@ -147,7 +147,7 @@ export function createKnownServers({
     /** At which of these addresses a server was that has left it, and proves to be the same at its new one. */
     async formerAddress(environmentId: string, now: string, saved: readonly string[]): Promise<string | undefined> {
       if (!saved.length || !changesWithNetwork(now) || !(await isAt(now, environmentId))) return undefined
-      const former = saved.find((origin) => keys.isSame(environmentId, origin, now))
+      const former = saved.find((origin) => keys.hasMoved(environmentId, origin, now))
       const isStillThere = former && (await Promise.race([isAt(former, environmentId), wait(clock, GONE_MS)]))
       return isStillThere ? undefined : former
     },

@@ -23,10 +23,16 @@ test('a server that has a key is believed its name, and nobody else who says it 
   /** What the server of a folder says that goes by this name. */
   const server = (
     dataDir: string,
-    { identity = GARAGE, host = new URL(HOME).host, from = '192.168.1.9' } = {},
+    {
+      identity = GARAGE,
+      host = new URL(HOME).host,
+      at = host,
+      from = '192.168.1.9',
+    }: { identity?: string; host?: string; at?: string; from?: string } = {},
   ): Answers => {
     const place = {
       identity: () => identity,
+      isAt: (asked: string) => asked === at,
       prove: createProof(join(folder, dataDir)),
       control: { state: () => ({}) },
     }
@@ -81,6 +87,8 @@ test('a server that has a key is believed its name, and nobody else who says it 
   for (const [former, who, stays] of [
     [undefined, server('garage', atNewHome), garage],
     [undefined, server('stranger', atNewHome), undefined],
+    // Somebody near passes on what they are asked, and keeps it from answering otherwise.
+    [undefined, server('garage', { ...atNewHome, at: new URL(HOME).host }), undefined],
     [undefined, () => undefined, undefined],
     [HOME, server('garage', atNewHome), undefined],
   ] as const) {

@@ -37,6 +37,7 @@ export const rows: Rows<Place> = ({
   name,
   version,
   identity,
+  isAt,
   prove,
   control,
   sharedWith,
@@ -55,10 +56,12 @@ export const rows: Rows<Place> = ({
       who: 'anybody',
       answer({ headers, from }) {
         const { [QUESTION]: question, host = '' } = headers
-        const mayProve = typeof question === 'string' && isNamedFromNear(headers, from)
+        const about = typeof question === 'string' &&
+          isNamedFromNear(headers, from) && { environmentId: identity(), host, question }
         return {
           environmentId: identity(),
-          ...(mayProve && prove({ environmentId: identity(), host, question })),
+          ...(about && prove(about)),
+          ...(about && isAt(host) && { proofHere: prove({ ...about, isHere: true })?.proof }),
           label: name,
           version: control.state().version ?? version,
           capabilities: {
