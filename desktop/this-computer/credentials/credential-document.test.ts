@@ -32,10 +32,10 @@ const hasty: Clock = {
     return () => {}
   },
 }
-const store = () =>
+const store = (secrets = desktop.shell.secrets) =>
   createSecureCredentialStore({
     folder,
-    secrets: desktop.shell.secrets,
+    secrets,
     clock: hasty,
     log: (line) => lines.push(line),
   })
@@ -43,8 +43,8 @@ const stored = () => store().loadSecureCredentials()
 const settings = () => JSON.parse(readFileSync(config, 'utf8'))
 
 /** The keys after a whole start. */
-async function launch({ packaged = true } = {}) {
-  const opened = store()
+async function launch({ packaged = true, secrets = desktop.shell.secrets } = {}) {
+  const opened = store(secrets)
   const log = (line: string) => lines.push(line)
   const keys = createCredentialDocument({ store: opened, packaged, defaultDir: folder, changed() {}, log })
   await keys.open(await opened.loadSecureCredentials())
@@ -151,4 +151,19 @@ test('a development run leaves the settings alone and its server’s sign-in to 
   writeFileSync(config, text)
   const { environment } = await launch({ packaged: false })
   assert.deepEqual([readFileSync(config, 'utf8'), environment], [text, { KIV_CREDENTIAL_STORE: 'ok' }])
+})
+
+test('keys in the settings have no launch wait until the person has opened their keyring', async () => {
+  const before = { groq: { key: 'g' }, composio: { apiKey: 'c' } }
+  writeFileSync(config, JSON.stringify(before))
+  let asked = 0
+  const encrypt: typeof desktop.shell.secrets.encrypt = async (_, { mayAsk } = { mayAsk: true }) => {
+    if (!mayAsk) throw Object.assign(new Error('locked'), { name: 'KeyringLocked' })
+    asked += 1
+    return new Promise(() => {})
+  }
+  await launch({ secrets: { ...desktop.shell.secrets, encrypt } })
+  assert.deepEqual([settings(), asked], [before, 1])
+  await launch()
+  assert.deepEqual(settings(), { groq: {}, composio: { apiKey: '' } })
 })

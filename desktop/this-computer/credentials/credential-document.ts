@@ -17,7 +17,7 @@ export function createCredentialDocument({
   changed,
   log,
 }: {
-  readonly store: Pick<SecureCredentialStore, 'unreadable' | 'saveSecureCredentials'>
+  readonly store: Pick<SecureCredentialStore, 'unreadable' | 'saveSecureCredentials' | 'ask'>
   readonly packaged: boolean
   /** The data folder whose settings may hold keys in plain text. */
   readonly defaultDir: string
@@ -27,6 +27,13 @@ export function createCredentialDocument({
 }) {
   let state: SecureCredentialState | undefined
   const save = store.saveSecureCredentials
+  let isLocked = false
+  /** The bots wait for the launch, so it can't wait for the person: once they have opened the keyring, the next one goes on. */
+  const saveAtLaunch = (document: CredentialDocument) =>
+    save(document, undefined, { mayAsk: false }).catch((error) => {
+      isLocked ||= error.name === 'KeyringLocked'
+      throw error
+    })
 
   const updateSecureCredentialDocument: UpdateCredentials = async (derive, afterPersist) => {
     if (!state) throw new Error('Secure credentials are not ready')
@@ -47,9 +54,11 @@ export function createCredentialDocument({
       if (packaged && readable) {
         const configPath = join(defaultDir, 'config.json')
         removeDrafts(configPath)
-        document = await secureComposioConfig({ configPath, credentials: document, save, log })
-        document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save, log })
+        document = await secureComposioConfig({ configPath, credentials: document, save: saveAtLaunch, log })
+        document = await migrateWorkspaceConfigFile({ configPath, credentials: document, save: saveAtLaunch, log })
       }
+      // Last, since whatever else is asked of the keyring waits for their answer.
+      if (isLocked) store.ask()
       state = createSecureCredentialState(document, save)
     },
     /**
@@ -66,7 +75,7 @@ export function createCredentialDocument({
     if (!Object.hasOwn(found, 'assemblyAiApiKey')) return found
     const { assemblyAiApiKey: _, ...rest } = found
     try {
-      await save(rest)
+      await saveAtLaunch(rest)
       return rest
     } catch (error) {
       log(`orphaned AssemblyAI key not removed: ${(error as Error).message}`)

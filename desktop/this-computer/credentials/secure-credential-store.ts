@@ -95,12 +95,16 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
      * Settles when the new document is in place. `confirm` has the last word, once it lies on the disk: until then the
      * old file stays as it was, whatever ends the save.
      */
-    async saveSecureCredentials(document: CredentialDocument, confirm?: () => Promise<void>) {
+    async saveSecureCredentials(
+      document: CredentialDocument,
+      confirm?: () => Promise<void>,
+      how?: Parameters<Secrets['encrypt']>[1],
+    ) {
       // Opening a locked keyring is enough to go on, and whoever hears this name says so.
       if (failure?.name === 'KeyringLocked') throw failure
       if (failure) throw new Error('The operating-system credential store could not be read this launch')
       if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
-      const bytes = await secrets.encrypt(JSON.stringify(document))
+      const bytes = await secrets.encrypt(JSON.stringify(document), how)
       const draft = `${file}.${process.pid}.tmp`
       await files.makeFolder(folder)
       try {
@@ -115,6 +119,8 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
       await files.keepNames(folder).catch(() => {})
     },
 
+    /** Has the person asked to open a locked keyring. */
+    ask: () => void secrets.encrypt('').catch(() => {}),
     /** Takes an unreadable file out of the way; nobody reads or deletes it there. */
     moveAside: (now = Date.now()) => files.rename(file, `${file}.unreadable-${now}`),
   }

@@ -107,7 +107,7 @@ export function createSecrets({
         ({ backend }) => backend,
         (error) => (error instanceof KeyringGone ? 'basic_text' : 'secret_service'),
       ),
-    encrypt: (text) => encrypt(text, 'always'),
+    encrypt: (text, { mayAsk } = { mayAsk: true }) => encrypt(text, mayAsk ? 'always' : 'never'),
     encryptInPassing: (text) => encrypt(text, 'once'),
     async decrypt(bytes) {
       if (bytes[0] !== version || bytes.length < 1 + nonceLength + tagLength) {
