@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isNamedFromNear, isOwnAddress } from './near.ts'
+import { isNamed, isNamedFromNear } from './near.ts'
 
 test('a private address is taken for the way here only from a network that it can lead from', () => {
   const own = [
@@ -21,7 +21,11 @@ test('a private address is taken for the way here only from a network that it ca
   assert.ok(isNear('garage.example', '203.0.113.9'), 'that leads here from anywhere')
   assert.ok(isNear('192.168.1.20'), 'it came by no socket')
 
-  const isOwn = (host: string) => isOwnAddress(host, 'http://127.0.0.1:8799', interfaces)
-  for (const host of ['198.51.100.7:8799', '[2001:db8:0:a01::7]:8799']) assert.ok(isOwn(host), host)
-  for (const host of ['198.51.100.8:8799', '198.51.100.7:9000', 'garage.local:8799', ' ']) assert.ok(!isOwn(host), host)
+  for (const host of ['198.51.100.7:8799', '[2001:db8::7]', 'garage.local']) assert.ok(isNamed(host, host), host)
+  for (const [host, at] of [
+    ['172.17.0.1:8799', '198.51.100.7:8799'],
+    ['198.51.100.7:9000', '198.51.100.7:8799'],
+    ['', undefined],
+  ] as const)
+    assert.ok(!isNamed(host, at), host)
 })

@@ -2,19 +2,18 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { BlockList } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { isPrivateHost } from '../../desktop/places/servers/server-address.ts'
-import { isWithin, plainHost } from '../../desktop/places/servers/tailnet.ts'
+import { isWithin } from '../../desktop/places/servers/tailnet.ts'
 
 /** A home with several networks has them all within its share of the provider's, which is no larger than this. */
 const HOME_BITS = 48
 
 /**
- * Whether a request names an address of this very machine, with the port at which a server listens. One in the same network
- * can pass on here what it was asked itself.
+ * Whether a request came to the very address that it names. Anybody in the same network can pass on here what they were asked
+ * themselves, but not to an address of theirs.
  */
-export function isOwnAddress(host: string, origin: string, interfaces = networkInterfaces): boolean {
-  const asked = URL.parse(`http://${host}`)
-  const own = Object.values(interfaces()).flatMap((all = []) => all)
-  return asked?.port === new URL(origin).port && own.some(({ address }) => address === plainHost(asked.hostname))
+export const isNamed = (host: string, at = '') => {
+  const [named, own] = [host, at].map((one) => URL.parse(`http://${one}`)?.host)
+  return named !== undefined && named === own
 }
 
 /**

@@ -14,7 +14,6 @@ import { createProof, environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
-import { isOwnAddress } from './near.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
@@ -160,7 +159,6 @@ function furnish(needs: PlaceNeeds) {
     ...needs,
     name,
     identity,
-    isAt: (host: string) => isOwnAddress(host, needs.origin()),
     prove: createProof(dataDir),
     workspace,
     sessions,

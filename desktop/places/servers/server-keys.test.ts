@@ -32,14 +32,13 @@ test('a server that has a key is believed its name, and nobody else who says it 
   ): Answers => {
     const place = {
       identity: () => identity,
-      isAt: (asked: string) => asked === at,
       prove: createProof(join(folder, dataDir)),
       control: { state: () => ({}) },
     }
     const made = rows({ ...place, sharedWith: () => 0, workspace: { store: { records() {} } } } as unknown as Place)
     const row = made.find(({ at }) => at.endsWith(DESCRIPTOR))
     return (question) =>
-      row?.answer({ headers: { [QUESTION]: question, host }, from } as unknown as Asked<never>) as object
+      row?.answer({ headers: { [QUESTION]: question, host }, from, at } as unknown as Asked<never>) as object
   }
   const nameFrom = async (answers: Answers, origin = HOME) => {
     const { proven } = createServerKeys({ file: serverKeysFile(folder), log: assert.fail })

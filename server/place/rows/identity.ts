@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { QUESTION } from '../../../desktop/ground/server-identity.ts'
 import { type Rows, row } from '../../http.ts'
-import { isNamedFromNear } from '../near.ts'
+import { isNamed, isNamedFromNear } from '../near.ts'
 import type { Place } from '../place.ts'
 
 /** The one engine that every place has; it answers without a key. */
@@ -37,7 +37,6 @@ export const rows: Rows<Place> = ({
   name,
   version,
   identity,
-  isAt,
   prove,
   control,
   sharedWith,
@@ -54,14 +53,14 @@ export const rows: Rows<Place> = ({
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer({ headers, from }) {
+      answer({ headers, from, at }) {
         const { [QUESTION]: question, host = '' } = headers
         const about = typeof question === 'string' &&
           isNamedFromNear(headers, from) && { environmentId: identity(), host, question }
         return {
           environmentId: identity(),
           ...(about && prove(about)),
-          ...(about && isAt(host) && { proofHere: prove({ ...about, isHere: true })?.proof }),
+          ...(about && isNamed(host, at) && { proofHere: prove({ ...about, isHere: true })?.proof }),
           label: name,
           version: control.state().version ?? version,
           capabilities: {
