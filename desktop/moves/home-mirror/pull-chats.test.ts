@@ -109,11 +109,18 @@ test('rows that My Cloud gathered come once, and nothing that is here changes', 
 
 test('a My Cloud that was put back to an earlier day has again what went there since, as it is here', async (t) => {
   const { here, there, to, clock, start, add, pull } = await bothWithScout(t)
-  const { mirror, sendAgain } = await start()
+  let app = await start()
   const step = async () => {
-    await pull(sendAgain)
+    await pull(app.sendAgain)
     await clock.pass(5_000)
-    await mirror({ records: true })
+    await app.mirror({ records: true })
+  }
+  async function putBack() {
+    await pull()
+    await to.stop()
+    rmSync(to.dataDir, { recursive: true })
+    cpSync(earlier, to.dataDir, { recursive: true })
+    await to.start()
   }
   const routine = (id: string) =>
     here.call('POST', '/api/routines', { id, botId: 'scout', title: id, prompt: 'News?', every: 1e9 })
@@ -127,11 +134,7 @@ test('a My Cloud that was put back to an earlier day has again what went there s
   await here.call('DELETE', '/api/routines/deleted-since')
   await routine('new')
   await step()
-  await pull()
-  await to.stop()
-  rmSync(to.dataDir, { recursive: true })
-  cpSync(earlier, to.dataDir, { recursive: true })
-  await to.start()
+  await putBack()
   await step()
   const ask = async (route: string) => JSON.stringify((await there.call('GET', route)).body)
   assert.match(await ask(`${CHATS}/rows?thread=walk&after=0&id=`), /"a2"/)
@@ -141,6 +144,15 @@ test('a My Cloud that was put back to an earlier day has again what went there s
     { key: 'routine:deleted-since', on: false },
     { key: 'routine:new', on: true },
   ])
+
+  // While the app was closed, the person may have changed the bot there.
+  await putBack()
+  app = await start()
+  await step()
+  assert.match(await ask('/api/bots?messages=0'), /"Scout"/)
+  await here.call('PATCH', '/api/bots/scout', { name: 'Scotty' })
+  await step()
+  assert.match(await ask('/api/bots?messages=0'), /"Scotty"/)
 })
 
 test('a conversation waits while a bot answers in it, and one that was deleted here never comes again', async (t) => {

@@ -3,7 +3,7 @@ import { cleaner } from '../../../ground/forms.ts'
 import { DESCRIPTOR } from '../../../ground/server-identity.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { CloudAnswer, OwnerSession } from '../../cloud-sessions/owner-session.ts'
-import { itemKey, type PlanRow, type SendItem, type SendKind, type SendSummary } from '../kinds.ts'
+import { EMPTY, itemKey, type PlanRow, type SendItem, type SendKind, type SendSummary } from '../kinds.ts'
 import { lookForRows } from '../lost-rows.ts'
 import { createPass, FILES_STEP, summaryRoute } from '../one-pass.ts'
 import {
@@ -167,13 +167,15 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
           went.atOnce(() => {
             for (const { key, kind } of here.items.values()) {
               const sent = MIRRORED_KINDS.includes(kind) && kind !== 'setting' && went.get('sent', key)
+              if (!sent) continue
               const now = there.items.get(key)?.parts
-              if (sent && !now) went.put('sent', key, undefined)
-              // What somebody changed there long ago stays as it is.
-              const older = [...(sent || [])].flatMap(([part, [, was]]) =>
-                had?.get(key)?.parts.get(part) === was && now?.get(part) !== was ? part : [],
+              const pairs = [...sent].map(([part, [mine, was]]) => ({ part, mine, was, is: now?.get(part) ?? EMPTY }))
+              const older = pairs.flatMap(({ part, was, is }) =>
+                had?.get(key)?.parts.get(part) === was && is !== was ? part : [],
               )
-              if (now && older.length) went.put('unfinished', key, older)
+              if (older.length && now) went.put('unfinished', key, older)
+              // What else differs may have been changed there: it stays until it is changed here.
+              went.put('sent', key, now && new Map(pairs.map(({ part, mine, is }) => [part, [mine, is]])))
             }
             // What was deleted here works there again.
             for (const key of went.all('archived').keys()) went.put('archived', key, undefined)
