@@ -57,16 +57,20 @@ async function startManager({ X, root, on }: Display, started: ChildProcess[]) {
   X.DestroyWindow(first)
 }
 
-/** Waits until the answer is what the test expects, and fails with the last answer when it never is. */
+/**
+ * Waits until the answer is what the test expects, and fails with the last answer when it never is. What takes a while is
+ * asked for less often, since each look can keep a page, the engine and this process busy.
+ */
 export async function until<Value>(
   ask: () => Value | Promise<Value>,
   right: (value: Value) => boolean,
 ): Promise<Value> {
-  const end = Date.now() + 20_000
+  const start = Date.now()
   for (;;) {
     const value = await ask()
     if (right(value)) return value
-    if (Date.now() > end) throw new Error(`Still ${JSON.stringify(value)}`)
-    await new Promise((next) => setTimeout(next, 10))
+    const waited = Date.now() - start
+    if (waited > 20_000) throw new Error(`Still ${JSON.stringify(value)}`)
+    await new Promise((next) => setTimeout(next, Math.min(10 + waited / 10, 100)))
   }
 }
