@@ -25,8 +25,20 @@ interface PlaceRows extends SwitcherOptions {
 }
 
 /** The switcher's rows, from the saved places alone. */
-export const placeRows = (state: EnvironmentsState, menu: PlaceRows): MenuItem[] =>
-  menu.homeOrigin ? besideHome(state, menu) : allPlaces(state, menu)
+export function placeRows(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
+  const rows = menu.homeOrigin ? besideHome(state, menu) : allPlaces(state, menu)
+  return menu.foldSublabels ? rows.map((row) => toldApart(row, rows)) : rows
+}
+
+/**
+ * A server calls itself whatever it likes, "This computer" for one, or by signs that nobody sees. Where a name doesn't tell
+ * which place it is, its address does.
+ */
+function toldApart(row: MenuItem, rows: readonly MenuItem[]): MenuItem {
+  const { kind, label = '', sublabel } = row
+  const isClear = /[\p{L}\p{N}\p{P}\p{S}]/u.test(label) && rows.filter((other) => other.label === label).length === 1
+  return kind !== 'radio' || !sublabel || isClear ? row : { ...row, label: `${label} · ${sublabel}` }
+}
 
 function allPlaces(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
   const { placesLine, localPlace, onConnect, t } = menu

@@ -110,6 +110,13 @@ test('before My Cloud is home, every place can be chosen, and the one on screen 
   ])
 })
 
+test('no server passes for another place by what it calls itself', async () => {
+  const places = [remote('eve', 'This computer'), remote('mallory', '\u200b'), office]
+  const { items } = await rows({ places })
+  const names = ['> This computer', 'This computer · eve.example', '\u200b · mallory.example', 'Office']
+  assert.deepEqual(texts(items).slice(0, 4), names)
+})
+
 test('a workspace of this computer’s own is the one on screen in this computer’s place', async () => {
   const locals = [
     { id: 'default', label: 'This PC', shown: false },
