@@ -8,7 +8,9 @@ shell.on('draw', (turn, markup, room) => {
   const menu = document.body.firstElementChild
   menu.style.maxHeight = `${room}px`
   const { width, height } = menu.getBoundingClientRect()
-  shell.tell('drawn', turn, Math.ceil(width), Math.ceil(height))
+  const places = [...menu.children].map((row) => row.getBoundingClientRect()).map(({ top, bottom }) => [top, bottom])
+  const scrolls = menu.scrollHeight > menu.clientHeight
+  shell.tell('drawn', turn, Math.ceil(width), Math.ceil(height), scrolls ? [] : places)
 })
 
 shell.on('mark', (row) => {
@@ -30,5 +32,6 @@ addEventListener('mouseout', ({ relatedTarget }) => {
   over = -1
   shell.tell('over', -1)
 })
+addEventListener('pointerdown', () => shell.tell('down'))
 addEventListener('click', (event) => shell.tell('press', rowOf(event)))
 addEventListener('contextmenu', (event) => event.preventDefault())

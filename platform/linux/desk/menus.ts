@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { MenuItem } from '../../desk.ts'
 import type { Off } from '../../events.ts'
 import type { Box, Point, Size } from '../../geometry.ts'
@@ -34,6 +35,8 @@ interface MenuOptions {
 interface Pane {
   readonly window: AppWindow
   draw(rows: readonly MenuItem[], room: number): Promise<Size>
+  /** The row that stands so far below its top, or -1. Nobody here knows how far a menu has scrolled. */
+  rowAt(y: number): number
 }
 
 interface Level {
@@ -55,6 +58,12 @@ const hoverDelay = 140
  * page that keeps the engine busy, a further level can take seconds to be there.
  */
 const patience = 5000
+/**
+ * For how many milliseconds a menu's page may know nothing of a press. Where another page keeps the engine busy, that can be
+ * minutes, and the row can be the way off that page. The page can also hear of it a moment before we do.
+ */
+const pressPatience = 1500
+const ahead = 500
 
 export function createMenus({
   windows,
@@ -77,6 +86,8 @@ export function createMenus({
   let menu: Open | undefined
   let closing: Promise<unknown> | undefined
   let hovering: NodeJS.Timeout | undefined
+  /** When a menu's page last told of one, whatever came of it: the person can still let go elsewhere. */
+  let heardOfPress = Number.NEGATIVE_INFINITY
 
   return {
     open(items, { over, at, byKey, choose }) {
@@ -111,7 +122,7 @@ export function createMenus({
             .catch(leave)
             .finally(() => clearTimeout(limit))
         }),
-        pointer.onPress(() => pressed(opened).catch(leave)),
+        pointer.onPress((right) => pressed(opened, right).catch(leave)),
         over.state().focused ? pointer.withoutLists(over) : () => {},
         over.on('closed', leave),
         // By printing, a page could close the menu that leads away from it.
@@ -224,15 +235,20 @@ export function createMenus({
     if (row !== undefined) mark(opened, depth, row)
   }
 
-  async function pressed(opened: Open) {
+  async function pressed(opened: Open, right: boolean) {
     // The press that opened the menu can be heard only now.
     if (!opened.levels.length) return
     const { x, y } = await windows.pointer()
-    const inside = opened.levels.some(({ pane }) => {
+    const level = opened.levels.findLast(({ pane }) => {
       const box = pane.window.box()
       return x >= box.x && y >= box.y && x < box.x + box.width && y < box.y + box.height
     })
-    if (!inside) opened.close()
+    if (!level) return opened.close()
+    const row = level.pane.rowAt(y - level.pane.window.box().y)
+    if (right || row < 0 || level.rows[row]?.items) return
+    const since = performance.now() - ahead
+    await sleep(pressPatience, undefined, { ref: false })
+    if (menu === opened && heardOfPress < since) await choose(opened, opened.levels.indexOf(level), row, false)
   }
 
   function paneAt(depth: number): Promise<Pane> {
@@ -260,16 +276,22 @@ export function createMenus({
     const told = (channel: string, run: (opened: Open, value: never) => void) =>
       page.hear(channel, (value) => menu && run(menu, value as never))
     told('over', (opened, row) => hover(opened, depth, row))
+    told('down', () => {
+      heardOfPress = performance.now()
+    })
     told('press', (opened, row) => choose(opened, depth, row, false))
     window.on('closed', gone)
     page.on('gone', () => window.destroy())
     let drawing = Promise.withResolvers<Size>()
     let turn = 0
     let drawAgain = () => {}
+    let places: readonly (readonly [top: number, bottom: number])[] = []
     // Also where the engine had to be started again meanwhile.
     page.on('finished', () => drawAgain())
-    page.hear('drawn', (of, width, height) => {
-      if (of === turn) drawing.resolve({ width: Number(width), height: Number(height) })
+    page.hear('drawn', (of, width, height, rows) => {
+      if (of !== turn) return
+      places = rows as typeof places
+      drawing.resolve({ width: Number(width), height: Number(height) })
     })
     const painted = new Promise<void>((done) => window.on('painted', done))
     await page.load(blankPage('', menuStyle))
@@ -285,6 +307,7 @@ export function createMenus({
         drawAgain()
         return drawing.promise
       },
+      rowAt: (y) => places.findIndex(([top, bottom]) => y >= top && y < bottom),
     }
   }
 }

@@ -8,7 +8,7 @@ import type { EnginePage } from '../pages/engine-page.ts'
 /** What menus need to know of the screen around them. */
 export interface Pointer {
   /** Tells of each mouse button pressed, in whatever window of whatever app. */
-  onPress(run: () => void): Off
+  onPress(run: (right: boolean) => void): Off
   /** Keeps the engine's own lists over this window closed, which would get the clicks. */
   withoutLists(window: AppWindow): Off
   /** Where the window's content begins on the screen. */

@@ -446,16 +446,19 @@ test('a box is there to be answered also after the engine was started again', { 
   assert.equal(await answer, 0)
 })
 
-test('a menu asked for while the engine stood still opens once it was started again', {
+test('a menu hears the person’s press while the engine stands still, and the next one opens once it was started again', {
   timeout: 60_000,
 }, async () => {
   await goTo(app)
-  const before = sheets.popUpMenu([{ label: 'Go on' }], app)
-  await shown(1)
-  press('Escape')
-  await before
-  await shown(0)
+  const chosen = new Promise<string>((choose) => {
+    const [copy, leave] = ['Copy', 'Leave this server'].map((label) => ({ label, click: () => choose(label) }))
+    void sheets.popUpMenu([copy, { kind: 'separator' }, leave] as MenuItem[], app)
+  })
+  const { x, y, height } = (await shown(1)).box()
   endEngine('SIGSTOP')
+  execFileSync('xdotool', ['mousemove', `${x + 40}`, `${y + height - 20}`, 'click', '1'])
+  assert.equal(await chosen, 'Leave this server')
+  await shown(0)
   const closed = sheets.popUpMenu([{ label: 'Go on' }], app)
   await delay(500)
   endEngine()

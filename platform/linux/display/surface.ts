@@ -54,7 +54,7 @@ export interface Surfaces {
   /** The surface whose page has this title: give a page a title nobody else has, then claim it. */
   claim(title: string): Promise<Surface>
   /** Tells of each press of the person's, in whatever window of whatever app. */
-  onPress(run: () => void): Off
+  onPress(run: (right: boolean) => void): Off
   /**
    * Keeps closed what the engine shows over the pages of this surface's window by itself, such as the list of a field: it
    * would get the clicks on a menu above it.
