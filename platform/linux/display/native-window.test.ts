@@ -83,6 +83,23 @@ for (const manager of [true, false]) {
       window.destroy()
     })
 
+    test('a window that is wanted again the moment it is minimised comes back', async () => {
+      const window = make()
+      window.show()
+      await until(window.state, ({ focused }) => focused)
+      // Now and then, a window manager says it before it is so.
+      const times = 60
+      window.on('minimise', () => window.set('normal'))
+      for (let time = 1; time <= times; time += 1) {
+        window.set('minimised')
+        await until(
+          () => heard.filter((event) => event === 'restore').length,
+          (restored) => restored === time,
+        )
+      }
+      window.destroy()
+    })
+
     test('a click leaves the keyboard with the page that has it', async () => {
       const { X } = screen.display
       const [window, other] = [make(), make({ box: { x: 800, y: 150, width: 300, height: 300 } })]

@@ -99,6 +99,8 @@ export function createNativeWindow({
   /** Whether the window has a place to come back to, or the window manager is still to find one. */
   let placed = options.box.x !== undefined && options.box.y !== undefined
   let state: WindowState = { visible: false, focused: false, minimised: false, maximised: false, fullScreen: false }
+  /** It was minimised, and is to show again. */
+  let comesBack = false
   let offTaskbar = Boolean(options.offTaskbar)
   let told = { box, state }
   let looking = false
@@ -129,6 +131,7 @@ export function createNativeWindow({
     },
     hide() {
       if (!state.visible) return
+      comesBack = false
       announce() // so that a show and a hide at once are both heard of
       state = { ...state, visible: false, minimised: false }
       X.UnmapWindow(id)
@@ -202,6 +205,7 @@ export function createNativeWindow({
   }
 
   function bringBack() {
+    comesBack = managed()
     if (!managed()) state = { ...state, minimised: false }
     X.MapWindow(id)
     look()
@@ -266,6 +270,8 @@ export function createNativeWindow({
     if (event.name === 'ClientMessage') return hearMessage(event)
     if (event.name === 'ConfigureNotify') events.emit('size', { width: event.width, height: event.height })
     if (event.name === 'DestroyNotify' && event.wid === id) return end()
+    // The window manager says that it is minimised before it is, and hears of no window that is to show while it still does.
+    if (event.name === 'UnmapNotify' && comesBack) X.MapWindow(id)
     const told = event.name === 'PropertyNotify'
     if (!told || event.atom === atoms._NET_WM_STATE || event.atom === atoms._NET_FRAME_EXTENTS) look()
   }
@@ -318,6 +324,7 @@ export function createNativeWindow({
       const wasNormal = isNormal(state)
       box = found.box
       state = { ...state, ...found.state }
+      comesBack &&= state.minimised
       placed = true
       if (isNormal(state) && owed) giveBack(owed)
       else if (isNormal(state)) keepNormal()
