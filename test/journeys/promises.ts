@@ -138,7 +138,11 @@ export async function settlesByItself(life: Life) {
       ...singleMoves(one),
     ])
   const settle = async () => {
-    for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 0.5) await pass(HOUR / 2)
+    for (let hour = 0; hour < 30 && !(hour > 0 && !unsettled().length); hour += 0.5) {
+      // Also where the app has opened again by itself: bots come home to a computer that nobody uses.
+      for (const one of computers) if (one.isOn()) one.leave()
+      await pass(HOUR / 2)
+    }
   }
   const lease = async () =>
     Object(life.hasCloud() && (await passUntil((await life.phone()).call('GET', '/api/home-lease'))).body)
