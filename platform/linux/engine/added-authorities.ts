@@ -6,6 +6,8 @@ import { DatabaseSync } from 'node:sqlite'
 /** Where an administrator puts certificates that this computer is to trust, and all that it does trust. */
 export const thisComputer = { added: '/usr/local/share/ca-certificates', trusted: '/etc/ssl/certs/ca-certificates.crt' }
 
+const CERTIFICATE = /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g
+
 /**
  * What was added to the certificates that this computer came with. The engine has a list of its own in place of those, and
  * would open none of the servers that the app's own requests reach by them.
@@ -13,9 +15,16 @@ export const thisComputer = { added: '/usr/local/share/ca-certificates', trusted
 export function addedAuthorities({ added, trusted }: typeof thisComputer): X509Certificate[] {
   if (!existsSync(added) || !existsSync(trusted)) return []
   const files = readdirSync(added, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.crt'))
-  const all = files.length ? readFileSync(trusted, 'utf8') : ''
-  const texts = files.map((name) => readFileSync(join(added, name), 'utf8').trim())
-  return texts.filter((text) => text && all.includes(text)).map((text) => new X509Certificate(text))
+  if (!files.length) return []
+  const all = new Set(readFileSync(trusted, 'utf8').match(CERTIFICATE))
+  return files.flatMap((name) => {
+    try {
+      const texts = readFileSync(join(added, name), 'utf8').match(CERTIFICATE) ?? []
+      return texts.filter((text) => all.has(text)).map((text) => new X509Certificate(text))
+    } catch {
+      return [] // One that is damaged, or root's alone, takes nothing from the others.
+    }
+  })
 }
 
 /**
@@ -24,7 +33,10 @@ export function addedAuthorities({ added, trusted }: typeof thisComputer): X509C
  */
 export function trustAuthorities(store: string, authorities: readonly X509Certificate[]) {
   const db = new DatabaseSync(store)
+  // All at once, since the disk takes its time for each change. A journal that a killed start left would spoil the next store.
   db.exec(/* sql */ `
+    PRAGMA journal_mode = MEMORY;
+    BEGIN;
     CREATE TABLE IF NOT EXISTS nssPublic (
       id PRIMARY KEY UNIQUE ON CONFLICT ABORT, a0, a1, a2, a3, a11, a80, a81, a82, a101, a102, a170,
       ace536358, ace536359, ace53635a, ace53635b, ace536360, ace5363b4, ace5363b5)`)
@@ -49,6 +61,7 @@ export function trustAuthorities(store: string, authorities: readonly X509Certif
     const trust = Buffer.from(ca ? 'ce534352' : 'ce534351', 'hex')
     addTrust.run({ ...names, trust, sha1, md5: hash('md5', raw, 'buffer') })
   }
+  db.exec('COMMIT')
   db.close()
 }
 

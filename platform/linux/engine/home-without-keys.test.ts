@@ -54,8 +54,9 @@ test('the engine trusts the authorities that were added to this computer’s, as
     `openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout key -out ${file} -subj /CN=own \
       -addext basicConstraints=critical,CA:${ca}`
   run(`mkdir -p added/office store
-    ${make('added/office/own.crt', true)}; ${make('added/server.crt', false)}; ${make('added/forgotten.crt', true)}
-    cat added/office/own.crt added/server.crt > trusted; certutil -d sql:store -N --empty-password`)
+    ${make('authority', true)}; ${make('server', false)}; ${make('added/forgotten.crt', true)}
+    cat authority server > added/office/both.crt; openssl x509 -in server -outform der -out added/unreadable.crt
+    cat added/unreadable.crt added/office/both.crt > trusted; certutil -d sql:store -N --empty-password`)
   // As the engine's, to which nobody gives a password.
   new DatabaseSync(join(home, 'store/key4.db')).exec('DELETE FROM metaData')
   const system = { added: join(home, 'added'), trusted: join(home, 'trusted') }
