@@ -27,18 +27,25 @@ interface PlaceRows extends SwitcherOptions {
 /** The switcher's rows, from the saved places alone. */
 export function placeRows(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
   const rows = menu.homeOrigin ? besideHome(state, menu) : allPlaces(state, menu)
-  return menu.foldSublabels ? rows.map((row) => toldApart(row, rows)) : rows
+  return menu.foldSublabels ? rows.map((row) => toldApart(row, rows, state)) : rows
 }
 
 /**
  * A server calls itself whatever it likes, "This computer" for one, or by signs that nobody sees. Where a name doesn't tell
  * which place it is, its address does.
  */
-function toldApart(row: MenuItem, rows: readonly MenuItem[]): MenuItem {
-  const { kind, label = '', sublabel } = row
-  const isClear = /[\p{L}\p{N}\p{P}\p{S}]/u.test(label) && rows.filter((other) => other.label === label).length === 1
-  return kind !== 'radio' || !sublabel || isClear ? row : { ...row, label: `${label} · ${sublabel}` }
+function toldApart(row: MenuItem, rows: readonly MenuItem[], { environments }: EnvironmentsState): MenuItem {
+  const place = environments.find(({ id }) => row.id === rowId(id))
+  const seen = seenOf(row)
+  const isClear = seen && rows.filter((other) => seenOf(other) === seen).length === 1
+  return !place || isClear ? row : { ...row, label: `${row.label} · ${whereIs(place)}` }
 }
+
+/** What leaves ink on the screen. Among the symbols, one is blank. */
+const seenOf = ({ label = '' }: MenuItem) => label.replace(/[\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/gu, '')
+
+const rowId = (place: string) => `workspace-${place}`
+const whereIs = (place: EnvironmentEntry) => (isRemote(place) ? hostOf(place.origin) : place.dataDir)
 
 function allPlaces(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
   const { placesLine, localPlace, onConnect, t } = menu
@@ -95,10 +102,10 @@ function placeRow(menu: PlaceRows, entry: EnvironmentEntry, checked: boolean): M
   const { id, name, color } = entry
   const status = menu.sublabels[id] ?? (isRemote(entry) && entry.team && teamRoleLabel(entry.team.role, menu.t))
   return {
-    id: `workspace-${id}`,
+    id: rowId(id),
     kind: 'radio',
     label: menu.foldSublabels && status ? `${name} · ${status}` : name,
-    sublabel: status || (isRemote(entry) ? hostOf(entry.origin) : entry.dataDir),
+    sublabel: status || whereIs(entry),
     checked,
     ...dot(menu, color),
     click: () => menu.onSwitch(id),

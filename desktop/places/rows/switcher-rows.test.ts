@@ -111,10 +111,17 @@ test('before My Cloud is home, every place can be chosen, and the one on screen 
 })
 
 test('no server passes for another place by what it calls itself', async () => {
-  const places = [remote('eve', 'This computer'), remote('mallory', '\u200b'), office]
+  const others = [remote('eve', 'This\u200b computer'), remote('mallory', '\u3164'), office]
+  const places = [{ ...team, id: 'acme', origin: 'https://acme.example' }, team, ...others]
   const { items } = await rows({ places })
-  const names = ['> This computer', 'This computer · eve.example', '\u200b · mallory.example', 'Office']
-  assert.deepEqual(texts(items).slice(0, 4), names)
+  assert.deepEqual(texts(items).slice(0, 6), [
+    '> This computer',
+    'Acme · Super admin · acme.example',
+    'Acme · Super admin · team.example',
+    'This\u200b computer · eve.example',
+    '\u3164 · mallory.example',
+    'Office',
+  ])
 })
 
 test('a workspace of this computer’s own is the one on screen in this computer’s place', async () => {
