@@ -161,7 +161,7 @@ function made(state = connected()) {
         {
           list: async () =>
             [...now.cookies].map(([domain, value]) => ({ ...{ name: domain, domain, value }, path: '/' }) as Cookie),
-          remove: async (_, name) => void now.cookies.delete(name),
+          set: async (_, { name }) => void now.cookies.delete(name),
         },
         origin,
       ),

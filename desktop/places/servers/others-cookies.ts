@@ -7,12 +7,13 @@ const HARMLESS = 4_000
  * Removes what others had the window keep for the whole domain of a place, where it is a lot. Each of its servers is sent
  * that, and refuses every request from some size on. A mere sign-in at another server there stays.
  */
-export async function dropOthersCookies(cookies: Pick<Cookies, 'list' | 'remove'>, origin: string): Promise<void> {
+export async function dropOthersCookies(cookies: Pick<Cookies, 'list' | 'set'>, origin: string): Promise<void> {
   const { hostname } = new URL(origin)
   const others = (await cookies.list(origin)).filter(
     ({ domain }) => domain.startsWith('.') && domain !== `.${hostname}`,
   )
   const letters = others.reduce((sum, { name, value }) => sum + name.length + value.length, 0)
   if (letters <= HARMLESS) return
-  await Promise.all(others.map(({ name, path }) => cookies.remove(origin + path, name)))
+  // Removed by its name, one would take the place's own of that name with it: the person's sign-in, perhaps.
+  await Promise.all(others.map((cookie) => cookies.set(origin + cookie.path, { ...cookie, expires: 1 })))
 }
