@@ -2,24 +2,25 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { reasonOf } from '../ground/steps.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
-import { copiedHere, isSharedFolder } from './folder-notes.ts'
+import { copiedHere, sharedBy } from './folder-notes.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
-type Mirror = Pick<ReturnType<typeof openMoves>['mirror'], 'areStrangers' | 'goOnAlone'>
+type Mirror = Pick<ReturnType<typeof openMoves>['mirror'], 'areStrangers' | 'partFromStranger' | 'knowsOther'>
 
 /** Bots whose folder came to this computer without the app's own files, or from somebody else. */
 export function wireBotsAlone({
   shell,
+  account,
   switching,
   localServer,
   defaultDir,
   log,
-}: Pick<MovesNeeds, 'shell' | 'switching' | 'localServer' | 'defaultDir' | 'log'>) {
+}: Pick<MovesNeeds, 'shell' | 'account' | 'switching' | 'localServer' | 'defaultDir' | 'log'>) {
   const path = join(shell.life.folder('data'), 'bots-alone.json')
   const file = moveFile({ path, log })
   let isServerReady = false
 
-  /** Some of what they do by themselves is off until an account is here. */
+  /** Some of what they do by themselves is off until its account is here. */
   function wereOn(): boolean {
     try {
       return Object(file.read()).keys?.length > 0
@@ -31,7 +32,7 @@ export function wireBotsAlone({
 
   async function open() {
     const { createAlone } = await import('../moves/home-mirror/bots-alone.ts')
-    return createAlone({ request: switching.clean.realCopy(localServer.request), file })
+    return createAlone({ request: switching.clean.realCopy(localServer.request), file, sharedBy: sharedBy(defaultDir) })
   }
 
   /** Answers whether none of them waits any more. */
@@ -47,16 +48,17 @@ export function wireBotsAlone({
   return {
     /** Nobody is signed in. That they don't wait is found out once, unless the folder says something else. */
     async look() {
-      if (!existsSync(path) || isSharedFolder(defaultDir) || copiedHere(defaultDir)) await goOn()
+      if (!existsSync(path) || sharedBy(defaultDir) || copiedHere(defaultDir)) await goOn()
     },
     /** Somebody is. Answers whether the moves may go on: first, what a stranger's Cloud may run as well is off here. */
     async settle(mirror: Mirror): Promise<boolean> {
       if (mirror.areStrangers()) {
         if (!(await goOn())) return false
-        mirror.goOnAlone()
-      } else if (wereOn()) {
+        mirror.partFromStranger()
+        // Where somebody else shared them since, they aren't shared by themselves, and their Cloud goes on with that.
+      } else if (wereOn() && !mirror.knowsOther()) {
         await open()
-          .then((alone) => alone.end())
+          .then((alone) => alone.end(account.client()?.state().account?.id))
           .catch((error) => log(`one home: ${reasonOf(error)}`))
       }
       return true

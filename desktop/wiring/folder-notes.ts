@@ -11,10 +11,11 @@ export const copiedHere = (folder: string) =>
 /** With whose Cloud the bots of a folder are shared, as it says itself. */
 export const sharedNote = (folder: string) => jsonFile(join(folder, 'desktop-shared.json'))
 
-export function isSharedFolder(folder: string) {
+/** The account whose Cloud that is. */
+export function sharedBy(folder: string): string | undefined {
   try {
-    return sharedNote(folder).read() !== null
+    return Object(sharedNote(folder).read()).account
   } catch {
-    return false
+    return undefined
   }
 }

@@ -84,7 +84,6 @@ export function wireHomeMirror({
   const [chosen, single] = [file('bot-moves.json'), file('place-moves.json')]
   const state = openMirrorState({ file: file('home-mirror.json'), folder })
   const areStrangers = () => state.areStrangers(cloud()?.account)
-  let areAlone = false
   const mirror = createHomeMirror({
     active: ({ on, known }) =>
       mirrorsHere({
@@ -98,7 +97,7 @@ export function wireHomeMirror({
         origin: target()?.origin ?? null,
         chosen: toServer() || readMoves(chosen.read()).length > 0,
         shared: shared() || state.knowsOther(cloud()?.account),
-        strangers: areStrangers() && !areAlone,
+        strangers: areStrangers(),
       }),
     cloud() {
       const mine = cloud()
@@ -160,10 +159,8 @@ export function wireHomeMirror({
   return {
     ...mirror,
     areStrangers,
-    /** What these do by themselves is off here. */
-    goOnAlone() {
-      areAlone = true
-    },
+    partFromStranger: state.partFromStranger,
+    knowsOther: () => state.knowsOther(cloud()?.account),
     hasShared: () => state.mirrored().known,
     /** The bots here are on the My Cloud of an account that waits. */
     isAnothers: () =>

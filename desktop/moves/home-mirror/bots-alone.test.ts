@@ -29,6 +29,7 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
         kept = value
       },
     },
+    sharedBy: 'ana',
   })
 
   await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
@@ -42,10 +43,12 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
   // That Cloud may go on with them.
   assert.deepEqual([await goOn(), await here()], [true, ['off', false]])
 
-  // Somebody signed in. What is off here would go off on their Cloud.
-  await end()
+  // What is off here would go off on her Cloud. On anybody else's, it would run beside that one.
+  await end('ben')
+  assert.deepEqual(await here(), ['off', false])
+  await end('ana')
   assert.deepEqual(await here(), ['waiting', true])
   await call('PATCH', '/api/routines/r1', { enabled: false })
-  await end()
+  await end('ana')
   assert.deepEqual(await here(), ['waiting', false])
 })

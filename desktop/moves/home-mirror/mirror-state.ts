@@ -95,6 +95,8 @@ export function openMirrorState({
     /** The bots' folder came here from somebody else, who shares them with a Cloud that nobody here knows. */
     areStrangers: (account: string | undefined) =>
       noted !== undefined && account !== undefined && noted.account !== account && !clouds.has(noted.origin),
+    /** What these do by themselves is off here, and nothing of it is shared any more. */
+    partFromStranger: () => noteInFolder(undefined),
     accountOf: (origin: string) => clouds.get(origin)?.account,
     turnOff(origin: string) {
       if (!state.isOn(origin)) return
