@@ -142,7 +142,7 @@ test('a server of the person’s own that has lost all bots gets them again, tho
 })
 
 test('what the person deletes there once it is back stays deleted, also where My Cloud doesn’t answer for a while', async (t) => {
-  const { start, there, to, clock, needs } = await putBack(t)
+  const { start, there, from, to, clock, needs } = await putBack(t)
   const app = await start(createBlade(), { needs })
   to.wish({ wishes: [{ at: 'POST /api/cloud-send/arrived', times: 1, answer: { status: 503 } }] })
   await app.kick()
@@ -152,4 +152,13 @@ test('what the person deletes there once it is back stays deleted, also where My
   await app.kick()
   assert.deepEqual(await heldAt(there, to.dataDir), { ...WHOLE, late: false, itsRoutine: false })
   assert.equal(app.journal()?.lacked, undefined)
+
+  // What is in its folder by now never moved there.
+  await there.call('PATCH', '/api/routines/r1', { enabled: false })
+  await from.stop()
+  rmSync(join(from.dataDir, 'environment-id'))
+  await from.start()
+  await clock.pass(MONTH / 30)
+  await app.kick()
+  assert.equal((await heldAt(there, to.dataDir)).routine, false)
 })

@@ -21,6 +21,7 @@ export async function goOnThere(move: Move) {
     for (const word of ['returning', 'arrived'] as const) await turnTheirLines(move, word)
     await switchAllOn(move, session, switches)
     await tellArrived(move, session, switches)
+    // Noted now: should it not know this computer later, it was put back to an earlier day.
     await isKnownThere(move).catch(() => {})
     // To ask again soon would cost one of the few sign-in codes.
     move.lookedForLossAt = move.wholeAt = move.clock.now()

@@ -101,8 +101,8 @@ const fields = {
   told: yes,
   /** The sign-in under which the service heard of the move. */
   reported: text,
-  /** Its new home has named this computer among those whose bots moved there. */
-  known: yes,
+  /** By which id its new home has named this computer among those whose bots moved there. */
+  knownAs: text,
   lent: yes,
   /** Nothing is here any more that only one place may hold. */
   letGo: yes,

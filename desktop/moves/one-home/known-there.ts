@@ -9,16 +9,18 @@ const lease = cleaner(v.object({ movers: fittingItems(v.object({ environmentId: 
 export const moversIn = ({ ok, body }: { readonly ok: boolean; readonly body: unknown }) =>
   ok && Array.isArray(Object(body).movers) ? lease(body)?.movers.map(({ environmentId }) => environmentId) : undefined
 
-/** Whether My Cloud names this computer among them; nothing while nobody can tell. */
+/** Whether My Cloud names this computer among them, which is noted; nothing while nobody can tell. */
 export async function isKnownThere(move: Move, movers?: readonly string[]): Promise<boolean | undefined> {
   const { needs, journal } = move
   const me = await needs.me()
-  const named = me && (movers ?? moversIn(await askThere(move, 'GET', '/api/home-lease')))
-  const isKnown = named ? named.includes(me.environmentId) : undefined
-  if (isKnown && !journal.read()?.known) journal.change({ known: true })
+  const { knownAs } = journal.read() ?? {}
+  // The bots' folder was lost or replaced: what is in it now never moved there.
+  if (!me || (knownAs !== undefined && knownAs !== me.environmentId)) return undefined
+  const isKnown = (movers ?? moversIn(await askThere(move, 'GET', '/api/home-lease')))?.includes(me.environmentId)
+  if (isKnown && knownAs === undefined) journal.change({ knownAs: me.environmentId })
   return isKnown
 }
 
 /** It did name this computer: it was put back to a day before the move was done, and nobody there took away what it lacks. */
 export const hasForgotten = ({ journal }: Pick<Move, 'journal'>, isKnown: boolean | undefined) =>
-  isKnown === false && journal.read()?.known === true
+  isKnown === false && journal.read()?.knownAs !== undefined

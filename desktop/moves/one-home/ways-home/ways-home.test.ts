@@ -22,7 +22,7 @@ const DONE = {
   reported: 'laptop',
   version: '1.0.0',
   lent: true,
-  known: true,
+  knownAs: 'env-1',
   letGo: true,
 } as const
 type Asked = { readonly [request: string]: number | undefined }
