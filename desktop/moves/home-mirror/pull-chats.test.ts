@@ -153,6 +153,12 @@ test('a My Cloud that was put back to an earlier day has again what went there s
   await here.call('PATCH', '/api/bots/scout', { name: 'Scotty' })
   await step()
   assert.match(await ask('/api/bots?messages=0'), /"Scotty"/)
+
+  await there.call('DELETE', '/api/threads/walk')
+  await there.call('POST', '/api/bots/scout/messages', { text: 'Anew', threadId: 'walk', sendId: 'anew' })
+  await clock.pass(5_000)
+  const { messages } = await pull(async () => assert.fail('the person deleted it'))
+  assert.ok(messages > 0)
 })
 
 test('a conversation waits while a bot answers in it, and one that was deleted here never comes again', async (t) => {

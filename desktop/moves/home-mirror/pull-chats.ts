@@ -87,13 +87,24 @@ export async function pullChats({
     })
   }
 
-  /** A row isn't where it was: that Cloud may have been put back to an earlier day. */
+  /**
+   * A row isn't where it was. A Cloud that was put back to an earlier day still has how the conversation began; where the person
+   * deleted it and wrote in it anew, that is gone as well.
+   */
   async function noteLoss(threadId: string, id: string) {
-    if (hasLost || !id) return
-    await lookForRows(session, [{ threadId, id }], (_, isLost) => {
-      hasLost = isLost
-    })
+    if (hasLost || !id || (await isThere(threadId, id)) !== false) return
+    const [first] = idsPage((await local.call('GET', `${ROUTE}/ids?thread=${threadId}&from=0`)).body)?.ids ?? []
+    hasLost = first !== undefined && (await isThere(threadId, first)) === true
     if (hasLost) await lost()
+  }
+
+  /** Nothing where My Cloud doesn't say. */
+  async function isThere(threadId: string, id: string) {
+    let answer: boolean | undefined
+    await lookForRows(session, [{ threadId, id }], (_, isLost) => {
+      answer = !isLost
+    })
+    return answer
   }
 
   async function bring({ threadId, bot, room, last, lastId, busy }: ChatHead) {
