@@ -83,13 +83,13 @@ for (const manager of [true, false]) {
       window.destroy()
     })
 
-    test('a window that is wanted again the moment it is minimised comes back', async () => {
-      const window = make()
+    test('a window that is wanted again the moment it is minimised comes back, and the other way round', async () => {
+      const [window, next] = [make(), make()]
       window.show()
       await until(window.state, ({ focused }) => focused)
       // Now and then, a window manager says it before it is so.
       const times = 60
-      window.on('minimise', () => window.set('normal'))
+      const off = window.on('minimise', () => window.set('normal'))
       for (let time = 1; time <= times; time += 1) {
         window.set('minimised')
         await until(
@@ -97,7 +97,19 @@ for (const manager of [true, false]) {
           (restored) => restored === time,
         )
       }
-      window.destroy()
+      off()
+      window.set('minimised')
+      await until(window.state, ({ minimised }) => minimised)
+      for (let time = 1; time <= 5; time += 1) {
+        window.set('normal')
+        window.set('minimised')
+        next.show()
+        await until(next.state, ({ focused }) => focused)
+        next.hide()
+        await until(next.state, ({ focused }) => !focused)
+        await until(window.state, ({ minimised }) => minimised)
+      }
+      for (const one of [window, next]) one.destroy()
     })
 
     test('a click leaves the keyboard with the page that has it', async () => {

@@ -142,6 +142,7 @@ export function createNativeWindow({
     },
     focus: activate,
     set(asked) {
+      comesBack = false
       if (!managed() || !state.visible) return setByHand(asked)
       if (asked === 'minimised') return tellManager(atoms.WM_CHANGE_STATE, iconic)
       if (state.minimised) bringBack()
