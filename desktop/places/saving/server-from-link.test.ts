@@ -5,6 +5,7 @@ import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
+import { withoutEnvironment } from '../environments/edits.ts'
 import { createServerConnect } from '../servers/server-connect.ts'
 import { createMadeUpPlaces } from '../switching/made-up-places.ts'
 import { createServerFromLink } from './server-from-link.ts'
@@ -27,13 +28,17 @@ async function linked(copied: string, taken?: string, former?: RemoteEntry) {
     t: englishText.t,
   })
   const opened: string[] = []
+  const meanwhile = { run() {} }
   const fromLink = createServerFromLink({
     places,
     desk: shell.desk,
     mainWindow,
     clicks,
     connect: connectAsking,
-    isStranger: async (origin) => origin === taken,
+    async isStranger(origin) {
+      meanwhile.run()
+      return origin === taken
+    },
     formerAddress: async (_, saved) => saved.find((origin) => origin === former?.origin),
     meetAnew: async () => {},
     letIn() {},
@@ -43,7 +48,8 @@ async function linked(copied: string, taken?: string, former?: RemoteEntry) {
   })
   const last = () => places.current().environments.at(-1)
   const { cookies } = shell.profiles.get()
-  return { ...fromLink, places, clicks, person, did, last, opened, cookies, cleared: () => seen.session().cleared }
+  const cleared = () => seen.session().cleared
+  return { ...fromLink, places, clicks, person, did, last, opened, cookies, cleared, meanwhile }
 }
 
 test('a server opens at its pairing page once the person says yes, and keeps the name they gave it', async () => {
@@ -67,13 +73,18 @@ test('a server opens at its pairing page once the person says yes, and keeps the
   assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])
 })
 
-test('a server that has got another address stays the place that it was', async () => {
+test('a server that has got another address stays the place that it was, and a place that goes meanwhile is gone', async () => {
   const garage = { id: 'g', kind: 'remote', name: 'Garage', color: 'red', origin: 'http://192.168.1.20:8799' } as const
-  const { addFromLink, last, person } = await linked(link, undefined, garage)
+  const { addFromLink, places, last, person, meanwhile } = await linked(link, undefined, garage)
+  meanwhile.run = () => places.persistEnvironments(withoutEnvironment(places.current(), 'w'))
   const added = addFromLink(link)
   await person.answer('Connect')
   await added
   assert.deepEqual(last(), { ...garage, origin: 'https://mini.example' })
+  assert.deepEqual(
+    places.current().environments.map(({ id }) => id),
+    ['p', 'g'],
+  )
 })
 
 test('whoever answers in place of a server gets in by the person’s yes, but with nothing that the server knew', async () => {

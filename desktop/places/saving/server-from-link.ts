@@ -4,7 +4,7 @@ import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
-import { type EnvironmentsState, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { serverAt, withActive, withEntry, withEnvironment } from '../environments/edits.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
@@ -58,35 +58,36 @@ export function createServerFromLink(needs: Needs) {
     return pressed === 0
   }
 
-  /** A server that has got another address stays the place that it was. */
-  async function withNewAddress(found: FoundServer): Promise<EnvironmentsState> {
-    const { origin } = found
+  /** At which saved address it was before, if it is at none of them now. */
+  async function formerOrigin(found: FoundServer): Promise<string | undefined> {
     const saved = places.current()
-    if (serverAt(saved, origin)) return saved
+    if (serverAt(saved, found.origin)) return undefined
     const servers = saved.environments.filter(isRemote).filter((entry) => isHandSaved(entry) && !entry.ssh)
-    const former = await formerAddress(
+    return formerAddress(
       found,
-      servers.map((entry) => entry.origin),
+      servers.map(({ origin }) => origin),
     )
-    const now = places.current()
-    const moved = serverAt(now, former)
-    return moved && !serverAt(now, origin) ? withEntry(now, { ...moved, origin }) : now
   }
 
   async function open(found: FoundServer, wanted?: unknown) {
     const { origin, label, code, credential } = found
     const secret = code ?? credential
-    const known = await withNewAddress(found)
-    const name = oneLine(wanted) || serverAt(known, origin)?.name || label
-    const next = withEnvironment(known, { origin, name }, randomUUID)
-    const entry = serverAt(next, origin)
-    if (!entry) throw new Error(`no address of a server: ${origin}`)
-    await clicks.ask(entry.id, async () => {
+    const former = await formerOrigin(found)
+    /** A server that has got another address stays the place that it was. */
+    const known = () => serverAt(places.current(), origin) ?? serverAt(places.current(), former)
+    const id = known()?.id ?? randomUUID()
+    await clicks.ask(id, async () => {
       // The person lets the one who answers now in, but never with what the one before knew of them.
       if (await isStranger(origin)) {
         await meetAnew(found)
         await dropSignIn(origin, session())
       }
+      // Only now, since other places may have come or gone meanwhile.
+      const place = known()
+      const saved = place ? withEntry(places.current(), { ...place, origin }) : places.current()
+      const next = withEnvironment(saved, { origin, name: oneLine(wanted) || place?.name || label }, () => id)
+      const entry = serverAt(next, origin)
+      if (!entry) throw new Error(`no address of a server: ${origin}`)
       places.persistEnvironments(withActive(next, entry.id))
       opened(entry)
       letIn(entry.id, found)
