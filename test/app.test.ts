@@ -220,6 +220,9 @@ test('starts once, takes later starts’ links, leaves nothing when it is told t
   await until('nothing to be left after a hard kill', () => alive(home).length === 0)
 })
 
+/** How a JPEG begins that is to be turned by a quarter. */
+const SAVED_ON_ITS_SIDE = 'ffd8ffe10022457869660000' + '4d4d002a00000008' + '0001011200030000000100060000' + '00000000'
+
 test('a person writes to the bot that is there and adds a picture, gets its answer, and finds all after a restart', async (t) => {
   const home = freshHome()
   t.after(home.remove)
@@ -352,9 +355,12 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     const ask = (at, init) => fetch('/api/' + at, init).then((answer) => answer.json())
     const { bots: [{ id: bot }] } = await ask('bots')
     const rows = ${JSON.stringify([sent, ...did])}
-    for (const [at, [width, height]] of [[20_000, 1], [4_100, 4_100]].entries()) {
+    for (const [at, [width, height]] of [[1, 20_000], [6_000, 3_000]].entries()) {
       const canvas = Object.assign(document.createElement('canvas'), { width, height })
-      const body = await new Promise((done) => canvas.toBlob(done))
+      const drawn = await new Promise((done) => canvas.toBlob(done, 'image/jpeg'))
+      // Phones save a picture as their camera lies, and note which side is up.
+      const start = Uint8Array.fromHex('${SAVED_ON_ITS_SIDE}')
+      const body = new Blob([start, drawn.slice(2)], { type: drawn.type })
       const { path } = await ask('attachments', { method: 'POST', headers: { 'content-type': body.type }, body })
       rows[0].attachments[at] = path.split('/').at(-1)
     }
@@ -374,6 +380,11 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   )
   await until('a small copy of one of which dozens would take all memory', () =>
     again.run(`/blob:/.test(document.querySelectorAll('.row img')[1].style.content)`),
+  )
+  await until('it to stand upright', () =>
+    again.run(
+      `(({ offsetWidth, offsetHeight }) => offsetHeight > offsetWidth)(document.querySelectorAll('.row img')[1])`,
+    ),
   )
   await again.run(`setTimeout(() => location.assign('/'))`)
 

@@ -67,6 +67,7 @@ async function smallCopy(src) {
   const resizeWidth = Math.ceil(Math.min(width, SMALL.width, Math.sqrt((SMALL.points * width) / height)))
   const small = await createImageBitmap(file, { resizeWidth, resizeQuality: 'medium' })
   const canvas = new OffscreenCanvas(small.width, small.height)
-  canvas.getContext('bitmaprenderer').transferFromImageBitmap(small)
+  // Handed over as it is, a photo would lie on its side.
+  canvas.getContext('2d').drawImage(small, 0, 0)
   return URL.createObjectURL(await canvas.convertToBlob())
 }
