@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { reasonOf } from '../ground/steps.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
-import { copiedHere, sharedBy } from './folder-notes.ts'
+import { copiedHere, isUnshared, sharedNote } from './folder-notes.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 type Mirror = Pick<ReturnType<typeof openMoves>['mirror'], 'areStrangers' | 'partFromStranger' | 'knowsOther'>
@@ -16,8 +15,7 @@ export function wireBotsAlone({
   defaultDir,
   log,
 }: Pick<MovesNeeds, 'shell' | 'account' | 'switching' | 'localServer' | 'defaultDir' | 'log'>) {
-  const path = join(shell.life.folder('data'), 'bots-alone.json')
-  const file = moveFile({ path, log })
+  const file = moveFile({ path: join(shell.life.folder('data'), 'bots-alone.json'), log })
   let isServerReady = false
 
   /** Some of what they do by themselves is off until its account is here. */
@@ -32,7 +30,7 @@ export function wireBotsAlone({
 
   async function open() {
     const { createAlone } = await import('../moves/home-mirror/bots-alone.ts')
-    return createAlone({ request: switching.clean.realCopy(localServer.request), file, sharedBy: sharedBy(defaultDir) })
+    return createAlone({ request: switching.clean.realCopy(localServer.request), file, folder: sharedNote(defaultDir) })
   }
 
   /** Answers whether none of them waits any more. */
@@ -46,9 +44,9 @@ export function wireBotsAlone({
   }
 
   return {
-    /** Nobody is signed in. That they don't wait is found out once, unless the folder says something else. */
+    /** Nobody is signed in. That they don't wait is found out once for each folder. */
     async look() {
-      if (!existsSync(path) || sharedBy(defaultDir) || copiedHere(defaultDir)) await goOn()
+      if (!isUnshared(defaultDir) || copiedHere(defaultDir)) await goOn()
     },
     /** Somebody is. Answers whether the moves may go on: first, what a stranger's Cloud may run as well is off here. */
     async settle(mirror: Mirror): Promise<boolean> {

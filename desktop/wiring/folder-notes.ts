@@ -11,11 +11,11 @@ export const copiedHere = (folder: string) =>
 /** With whose Cloud the bots of a folder are shared, as it says itself. */
 export const sharedNote = (folder: string) => jsonFile(join(folder, 'desktop-shared.json'))
 
-/** The account whose Cloud that is. */
-export function sharedBy(folder: string): string | undefined {
+/** It says that they are shared with nobody's. One that an earlier version of the app used says nothing. */
+export function isUnshared(folder: string) {
   try {
-    return Object(sharedNote(folder).read()).account
+    return sharedNote(folder).read() === null
   } catch {
-    return undefined
+    return false
   }
 }

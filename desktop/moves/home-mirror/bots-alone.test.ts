@@ -21,6 +21,7 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
     return [Object((await call('GET', '/api/home-lease/here')).body).state, routines[0].enabled]
   }
   let kept: unknown = null
+  let note: unknown
   const { goOn, end } = createAlone({
     request: async (route, { method = 'GET', json } = {}) => Response.json((await call(method, route, json)).body),
     file: {
@@ -29,13 +30,19 @@ test('bots that wait for a Cloud that nobody here knows go on, unless they live 
         kept = value
       },
     },
-    sharedBy: 'ana',
+    folder: {
+      read: () => note,
+      write(value) {
+        note = value
+      },
+    },
   })
 
   await call('POST', '/api/bots', { id: 'scout', name: 'Scout' })
   await call('POST', '/api/routines', { id: 'r1', botId: 'scout', title: 'Look', prompt: 'Look.', every: 10_000 })
   assert.deepEqual([await goOn(), await here()], [false, ['off', true]])
-  assert.deepEqual(kept, { v: 1, keys: [] }, 'the next start needn’t ask')
+  assert.equal(note, null, 'the next start needn’t ask')
+  note = { origin: 'https://cloud.example', account: 'ana' }
   await call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
   await call('POST', '/api/move/freeze', { cloud: 'https://cloud.example' })
   assert.deepEqual([await goOn(), await here()], [false, ['waiting', true]])

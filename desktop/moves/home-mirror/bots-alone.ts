@@ -4,6 +4,7 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../cloud-send/check/manifest.ts'
 import { automationsOn, switchOn } from '../one-home/automations.ts'
+import { readNote } from './mirror-state.ts'
 
 const HERE = '/api/home-lease/here'
 const FREEZE = '/api/move/freeze'
@@ -17,12 +18,12 @@ const document = cleaner(v.object({ v: v.literal(1), keys: fittingItems(v.string
 export function createAlone({
   request,
   file,
-  sharedBy,
+  folder,
 }: {
   readonly request: ServerRequest
   readonly file: JsonFile
-  /** The account that shared them, if their folder says so. */
-  readonly sharedBy: string | undefined
+  /** In their folder: with whose Cloud they are shared. */
+  readonly folder: JsonFile
 }) {
   const ask = async (route: string, method: string, json?: object) => {
     const answer = await request(route, { method, json })
@@ -37,7 +38,7 @@ export function createAlone({
       if (state === undefined) return undefined
       if (state !== 'waiting') {
         // Nobody need ask again.
-        if (!kept()) file.write({ v: 1, keys: [] })
+        folder.write(null)
         return false
       }
       // Unless they live elsewhere.
@@ -46,7 +47,7 @@ export function createAlone({
       if (!listed) return undefined
       const on = [...automationsOn(listed)].flatMap(([key, isOn]) => (isOn ? key : []))
       // On disk first: nobody else knows that they were on.
-      file.write({ v: 1, keys: [...new Set([...(kept()?.keys ?? []), ...on])], account: sharedBy })
+      file.write({ v: 1, keys: [...new Set([...(kept()?.keys ?? []), ...on])], account: readNote(folder)?.account })
       const { frozen } = await ask(FREEZE, 'DELETE', { automations: 'off' })
       const isOff = frozen === false && (await ask(HERE, 'POST', { v: 1, state: 'off', routines: {} })).state === 'off'
       return isOff || undefined

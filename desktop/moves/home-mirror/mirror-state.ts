@@ -216,7 +216,8 @@ function readClouds(file: JsonFile): Map<string, Mirrored> {
   )
 }
 
-function readNote(folder: JsonFile | undefined) {
+/** With whose Cloud the bots of a folder are shared, if it says so. */
+export function readNote(folder: JsonFile | undefined) {
   try {
     return noteForm(folder?.read())
   } catch {
