@@ -13,8 +13,15 @@ const TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 }
 /** The pages run their own scripts alone, and reach no other server. */
-const POLICY =
-  "default-src 'self'; img-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'self'"
+const POLICY = [
+  "default-src 'self'",
+  // A bot's picture can be one such address, and one that is large is drawn anew from its bytes.
+  "connect-src 'self' data:",
+  "img-src 'self' data: blob:",
+  "style-src 'self' 'unsafe-inline'",
+  "base-uri 'none'",
+  "form-action 'self'",
+].join('; ')
 
 /** A file of `pages/` by its path there; a page also without its ".html". Nothing when there is none. */
 export function pageFile(path: string): Answer | undefined {

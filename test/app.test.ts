@@ -355,8 +355,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     const ask = (at, init) => fetch('/api/' + at, init).then((answer) => answer.json())
     const { bots: [{ id: bot }] } = await ask('bots')
     const rows = ${JSON.stringify([sent, ...did])}
+    let canvas
     for (const [at, [width, height]] of [[1, 20_000], [6_000, 3_000]].entries()) {
-      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      canvas = Object.assign(document.createElement('canvas'), { width, height })
       const drawn = await new Promise((done) => canvas.toBlob(done, 'image/jpeg'))
       // Phones save a picture as their camera lies, and note which side is up.
       const start = Uint8Array.fromHex('${SAVED_ON_ITS_SIDE}')
@@ -364,8 +365,10 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
       const { path } = await ask('attachments', { method: 'POST', headers: { 'content-type': body.type }, body })
       rows[0].attachments[at] = path.split('/').at(-1)
     }
+    const headers = { 'content-type': 'application/json' }
+    await ask('bots/' + bot, { method: 'PATCH', headers, body: JSON.stringify({ avatarUrl: canvas.toDataURL() }) })
     const body = JSON.stringify({ conversations: [{ ...${JSON.stringify(arriving)}, rows, bot }] })
-    await ask('cloud-send/chats', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+    await ask('cloud-send/chats', { method: 'POST', headers, body })
     setTimeout(() => location.assign('/chats/' + bot + '/there'))
   })()`)
   const drawn = `['.activity', '.row img'].map((one) => [...document.querySelectorAll(one)])`
@@ -378,8 +381,9 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await until('a picture that no memory may have room for to stay away', () =>
     again.run(`document.querySelector('.row img').alt.includes('too large')`),
   )
-  await until('a small copy of one of which dozens would take all memory', () =>
-    again.run(`/blob:/.test(document.querySelectorAll('.row img')[1].style.content)`),
+  const large = `[document.querySelectorAll('.row img')[1], document.querySelector('header .avatar')]`
+  await until('a small copy of those of which dozens would take all memory', () =>
+    again.run(`${large}.every(({ style }) => /blob:/.test(style.content))`),
   )
   await until('it to stand upright', () =>
     again.run(
