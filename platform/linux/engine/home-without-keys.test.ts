@@ -60,7 +60,9 @@ test('the engine trusts the authorities that were added to this computer’s, as
   // As the engine's, to which nobody gives a password.
   new DatabaseSync(join(home, 'store/key4.db')).exec('DELETE FROM metaData')
   const system = { added: join(home, 'added'), trusted: join(home, 'trusted') }
-  const without = createHomeWithoutKeys({ folder: join(home, 'engine'), home, system, log: assert.fail })
+  const lines: string[] = []
+  const log = (line: string) => void lines.push(line)
+  const without = createHomeWithoutKeys({ folder: join(home, 'engine'), home, system, log })
   /** What the engine's library finds there. */
   const trusted = () => {
     const store = join(without.environment().HOME ?? '', '.pki/nssdb')
@@ -70,7 +72,9 @@ test('the engine trusts the authorities that were added to this computer’s, as
   for (const start of ['first', 'second']) assert.deepEqual(trusted()?.sort(), ['C,,', 'P,,'], start)
 
   run(`mkdir -p .pki/nssdb; cp store/* .pki/nssdb; certutil -d sql:.pki/nssdb -A -t C,, -n mine -i added/forgotten.crt`)
-  assert.equal(trusted()?.length, 3)
+  assert.deepEqual([trusted()?.length, lines], [3, []])
+  run('echo damaged > .pki/nssdb/cert9.db')
+  assert.equal(trusted()?.length, 2)
   run(`rm -r .pki; : > trusted`)
   assert.equal(existsSync(join(without.environment().HOME ?? '', '.pki/nssdb/cert9.db')), false)
 })

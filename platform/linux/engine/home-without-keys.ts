@@ -1,5 +1,4 @@
 import {
-  copyFileSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -64,13 +63,21 @@ export function createHomeWithoutKeys({
   function trust() {
     mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
     const [theirs, store, note] = [join(home, trusted), join(own, trusted), join(own, madeOf)]
-    const now = [theirs, system.trusted].map((file) => statSync(file, { throwIfNoEntry: false })?.ctimeMs).join()
+    const now = [theirs, system.trusted].map((file) => existsSync(file) && statSync(file).ctimeMs).join()
     if (existsSync(note) && readFileSync(note, 'utf8') === now) return
-    rmSync(store, { force: true })
-    if (existsSync(theirs)) copyFileSync(theirs, store)
     const added = addedAuthorities(system)
-    if (added.length) trustAuthorities(store, added)
-    writeFileSync(note, now)
+    rmSync(store, { force: true })
+    try {
+      // Not as a copy: that would be read-only where theirs is.
+      if (existsSync(theirs)) writeFileSync(store, readFileSync(theirs))
+      if (added.length) trustAuthorities(store, added)
+      writeFileSync(note, now)
+    } catch (error) {
+      // The person's may be damaged, or somebody else's: each start tries it anew.
+      rmSync(store, { force: true })
+      if (added.length) trustAuthorities(store, added)
+      throw error
+    }
   }
 
   /** The engine's dialogs call this "Home", too, and what the person saves there belongs into the real one. */
