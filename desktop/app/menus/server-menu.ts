@@ -5,6 +5,7 @@ import {
   type EnvironmentsState,
   isRemote,
   LOCAL_ID,
+  whereIs,
 } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { separator } from './standard-menus.ts'
@@ -84,5 +85,3 @@ const forgetItem = ({ onForget, t }: ServerMenu, place: EnvironmentEntry | undef
   enabled: place !== undefined,
   click: () => place && onForget(place.id),
 })
-
-const whereIs = (place: EnvironmentEntry) => (isRemote(place) ? new URL(place.origin).host : place.dataDir)

@@ -1,5 +1,13 @@
 import { englishText, type NativeText } from '../words/native-text.ts'
-import { cleanColor, type EntryColor, type ListedRecord, LOCAL_ID, type SshRecord, TEAM_ROLES } from './cleaning.ts'
+import {
+  cleanColor,
+  type EntryColor,
+  hostOf,
+  type ListedRecord,
+  LOCAL_ID,
+  type SshRecord,
+  TEAM_ROLES,
+} from './cleaning.ts'
 
 export { ENTRY_COLORS, type EntryColor, LOCAL_ID, normalizeOrigin, TEAM_ROLES } from './cleaning.ts'
 
@@ -43,6 +51,9 @@ export interface EnvironmentsState {
 }
 
 export const isRemote = (entry: EnvironmentEntry | undefined): entry is RemoteEntry => entry?.kind === 'remote'
+
+/** What tells a place from another of its name. */
+export const whereIs = (entry: EnvironmentEntry) => (isRemote(entry) ? hostOf(entry.origin) : entry.dataDir)
 
 /** The saved place on screen; none for this computer. */
 export const activeEnvironment = ({ environments, activeId }: EnvironmentsState) =>

@@ -1,7 +1,6 @@
 import type { MenuItem } from '../../../platform/desk.ts'
 import type { SwitcherOptions } from '../../app/menus/place-switcher.ts'
 import { separator } from '../../app/menus/standard-menus.ts'
-import { hostOf } from '../../ground/saved-places/cleaning.ts'
 import {
   activeEnvironment,
   type EnvironmentEntry,
@@ -11,6 +10,7 @@ import {
   LOCAL_ID,
   listedPlace,
   teamRoleLabel,
+  whereIs,
 } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 
@@ -45,7 +45,6 @@ function toldApart(row: MenuItem, rows: readonly MenuItem[], { environments }: E
 const seenOf = ({ label = '' }: MenuItem) => label.replace(/[\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/gu, '')
 
 const rowId = (place: string) => `workspace-${place}`
-const whereIs = (place: EnvironmentEntry) => (isRemote(place) ? hostOf(place.origin) : place.dataDir)
 
 function allPlaces(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
   const { placesLine, localPlace, onConnect, t } = menu
