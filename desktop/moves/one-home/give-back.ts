@@ -20,7 +20,7 @@ const DAY = 24 * 3_600_000
 export async function giveBack(move: Move): Promise<NotCarried[]> {
   const { needs, journal, log, t } = move
   // Put back to the minutes of the move, it may lack nothing but automations.
-  const isSure = (await movedBots(move)) === 'lost' || hasForgotten(move, await isKnownThere(move))
+  const isSure = (await movedBots(move)) === 'lost' || (await hasForgotten(move))
   const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
   const before = await check()
   const short = new Set(chatsLacked(before))

@@ -22,5 +22,5 @@ export async function isKnownThere(move: Move, movers?: readonly string[]): Prom
 }
 
 /** It did name this computer: it was put back to a day before the move was done, and nobody there took away what it lacks. */
-export const hasForgotten = ({ journal }: Pick<Move, 'journal'>, isKnown: boolean | undefined) =>
-  isKnown === false && journal.read()?.knownAs !== undefined
+export const hasForgotten = async (move: Move, movers?: readonly string[]) =>
+  (await isKnownThere(move, movers)) === false && move.journal.read()?.knownAs !== undefined

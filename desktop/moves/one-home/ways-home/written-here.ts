@@ -9,7 +9,7 @@ import { readChatPage } from '../../cloud-send/chats.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../../cloud-send/check/manifest.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
-import { hasForgotten, isKnownThere } from '../known-there.ts'
+import { hasForgotten } from '../known-there.ts'
 import type { Move } from '../move.ts'
 import type { HeldThere } from '../needs.ts'
 import { addMade, failAtFirst, keepMade, lacksMade, type Things, thingsHere, thingsWithout } from './made-here.ts'
@@ -90,7 +90,7 @@ export async function keepWritten(move: Move, there: HeldThere) {
   if (!known) return
   const { ends, on } = known
   const { movers, items } = there
-  const isForgotten = movers && items.size > 0 && hasForgotten(move, await isKnownThere(move, movers))
+  const isForgotten = movers && items.size > 0 && (await hasForgotten(move, movers))
   const isLost = isForgotten ? () => true : lostIn(there.residents, move, known)
   const things =
     known.things && (isForgotten ? stillThere(known.things, there) : await thingsWithout(move, known.things, isLost))
