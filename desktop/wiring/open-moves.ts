@@ -23,7 +23,7 @@ import { createMoveStatusSender } from '../moves/one-home/move-status-sender.ts'
 import type { OneHomeCloud } from '../moves/one-home/needs.ts'
 import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
-import { computerName, createThisComputer } from '../moves/one-home/this-computer.ts'
+import { computerName, createThisComputer, installationOf } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
 import type { Account } from './account.ts'
 import { wireChosenBots } from './chosen-bots.ts'
@@ -166,13 +166,18 @@ export function openMoves(given: MovesNeeds) {
     const begins = phase === undefined || phase === 'back'
     return mine && (ownHome.active() || (begins && severalAccounts())) ? { ...mine, moves: false } : mine
   }
+  /** As the service knows it since its bots moved: with their folder, it may have lost who it was. */
+  async function movedAs() {
+    const id = home.journal()?.knownAs
+    return id === undefined ? thisComputer.installation() : installationOf(id)
+  }
   const { ended, ...homecoming } = wireHomecoming({
     shell,
     account,
     local,
     request,
     cameHome: send.cameHome,
-    installation: thisComputer.installation,
+    installation: movedAs,
     movedTo: () => home.journal()?.cloud.origin,
   })
   const home = createOneHome({
@@ -205,6 +210,7 @@ export function openMoves(given: MovesNeeds) {
       auto: () => shell.life.facts.packaged && !severalAccounts() && !ownHome.active(),
       gone,
       ...thisComputer,
+      installation: movedAs,
       settled: () => endWelcome(local),
       inTeams() {
         const teams = moveTeams(account.client()?.state())
@@ -230,7 +236,7 @@ export function openMoves(given: MovesNeeds) {
     t,
   })
   async function tellOfMove(report: 'reportMove' | 'reportKept') {
-    const installation = await thisComputer.installation()
+    const installation = await movedAs()
     return installation !== null && ((await account.client()?.[report]({ installation })) ?? false)
   }
 
@@ -269,6 +275,7 @@ export function openMoves(given: MovesNeeds) {
     livesAt: given.livesAt,
     ownCopy: needs.ownCopy,
     ...thisComputer,
+    installation: movedAs,
     file,
     folder: sharedNote(given.defaultDir),
     async freeBytes() {

@@ -79,7 +79,7 @@ export async function openLife(seed: number) {
       }
     },
     /** Where the one move of all its bots stands: to My Cloud, or to a server of the person's own. */
-    journal: (computer?: Computer, file = 'one-home.json'): { readonly phase?: string } => {
+    journal: (computer?: Computer, file = 'one-home.json'): { readonly phase?: string; readonly knownAs?: string } => {
       try {
         return Object(JSON.parse(readFileSync((computer ?? life.laptop).file(file), 'utf8')))
       } catch {

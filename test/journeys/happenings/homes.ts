@@ -1,3 +1,5 @@
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
 import { readEnvironmentId } from '../../../desktop/this-computer/workspaces/own-copy-files.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
@@ -28,8 +30,8 @@ export const HOMES: readonly Happening[] = [
     run(life) {
       // Another computer can have been the first to tell the service of its move, though it had nothing to bring.
       const [home] = life.hosted.accounts().of('ana@example.com').movedFrom ?? []
-      // A laptop that was never opened has none.
-      const id = readEnvironmentId(life.laptop.dataDir) ?? ''
+      // A laptop that was never opened has none, and one that lost its bots' folder since they moved is still the same.
+      const { knownAs: id = readEnvironmentId(life.laptop.dataDir) ?? '' } = life.journal()
       endMyCloud(life, { comesHome: !home || home.installationId === installationOf(id) })
     },
   },
@@ -67,6 +69,14 @@ export const HOMES: readonly Happening[] = [
       await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
       hosted.clouds().goOn(cloud.identity())
       await pass(10 * MINUTE)
+    },
+  },
+  {
+    name: 'loses the folder that the bots left',
+    weight: 0.5,
+    can: (life) => isOff(life) && life.hasCloud() && life.journal().phase === 'done' && !life.desk,
+    run({ laptop }) {
+      for (const name of readdirSync(laptop.dataDir)) rmSync(join(laptop.dataDir, name), { recursive: true })
     },
   },
   {
