@@ -40,7 +40,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // would hear the signal before this line.
 process.on('SIGUSR1', () => {})
 becomePerson(env, product.productName)
-// For what the app opens. This process has read its own by now, and what it starts of the app's own has none either.
+// The person's, which `scripts/own-options` has kept from this process. The programs that it opens for them have them again.
 if (env.KIV_NODE_OPTIONS) env.NODE_OPTIONS = env.KIV_NODE_OPTIONS
 delete env.KIV_NODE_OPTIONS
 

@@ -41,6 +41,7 @@ export function createWindowCatcher(): WindowCatcher {
     const thread = new Worker(new URL('./window-catcher.js', import.meta.url), {
       workerData: engine,
       execArgv: [],
+      // Given arguments, even none, a thread also follows these, which are the person's for programs of their own.
       env: { ...process.env, NODE_OPTIONS: undefined },
       resourceLimits: { maxYoungGenerationSizeMb: 1 },
     })
