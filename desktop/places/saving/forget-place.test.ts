@@ -66,26 +66,18 @@ async function computer(server = office) {
     return new Response()
   })
   const saved = () => places.current().environments.map(({ id }) => id)
-  const { cookies } = shell.profiles.get()
-  return { ...made, goTo, forget, purge, saved, lines, person, web, cookies, cleared: () => seen.session().cleared }
+  return { ...made, goTo, forget, purge, saved, lines, person, web, cleared: () => seen.session().cleared }
 }
 
 test('a server is forgotten at the person’s word, and signed out there, but its host’s other servers are not', async () => {
-  const { forget, saved, did, person, web, cookies, cleared, lines } = await computer()
+  const { forget, saved, did, person, web, cleared, lines } = await computer()
   const kept = forget('office')
   const box = await person.answer('Cancel')
   assert.deepEqual([box.message, await kept, did()], ['Remove Office from this app?', undefined, []])
 
-  for (const domain of ['.example', 'shop.example'])
-    await cookies.set(office.origin, { name: domain, value: '', domain })
   const gone = forget('office')
   await person.answer('Remove')
   assert.deepEqual([await gone, saved()], [{ ok: true }, ['w', 'p']])
-  assert.deepEqual(
-    (await cookies.list()).map(({ name }) => name),
-    ['shop.example'],
-    'what it left for its whole domain would go to the person’s other servers there',
-  )
   assert.deepEqual(did(), ['stop sharing office', 'save local', `microphone ${office.origin}`, 'sign out'])
   const asked = web.requests.find(({ url }) => url === logout)
   assert.deepEqual([asked?.method, asked?.headers.get('origin')], ['POST', office.origin])

@@ -4,14 +4,17 @@ import type { Cookies } from '../../../platform/profiles.ts'
 const HARMLESS = 4_000
 
 /**
- * Removes what others had the window keep for the whole domain of a place, where it is a lot. Each of its servers is sent
- * that, and refuses every request from some size on. A mere sign-in at another server there stays.
+ * Removes what servers had the window keep for the whole domain of a place, where it is a lot. Each server there is sent
+ * that, and refuses every request from some size on. A mere sign-in, which may be for several of them, stays.
  */
-export async function dropOthersCookies(cookies: Pick<Cookies, 'list' | 'set'>, origin: string): Promise<void> {
+export async function dropOthersCookies(
+  cookies: Pick<Cookies, 'list' | 'set'>,
+  origin: string,
+  { isForgotten = false }: { /** The place needs none of its own any more. */ readonly isForgotten?: boolean } = {},
+): Promise<void> {
   const { hostname } = new URL(origin)
-  const others = (await cookies.list(origin)).filter(
-    ({ domain }) => domain.startsWith('.') && domain !== `.${hostname}`,
-  )
+  const host = isForgotten ? `.${hostname}` : hostname
+  const others = (await cookies.list()).filter(({ domain }) => domain.startsWith('.') && host.endsWith(domain))
   const letters = others.reduce((sum, { name, value }) => sum + name.length + value.length, 0)
   if (letters <= HARMLESS) return
   // Removed by its name, one would take the place's own of that name with it: the person's sign-in, perhaps.
