@@ -68,8 +68,8 @@ export function createHomeWithoutKeys({
     const added = addedAuthorities(system)
     rmSync(store, { force: true })
     try {
-      // Not as a copy: that would be read-only where theirs is.
-      if (existsSync(theirs)) writeFileSync(store, readFileSync(theirs))
+      // Not as a copy, which would be read-only where theirs is. The note counts only once the disk has what it speaks of.
+      if (existsSync(theirs)) writeFileSync(store, readFileSync(theirs), { flush: true })
       if (added.length) trustAuthorities(store, added)
       writeFileSync(note, now)
     } catch (error) {
