@@ -1,5 +1,5 @@
 import { hash, X509Certificate } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -13,9 +13,9 @@ const CERTIFICATE = /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g
  * would open none of the servers that the app's own requests reach by them.
  */
 export function addedAuthorities({ added, trusted }: typeof thisComputer): X509Certificate[] {
-  if (!existsSync(added) || !existsSync(trusted)) return []
-  const files = readdirSync(added, { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.crt'))
-  if (!files.length) return []
+  // Also where some folder there is closed to the person: reading them all at once would fail.
+  const files = globSync('**/*.crt', { cwd: added })
+  if (!files.length || !existsSync(trusted)) return []
   const all = new Set(readFileSync(trusted, 'utf8').match(CERTIFICATE))
   return files.flatMap((name) => {
     try {
