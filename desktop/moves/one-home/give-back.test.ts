@@ -142,7 +142,7 @@ test('a server of the person’s own that has lost all bots gets them again, tho
 })
 
 test('what the person deletes there once it is back stays deleted, also where My Cloud doesn’t answer for a while', async (t) => {
-  const { start, there, from, to, clock, needs } = await putBack(t)
+  const { start, run, here, there, from, to, clock, needs } = await putBack(t)
   const app = await start(createBlade(), { needs })
   to.wish({ wishes: [{ at: 'POST /api/cloud-send/arrived', times: 1, answer: { status: 503 } }] })
   await app.kick()
@@ -161,4 +161,11 @@ test('what the person deletes there once it is back stays deleted, also where My
   await clock.pass(MONTH / 30)
   await app.kick()
   assert.equal((await heldAt(there, to.dataDir)).routine, false)
+  await here.call('DELETE', '/api/move/freeze')
+  const { bots } = Object((await here.call('GET', '/api/bots?messages=0')).body)
+  for (const { id } of bots) await here.call('DELETE', `/api/bots/${id}`)
+  await here.call('POST', '/api/bots', { name: 'First' })
+  app.close()
+  await run(createBlade(), { keeps: true, isOver: ({ leaving }) => leaving === true })
+  assert.equal((await heldAt(there, to.dataDir)).routine, false, 'nor as the bots come home')
 })

@@ -4,7 +4,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { movedBots } from './final-and-check.ts'
 import { goOnThere, manifestThere, runsThere } from './go-on-there.ts'
-import { hasForgotten, isKnownThere } from './known-there.ts'
+import { hasForgotten, isKnownThere, isNewFolder } from './known-there.ts'
 import type { Move } from './move.ts'
 import { leaveTheirCloud } from './went-on.ts'
 import { type NotCarried, whatStayed } from './what-stayed.ts'
@@ -20,7 +20,7 @@ const DAY = 24 * 3_600_000
 export async function giveBack(move: Move): Promise<NotCarried[]> {
   const { needs, journal, log, t } = move
   // Put back to the minutes of the move, it may lack nothing but automations.
-  const isSure = (await movedBots(move)) === 'lost' || (await hasForgotten(move))
+  const isSure = (await lacksAllBots(move)) || (await hasForgotten(move))
   const check = () => needs.send.check({ secrets: false, stopped: () => move.closed })
   const before = await check()
   const short = new Set(chatsLacked(before))
@@ -54,6 +54,9 @@ export async function giveBack(move: Move): Promise<NotCarried[]> {
   return hadLost || chatsLacked(after).length ? whatStayed(after, t) : []
 }
 
+/** None of those here is there, though they moved. */
+const lacksAllBots = async (move: Move) => (await movedBots(move)) === 'lost' && !(await isNewFolder(move))
+
 /** Conversations that My Cloud doesn't have, or not whole. */
 const chatsLacked = ({ gaps, chats }: MoveCheck) => [
   ...gaps.conversations,
@@ -71,10 +74,11 @@ export async function lookForLoss(move: Move): Promise<void> {
   try {
     await leaveTheirCloud(move)
     const { forgot, lacked } = journal.read() ?? {}
-    if (!forgot && (lacked || (await isUnknownThere(move)))) {
+    const isNew = await isNewFolder(move)
+    if (!forgot && (lacked || isNew || (await isUnknownThere(move)))) {
       await giveBack(move)
       // The person may have switched some off there, but hardly all of them.
-      if (!(await runsThere(move))) {
+      if (!isNew && !(await runsThere(move))) {
         journal.change({ switched: undefined })
         await goOnThere(move)
       }
