@@ -173,6 +173,18 @@ test('bots that My Cloud lost, as it was put back to an earlier day, are not los
   assert.match(await read('/api/routines'), /"enabled":true/)
 })
 
+test('what is in another folder than the one that the bots left is there beside all that comes home', async (t) => {
+  const { here, from, comeHome, said } = await junoMoved(t)
+  await from.stop()
+  rmSync(join(from.dataDir, 'environment-id'))
+  await from.start()
+  await here.call('DELETE', '/api/move/freeze')
+  await here.call('POST', '/api/bots', { id: 'nova', name: 'Nova' })
+  await comeHome(createBlade(), { cloud: { ready: false, ended: true } })
+  assert.ok((await here.call('GET', '/api/bot-moves/nova')).ok)
+  assert.match(await said(), /"before"/)
+})
+
 test('a bot that was changed there, came home and was changed here goes back as it is here, and its routine stays off once it is', async (t) => {
   const { here, there, comeHome, leave, leaveAlone } = await junoMoved(t)
   await there.call('PATCH', '/api/bots/juno', { soul: 'changed there' })

@@ -9,7 +9,7 @@ import { readChatPage } from '../../cloud-send/chats.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../../cloud-send/check/manifest.ts'
 import { readChats } from '../../cloud-send/waiting-chats.ts'
 import { switchOn } from '../automations.ts'
-import { hasForgotten } from '../known-there.ts'
+import { hasForgotten, isNewFolder } from '../known-there.ts'
 import type { Move } from '../move.ts'
 import type { HeldThere } from '../needs.ts'
 import { addMade, failAtFirst, keepMade, lacksMade, type Things, thingsHere, thingsWithout } from './made-here.ts'
@@ -90,7 +90,9 @@ export async function keepWritten(move: Move, there: HeldThere) {
   if (!known) return
   const { ends, on } = known
   const { movers, items } = there
-  const isForgotten = movers && items.size > 0 && (await hasForgotten(move, movers))
+  const wasHere = move.journal.read()?.rejoin === true
+  const isForgotten =
+    items.size > 0 && ((!wasHere && (await isNewFolder(move))) || (movers && (await hasForgotten(move, movers))))
   const isLost = isForgotten ? () => true : lostIn(there.residents, move, known)
   const things =
     known.things && (isForgotten ? stillThere(known.things, there) : await thingsWithout(move, known.things, isLost))
@@ -126,8 +128,8 @@ export async function keepWritten(move: Move, there: HeldThere) {
 const without = (all: readonly string[], some = all) => all.filter((one) => !some.includes(one))
 
 /**
- * Of a Cloud that was put back to the minutes of a move, nobody knows how far the conversations, files and notes had got. All of
- * them go there once more, and nothing over what it has itself.
+ * Of a Cloud that was put back to the minutes of a move, nobody knows how far the conversations, files and notes had got, and
+ * those of another folder were never there. All of them are added once more, and nothing over what it has itself.
  */
 const stillThere = (things: Things, { items }: HeldThere): Things =>
   Object.fromEntries(Object.entries(things).filter(([key]) => items.has(key)))
