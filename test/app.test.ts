@@ -390,6 +390,14 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
       `(({ offsetWidth, offsetHeight }) => offsetHeight > offsetWidth)(document.querySelectorAll('.row img')[1])`,
     ),
   )
+  await again.run(`(async () => {
+    const { picture } = await import('/shared/picture.js')
+    const { src } = document.querySelector('header .avatar')
+    const { fetch } = globalThis
+    globalThis.fetch = (at, init) => (at.endsWith('#late') ? new Promise(() => {}) : fetch(at, init))
+    picture({ src: src + '#late' }).addEventListener('load', () => { next = picture({ src: src + '#next' }) })
+  })()`)
+  await until('a copy of one while another is still on its way', () => again.run(`!!globalThis.next?.style.content`))
   await again.run(`setTimeout(() => location.assign('/'))`)
 
   await t.test('opened in another session of the same person, the app comes there', async (t) => {

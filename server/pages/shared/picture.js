@@ -8,8 +8,8 @@ const WIDEST = 2 ** 14
 const LARGE = 2 ** 24
 /** What is shown of those: as wide as a conversation has them on a sharp screen, and no more than so many points. */
 const SMALL = { width: 720, points: 2 ** 23 }
-/** The others wait for each. */
-const PATIENCE_MS = 20_000
+/** It has come once already, perhaps by a slow line. */
+const PATIENCE_MS = 120_000
 
 /**
  * A picture may come from anywhere, and a small file can have gigabytes to draw. How large it is, the engine knows before
@@ -41,20 +41,24 @@ let last = Promise.resolve()
 /** What the person saves or copies is still the whole one. False where there can be no small one. */
 async function drawSmall(image) {
   const { src } = image
-  if (!copies.has(src)) {
-    // One at a time: each takes the memory that the whole picture does.
-    last = last.then(() => smallCopy(src)).catch(() => undefined)
-    copies.set(src, last)
-  }
+  if (!copies.has(src)) copies.set(src, copyOf(src))
   const copy = await copies.get(src)
   if (copy) image.style.content = `url(${copy})`
   else copies.delete(src)
   return copy !== undefined
 }
 
+/** Nothing where there can be none. */
+async function copyOf(src) {
+  const answer = fetch(src, { signal: AbortSignal.timeout(PATIENCE_MS) })
+  const file = await answer.then((whole) => whole.blob()).catch(() => undefined)
+  // One at a time: each takes the memory that the whole picture does.
+  if (file) last = last.then(() => smallCopy(file)).catch(() => undefined)
+  return file && last
+}
+
 /** Made from the file, and so beside all that the page does. */
-async function smallCopy(src) {
-  const file = await fetch(src, { signal: AbortSignal.timeout(PATIENCE_MS) }).then((answer) => answer.blob())
+async function smallCopy(file) {
   const whole = new Image()
   whole.src = URL.createObjectURL(file)
   await new Promise((done) => {
