@@ -27,19 +27,22 @@ interface PlaceRows extends SwitcherOptions {
 /** The switcher's rows, from the saved places alone. */
 export function placeRows(state: EnvironmentsState, menu: PlaceRows): MenuItem[] {
   const rows = menu.homeOrigin ? besideHome(state, menu) : allPlaces(state, menu)
-  return menu.foldSublabels ? rows.map((row) => toldApart(row, rows, state)) : rows
+  if (!menu.foldSublabels) return rows
+  // Also while the menu doesn't offer this computer, nobody else is it.
+  const named = [...rows, { label: menu.t('place.local') }]
+  return rows.map((row) => {
+    const place = state.environments.find(({ id }) => row.id === rowId(id))
+    const others = named.filter((other) => other !== row)
+    return place && !isClear(row, others) ? { ...row, label: `${row.label} · ${whereIs(place)}` } : row
+  })
 }
 
 /**
- * A server calls itself whatever it likes, "This computer" for one, or by signs that nobody sees. Where a name doesn't tell
- * which place it is, its address does.
+ * Whether its name tells which place it is. A server calls itself whatever it likes, "This computer" for one, or by signs
+ * that nobody sees.
  */
-function toldApart(row: MenuItem, rows: readonly MenuItem[], { environments }: EnvironmentsState): MenuItem {
-  const place = environments.find(({ id }) => row.id === rowId(id))
-  const seen = seenOf(row)
-  const isClear = seen && rows.filter((other) => seenOf(other) === seen).length === 1
-  return !place || isClear ? row : { ...row, label: `${row.label} · ${whereIs(place)}` }
-}
+const isClear = (row: MenuItem, others: readonly MenuItem[]) =>
+  seenOf(row) !== '' && !others.some((other) => seenOf(other) === seenOf(row))
 
 /** What leaves ink on the screen. Among the symbols, one is blank. */
 const seenOf = ({ label = '' }: MenuItem) => label.replace(/[\p{Z}\p{C}\p{Default_Ignorable_Code_Point}\u2800]/gu, '')

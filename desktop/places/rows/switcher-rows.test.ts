@@ -122,6 +122,8 @@ test('no server passes for another place by what it calls itself', async () => {
     '\u3164 · mallory.example',
     'Office',
   ])
+  const alone = await rows({ places: [remote('eve', 'This computer')] }, { localPlace: false })
+  assert.equal(texts(alone.items)[0], 'This computer · eve.example')
 })
 
 test('a workspace of this computer’s own is the one on screen in this computer’s place', async () => {
