@@ -53,8 +53,8 @@ export function wireBotsAlone({
       if (mirror.areStrangers()) {
         if (!(await goOn())) return false
         mirror.partFromStranger()
-        // Where somebody else shared them since, they aren't shared by themselves, and their Cloud goes on with that.
       } else if (wereOn() && !mirror.knowsOther()) {
+        // Not where somebody else has shared them since: they aren't shared again by themselves, and it would run twice.
         await open()
           .then((alone) => alone.end(account.client()?.state().account?.id))
           .catch((error) => log(`one home: ${reasonOf(error)}`))
