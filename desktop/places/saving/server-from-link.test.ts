@@ -92,11 +92,12 @@ test('whoever answers in place of a server gets in by the person’s yes, but wi
     const { addFromLink, person, cookies, cleared } = await linked(link, taken)
     await cookies.set('https://mini.example', { name: 'session', value: 'ana', path: '/api', port: 443 })
     await cookies.set('https://mini.example:8443', { name: 'session', value: 'ben', port: 8443 })
+    await cookies.set('https://mini.example', { name: 'common', value: 'cleo', domain: '.mini.example' })
     const added = addFromLink(link)
     await person.answer('Connect')
     assert.equal(await added, true)
     const left = (await cookies.list()).map(({ value }) => value)
-    assert.deepEqual([left, cleared().length], taken ? [['ben'], 1] : [['ana', 'ben'], 0])
+    assert.deepEqual([left, cleared().length], taken ? [['ben'], 1] : [['ana', 'ben', 'cleo'], 0])
   }
 })
 

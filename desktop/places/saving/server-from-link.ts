@@ -80,7 +80,7 @@ export function createServerFromLink(needs: Needs) {
       // The person lets the one who answers now in, but never with what the one before knew of them.
       if (await isStranger(origin)) {
         await meetAnew(found)
-        await dropSignIn(origin, session())
+        await dropSignIn(origin, session(), { isStranger: true })
       }
       // Only now, since other places may have come or gone meanwhile.
       const place = known()
