@@ -170,6 +170,23 @@ test('the app comes to the computer where it is opened from another one with the
   syncBuiltinESMExports()
 })
 
+test('a start on a disk that can only be read fails with the code that says so', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'one-start-'))
+  const startAfter = (boot: string) => createOneStart({ folder, boot, log: assert.fail })
+  const before = startAfter('one')
+  assert.ok(before.take())
+  before.giveBack()
+  const refuse = (more: object) => () => {
+    throw Object.assign(new Error('read-only'), more)
+  }
+  for (const method of ['writeFileSync', 'unlinkSync'] as const) t.mock.method(fs, method, refuse({ code: 'EROFS' }))
+  t.mock.method(fs, 'rmSync', refuse({ code: '' }))
+  syncBuiltinESMExports()
+  assert.throws(startAfter('two').take, { code: 'EROFS' })
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+})
+
 test('on a network disk without locks the app starts, and once', (t) => {
   const [folder, session] = [mkdtempSync(join(tmpdir(), 'one-start-')), mkdtempSync(join(tmpdir(), 'session-'))]
   const { XDG_RUNTIME_DIR = '' } = process.env

@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  unlinkSync,
   watch,
   writeFileSync,
 } from 'node:fs'
@@ -125,7 +126,7 @@ export function createOneStart({
       return false
     }
     // Left for a holder that ended before it could read them: nobody waits for those any more.
-    for (const name of unread) rmSync(join(starts, name), { force: true })
+    for (const name of unread) remove(join(starts, name))
     noteScreen(ownScreen)
     return true
   }
@@ -149,7 +150,7 @@ export function createOneStart({
     try {
       writeFileSync(runningOn, name, { mode: 0o600 })
     } catch {
-      rmSync(runningOn, { force: true }) // On a full disk, the app stays where it is.
+      remove(runningOn) // On a full disk, the app stays where it is.
     }
   }
 
@@ -197,6 +198,15 @@ export function createOneStart({
     } finally {
       rmSync(file, { force: true })
     }
+  }
+}
+
+/** Of a disk that can only be read, `rmSync` doesn't say so by the error's code, and the person would read its own words. */
+function remove(path: string) {
+  try {
+    unlinkSync(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
   }
 }
 
