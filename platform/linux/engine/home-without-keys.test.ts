@@ -69,7 +69,10 @@ test('the engine trusts the authorities that were added to this computer’s, as
     copyFileSync(join(home, 'store/key4.db'), join(store, 'key4.db'))
     return run(`certutil -d sql:${store} -L`).match(/[CP],,/g)
   }
-  for (const start of ['first', 'second']) assert.deepEqual(trusted()?.sort(), ['C,,', 'P,,'], start)
+  for (const start of ['first', 'second', 'after a power cut']) {
+    assert.deepEqual(trusted()?.sort(), ['C,,', 'P,,'], start)
+    if (start === 'second') run(': > engine/Home/.pki/nssdb/cert9.db')
+  }
 
   run(`mkdir -p .pki/nssdb; cp store/* .pki/nssdb; certutil -d sql:.pki/nssdb -A -t C,, -n mine -i added/forgotten.crt`)
   assert.deepEqual([trusted()?.length, lines], [3, []])

@@ -64,7 +64,9 @@ export function createHomeWithoutKeys({
     mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
     const [theirs, store, note] = [join(home, trusted), join(own, trusted), join(own, madeOf)]
     const now = [theirs, system.trusted].map((file) => existsSync(file) && statSync(file).ctimeMs).join()
-    if (existsSync(note) && readFileSync(note, 'utf8') === now) return
+    // A power cut can leave an empty one, with the note.
+    const isEmpty = statSync(store, { throwIfNoEntry: false })?.size === 0
+    if (!isEmpty && existsSync(note) && readFileSync(note, 'utf8') === now) return
     const added = addedAuthorities(system)
     rmSync(store, { force: true })
     try {
