@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { commandOf, endGroup, processesOf, signal, workOf } from '../processes.ts'
+import { commandOf, endGroup, processesOf, workOf } from '../processes.ts'
 import type { Engine } from './engine.ts'
 import type { Session } from './session.ts'
 
@@ -13,6 +13,10 @@ const betweenEnds = 60_000
 const lastEnds = new WeakMap<Pick<Engine, 'pid'>, number>()
 /** Milliseconds in it that an engine works which a page keeps busy. */
 const busy = 250
+/** Those that a page has worked by then if it may be the cause. */
+const atWork = 100
+/** In so many milliseconds an engine answers that isn't behind. */
+const prompt = 100
 /** Milliseconds that the person may wait for a menu or a box before the engine is looked at, and how often it is. */
 const patience = 1000
 const mostLooks = 10
@@ -73,24 +77,34 @@ export function createHurry(engine: Pick<Engine, 'pid'>, most = longestWork) {
 
 export type Hurry = ReturnType<typeof createHurry>
 
-const held = new Set<number>()
+/** Pages that stand still for others, and for how many of them. */
+const held = new Map<number, { holder: ChildProcess; times: number }>()
 /** Whether this page stands still for others. */
 export const isHeld = (page: number) => held.has(page)
 
-/** Has a page stand still until it is let go, or until the app ends in whatever way: it would outlive the engine. */
+/** Has a page stand still until all who hold it let it go. */
 function hold(page: number): () => void {
+  const standing = held.get(page) ?? { holder: startHolder(page), times: 0 }
+  held.set(page, standing)
+  standing.times += 1
+  return () => {
+    standing.times -= 1
+    if (standing.times) return
+    held.delete(page)
+    // One that couldn't be started has none.
+    standing.holder.stdin?.destroy()
+  }
+}
+
+/** Lets the page go also where the app ends in whatever way: it would outlive the engine. */
+function startHolder(page: number) {
   const holder = spawn('sh', ['-c', 'kill -STOP $0; read _; kill -CONT $0', `${page}`], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
   holder.on('error', () => {})
   holder.unref()
-  held.add(page)
-  return () => {
-    held.delete(page)
-    // One that couldn't be started has none.
-    holder.stdin?.destroy()
-  }
+  return holder
 }
 
 /** The page that has worked most for a moment in which the engine had much to do, too. */
@@ -111,13 +125,51 @@ async function busiestPage(engine: number, but: ReadonlySet<number>): Promise<nu
 export async function endBusyPage(engine: Pick<Engine, 'pid'>, page: Session) {
   const pid = engine.pid()
   if (!pid || !(await isKeptBusy(pid))) return
-  const pages = pagesOf(pid)
-  for (const one of pages) signal(one, 'SIGSTOP')
+  const letGo = pagesOf(pid).map(hold)
   page.send('Page.stopLoading')
   page.send('Page.crash')
   // Answered by the engine alone, once the order is on its way.
   await page.send('Target.getTargetInfo').catch(() => {})
-  for (const one of pages) signal(one, 'SIGCONT')
+  for (const one of letGo) one()
+}
+
+/**
+ * Has the pages at work stand still whenever the engine `isBehind` with what they ask of it, until it has caught up and others
+ * had their turn. Otherwise all that it hears and tells would come later and later.
+ */
+export async function letCatchUp(
+  engine: Pick<Engine, 'pid'>,
+  page: Session,
+  { meanwhile, isBehind }: { meanwhile: Promise<unknown>; isBehind: () => void },
+) {
+  const all = watch(meanwhile)
+  for (let wait = prompt; !all.isOver; wait = Math.min(wait + prompt, moment)) {
+    // Answered by the engine alone.
+    const answer = watch(page.send('Target.getTargetInfo'))
+    await pause(wait)
+    const pid = engine.pid()
+    if (answer.isOver || !pid) continue
+    const before = workOf(pid)
+    const pages = pagesOf(pid).map((one) => ({ one, before: workOf(one) }))
+    while (!answer.isOver && workOf(pid) - before < busy) await Promise.race([answer.over, pause(prompt)])
+    // Where this process stood still itself, the answer is there by now.
+    await pause(0)
+    if (answer.isOver) continue
+    isBehind()
+    const letGo = pages.filter(({ one, before }) => workOf(one) - before >= atWork).map(({ one }) => hold(one))
+    await answer.over
+    await pause(moment / 2)
+    for (const one of letGo) one()
+    wait = 0
+  }
+}
+
+function watch(work: Promise<unknown>) {
+  const watched = { isOver: false, over: work.then(end, end) }
+  function end() {
+    watched.isOver = true
+  }
+  return watched
 }
 
 /**

@@ -424,7 +424,7 @@ test('a page that renames or moves itself without end is ended, whether it answe
   const rename = '{ const end = performance.now() + 0.2; while (performance.now() < end); document.title = end }'
   for (const flood of [
     `setInterval(() => { for (let n = 0; n < 50; n += 1) ${rename} }, 0)`,
-    `setTimeout(() => { for (;;) ${rename} }, 0)`,
+    `setTimeout(() => { for (let n = 0; ; n += 1) document.title = n }, 0)`,
     `setInterval(() => { location.hash = performance.now() + 'x'.repeat(90_000) }, 50)`,
   ]) {
     const page = open()

@@ -1,14 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Engine } from '../../engine/engine.ts'
-import { endBusyPage } from '../../engine/held-pages.ts'
+import { endBusyPage, letCatchUp } from '../../engine/held-pages.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 import { ownWorld } from './own-world.ts'
 
 /** Titles that a page may give itself within a tenth of a second. */
 const most = 100
-/** A page that answers nobody for twice the patience, and has a new title so often in each half, does nothing else. */
-const meanwhile = 2
+/** A page does nothing else that answers nobody for so many times the patience, while the engine is behind as often. */
+const long = 2
 
 /**
  * Ends a page that renames itself without end. The engine takes in every title, and gets to nothing else: neither the
@@ -20,23 +20,33 @@ export const renaming =
     page.onBody(({ surface, session, target }) => {
       let asking = false
       let titles = 0
+      /** How often the engine was behind since the page was asked. */
+      let delays = 0
       surface.onTitle(async () => {
         titles += 1
         if (asking) return
         asking = true
-        if (await renamesWithoutEnd()) await endBusyPage(engine, session)
+        delays = 0
+        const meanwhile = judge()
+        const isBehind = () => {
+          delays += 1
+        }
+        // Even titles would be told more and more seldom.
+        await Promise.allSettled([meanwhile, letCatchUp(engine, session, { meanwhile, isBehind })])
         asking = false
       })
 
+      async function judge() {
+        if (await renamesWithoutEnd()) await endBusyPage(engine, session)
+      }
+
       async function renamesWithoutEnd() {
         const answer = countTitles(session, target).catch(() => 0)
-        for (;;) {
+        for (let waits = 1; ; waits += 1) {
           titles = 0
-          // Twice: where this process stood still itself, the answer is there before the second ends.
-          const count =
-            (await Promise.race([answer, sleep(patience)])) ?? (await Promise.race([answer, sleep(patience)]))
+          const count = await Promise.race([answer, sleep(patience)])
           if (count !== undefined) return count > most
-          if (titles >= meanwhile) return true
+          if (waits >= long && delays >= long && titles) return true
         }
       }
     })
