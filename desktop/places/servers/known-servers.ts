@@ -1,3 +1,4 @@
+import { isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
 import type { Profiles } from '../../../platform/profiles.ts'
@@ -11,6 +12,7 @@ import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts
 import { readDescriptor } from './descriptor.ts'
 import { changesWithNetwork } from './server-address.ts'
 import { nameOf, type ServerKeys } from './server-keys.ts'
+import { inTailscaleRange, plainHost } from './tailnet.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
@@ -147,7 +149,8 @@ export function createKnownServers({
     /** At which of these addresses a server was that has left it, and proves to be the same at its new one. */
     async formerAddress(environmentId: string, now: string, saved: readonly string[]): Promise<string | undefined> {
       if (!saved.length || !changesWithNetwork(now) || !(await isAt(now, environmentId))) return undefined
-      const former = saved.find((origin) => keys.hasMoved(environmentId, origin, now))
+      const moves = saved.filter((origin) => isOfLikeNetwork(origin, now))
+      const former = moves.find((origin) => keys.hasMoved(environmentId, origin, now))
       const isStillThere = former && (await Promise.race([isAt(former, environmentId), wait(clock, GONE_MS)]))
       return isStillThere ? undefined : former
     },
@@ -170,6 +173,15 @@ export function createKnownServers({
       if (who) note(origin, who)
     },
   }
+}
+
+/**
+ * A server can be at an address on a tailnet and at one at home, and have a name as well. Each leads to it where the others don't,
+ * such as away from home.
+ */
+function isOfLikeNetwork(former: string, now: string): boolean {
+  const [before, host] = [former, now].map((origin) => plainHost(new URL(origin).hostname)) as [string, string]
+  return isIP(before) === isIP(host) && inTailscaleRange(before) === inTailscaleRange(host)
 }
 
 export type KnownServers = ReturnType<typeof createKnownServers>

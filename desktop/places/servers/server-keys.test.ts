@@ -14,6 +14,8 @@ import { createServerKeys, serverKeysFile } from './server-keys.ts'
 
 const HOME = 'http://192.168.1.20:8799'
 const NEW_HOME = 'http://192.168.1.21:8799'
+/** Where that server is as well. */
+const BESIDE_HOME = ['http://100.70.0.20:8799', 'http://garage.local:8799']
 const GARAGE = 'aaaaaaaa-0000-4000-8000-000000000001'
 
 test('a server that has a key is believed its name, and nobody else who says it at its address', async (t) => {
@@ -82,6 +84,8 @@ test('a server that has a key is believed its name, and nobody else who says it 
   there = server('restored')
   assert.equal(await servers.stranger(HOME), 'changed', 'the person isn’t told that nothing answers')
 
+  for (const origin of BESIDE_HOME)
+    assert.equal(await nameFrom(server('garage', { host: new URL(origin).host }), origin), GARAGE)
   const atNewHome = { host: new URL(NEW_HOME).host }
   for (const [former, who, stays] of [
     [undefined, server('garage', atNewHome), garage],
@@ -103,7 +107,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
       isTaken: async () => false,
       log: assert.fail,
     })
-    assert.equal(await now.formerAddress(GARAGE, NEW_HOME, ['http://10.0.0.1', HOME]), former)
+    assert.equal(await now.formerAddress(GARAGE, NEW_HOME, ['http://10.0.0.1', ...BESIDE_HOME, HOME]), former)
   }
 
   for (const answers of [server('anew'), () => undefined]) {
