@@ -89,4 +89,12 @@ test('a server is the person’s as soon as the window has signed in there', asy
   words.arrived(server.origin)
   await clock.pass(1)
   assert.equal(words.owns(place), true)
+
+  // The page they signed in with had come before that.
+  const later = createOwnerWords({ ...needs, environments: () => [place], changed() {}, log() {} })
+  window.signOut(server)
+  await later.refresh()
+  await window.signIn(server)
+  await later.refresh()
+  assert.equal(later.owns(place), true)
 })

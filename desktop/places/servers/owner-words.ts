@@ -90,7 +90,9 @@ export function createOwnerWords({
       const server = word === 'other-server' ? undefined : word
       const own = server?.whose === 'own' && isAble(server, 'move')
       if (server) meet(id, server.environmentId)
-      words.set(id, { own, environmentId: server?.environmentId, at: clock.now() })
+      // They may sign in there at any moment, and look for what that offers them.
+      const at = server?.whose === 'signed-out' ? Number.NEGATIVE_INFINITY : clock.now()
+      words.set(id, { own, environmentId: server?.environmentId, at })
       if (own !== last?.own) changed()
     } catch (error) {
       log(`own home: ${name} did not say who owns it (${reasonOf(error)})`)
