@@ -60,7 +60,6 @@ export interface Asked<Body = undefined> {
   readonly query: URLSearchParams
   readonly headers: IncomingHttpHeaders
   readonly from?: Incoming['from']
-  readonly at?: Incoming['at']
   readonly body: Read<Body>
   readonly caller: Caller
   /** Fires when nobody waits for the answer any more. */
@@ -152,9 +151,9 @@ export function createHandler({ rows, identify, control, clock, power, restart }
     if (who !== 'anybody' && caller.role === 'nobody') return refused(401, 'sign in first')
     if (who !== 'anybody' && !who.includes(caller.role as Role)) return refused(403, 'this isn’t yours to do')
     try {
-      const { headers, from, at, gone } = request
+      const { headers, from, gone } = request
       const body = await read(request.body, found.row.body, caller.role === 'nobody' ? MOST_OF_NOBODY : MOST_BYTES)
-      const asked = { path: found.path, query: url.searchParams, headers, from, at, body, caller, gone }
+      const asked = { path: found.path, query: url.searchParams, headers, from, body, caller, gone }
       const answer = await found.row.answer(asked as Asked<BodyForm>)
       return answer instanceof Answer ? answer : answered(answer)
     } catch (error) {

@@ -16,8 +16,6 @@ export interface Incoming {
   readonly headers: IncomingHttpHeaders
   /** The network address of who sent it, if it came by a socket. */
   readonly from?: string | undefined
-  /** This machine's address and port to which it came by a socket. */
-  readonly at?: string | undefined
   readonly body: AsyncIterable<Uint8Array>
   readonly gone: AbortSignal
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { type AddressInfo, isIPv6, type Socket } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Certificate } from './certificates.ts'
@@ -49,10 +49,8 @@ async function respond(handle: Handler, request: IncomingMessage, response: Serv
   const { method = 'GET', url = '/', headers } = request
   const gone = new AbortController()
   response.on('close', () => gone.abort())
-  const { remoteAddress: from, localAddress = '', localPort } = request.socket
-  const own = localAddress.replace(/^::ffff:(?=.*\.)/, '')
-  const at = `${isIPv6(own) ? `[${own}]` : own}:${localPort}`
-  const answer = await handle({ method, url, headers, from, at, body: request, gone: gone.signal })
+  const from = request.socket.remoteAddress
+  const answer = await handle({ method, url, headers, from, body: request, gone: gone.signal })
   if (answer.fate === 'lost') return void request.socket.destroy()
 
   if (answer.body instanceof Readable) {

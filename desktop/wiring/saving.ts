@@ -67,17 +67,12 @@ export function wireSaving({
     clicks,
     connect: servers.connectAsking,
     isStranger: knownServers.isStranger,
-    formerAddress: ({ environmentId, origin }, saved) => knownServers.formerAddress(environmentId, origin, saved),
     async meetAnew({ origin, environmentId }) {
       await dropMadeWith(origin)
       knownServers.meetAnew(origin, environmentId)
     },
     letIn: (id, { environmentId }) => letIn(id, environmentId),
-    opened(entry) {
-      serverOpened(entry)
-      // The home of all bots may have got a new address.
-      lookAtHome()
-    },
+    opened: serverOpened,
     session: profiles.get,
     t,
   })

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isNamed, isNamedFromNear } from './near.ts'
+import { isNamedFromNear } from './near.ts'
 
 test('a private address is taken for the way here only from a network that it can lead from', () => {
   const own = [
@@ -20,12 +20,4 @@ test('a private address is taken for the way here only from a network that it ca
   }
   assert.ok(isNear('garage.example', '203.0.113.9'), 'that leads here from anywhere')
   assert.ok(isNear('192.168.1.20'), 'it came by no socket')
-
-  for (const host of ['198.51.100.7:8799', '[2001:db8::7]', 'garage.local']) assert.ok(isNamed(host, host), host)
-  for (const [host, at] of [
-    ['172.17.0.1:8799', '198.51.100.7:8799'],
-    ['198.51.100.7:9000', '198.51.100.7:8799'],
-    ['', undefined],
-  ] as const)
-    assert.ok(!isNamed(host, at), host)
 })

@@ -8,15 +8,6 @@ import { isWithin } from '../../desktop/places/servers/tailnet.ts'
 const HOME_BITS = 48
 
 /**
- * Whether a request came to the very address that it names. Anybody in the same network can pass on here what they were asked
- * themselves, but not to an address of theirs.
- */
-export const isNamed = (host: string, at = '') => {
-  const [named, own] = [host, at].map((one) => URL.parse(`http://${one}`)?.host)
-  return named !== undefined && named === own
-}
-
-/**
  * Whether the address that a request names can have led it here. A private one does so only from near: whoever names one
  * from the open internet passes on what somebody in another network asked them.
  */

@@ -207,9 +207,6 @@ test('a home stays home while the list of places is broken, and at a new address
   state.whole = true
   saved.push({ ...entry, id: 'new', origin: NEW_ADDRESS })
   assert.equal(await stays(), 'new')
-  // The network is gone again the moment that the place has its new address.
-  saved.splice(0, 1, { ...entry, id: 'new', origin: 'https://silent.test' })
-  assert.equal(await stays(), 'new')
   own.close()
 })
 

@@ -109,9 +109,7 @@ export function createOwnHome({
       isRemoved = false
       return
     }
-    // The place itself can have got another address. Nobody need answer there just now.
-    const same = kept.isLeft ? undefined : servers().find(({ id }) => id === kept.id)
-    const now = same ?? (await words.whereIs(kept.environmentId))
+    const now = await words.whereIs(kept.environmentId)
     if (now) choice.write({ ...kept, id: now.id, origin: now.origin, isLeft: undefined })
     isRemoved = !now && isWhole()
   }

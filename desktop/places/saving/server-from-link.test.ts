@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
-import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
@@ -15,9 +14,9 @@ afterEach(() => setLocalOrigin(undefined))
 const link = 'https://mini.example/pair#code=abcd-efgh-jkmn'
 
 /** A computer with a link on its clipboard. */
-async function linked(copied: string, taken?: string, former?: RemoteEntry) {
+async function linked(copied: string, taken?: string) {
   const memory = createMemoryShell()
-  const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory, former ? [former] : [])
+  const { places, mainWindow, clicks, did } = await createMadeUpPlaces(memory)
   const { shell, person, web, seen } = memory
   web.reply(`https://mini.example${DESCRIPTOR}`, () => Response.json({ environmentId: 'mini', label: 'Mini' }))
   await shell.desk.clipboard.writeText(copied)
@@ -39,7 +38,6 @@ async function linked(copied: string, taken?: string, former?: RemoteEntry) {
       meanwhile.run()
       return origin === taken
     },
-    formerAddress: async (_, saved) => saved.find((origin) => origin === former?.origin),
     meetAnew: async () => {},
     letIn() {},
     opened: ({ id }) => opened.push(id),
@@ -73,17 +71,15 @@ test('a server opens at its pairing page once the person says yes, and keeps the
   assert.deepEqual([places.current().environments.length, clicks.turn()], [3, 3])
 })
 
-test('a server that has got another address stays the place that it was, and a place that goes meanwhile is gone', async () => {
-  const garage = { id: 'g', kind: 'remote', name: 'Garage', color: 'red', origin: 'http://192.168.1.20:8799' } as const
-  const { addFromLink, places, last, person, meanwhile } = await linked(link, undefined, garage)
+test('a place that goes while the person connects to a server is gone', async () => {
+  const { addFromLink, places, last, person, meanwhile } = await linked(link)
   meanwhile.run = () => places.persistEnvironments(withoutEnvironment(places.current(), 'w'))
   const added = addFromLink(link)
   await person.answer('Connect')
   await added
-  assert.deepEqual(last(), { ...garage, origin: 'https://mini.example' })
   assert.deepEqual(
     places.current().environments.map(({ id }) => id),
-    ['p', 'g'],
+    ['p', last()?.id],
   )
 })
 

@@ -4,10 +4,9 @@ import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
-import { isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { serverAt, withActive, withEntry, withEnvironment } from '../environments/edits.ts'
-import { isHandSaved } from '../environments/hand-saved.ts'
+import { serverAt, withActive, withEnvironment } from '../environments/edits.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { ServerConnect } from '../servers/server-connect.ts'
 import type { FoundServer } from '../servers/server-probe.ts'
@@ -22,8 +21,6 @@ interface Needs {
   readonly connect: ServerConnect['connectAsking']
   /** Whether somebody else may answer at an address than the server at which the person is signed in. */
   readonly isStranger: (origin: string) => Promise<boolean>
-  /** At which of these addresses the server was before, if it proves to be the same and is there no more. */
-  readonly formerAddress: (found: FoundServer, saved: readonly string[]) => Promise<string | undefined>
   /** Whoever answers there now gets nothing that was made with that server, and has its name from now on. */
   readonly meetAnew: (found: FoundServer) => Promise<void>
   /** The person said yes to the one who answers at a saved place now. */
@@ -37,8 +34,7 @@ interface Needs {
 
 /** Saves servers that the person has a link to, once they have said yes to the server by its name and address. */
 export function createServerFromLink(needs: Needs) {
-  const { places, desk, mainWindow, clicks, connect, isStranger, formerAddress, meetAnew, letIn, opened, session, t } =
-    needs
+  const { places, desk, mainWindow, clicks, connect, isStranger, meetAnew, letIn, opened, session, t } = needs
   const addFromLink = (link: unknown, name?: unknown) => connect(link, name, { ask, open })
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
@@ -58,24 +54,10 @@ export function createServerFromLink(needs: Needs) {
     return pressed === 0
   }
 
-  /** At which saved address it was before, if it is at none of them now. */
-  async function formerOrigin(found: FoundServer): Promise<string | undefined> {
-    const saved = places.current()
-    if (serverAt(saved, found.origin)) return undefined
-    const servers = saved.environments.filter(isRemote).filter((entry) => isHandSaved(entry) && !entry.ssh)
-    return formerAddress(
-      found,
-      servers.map(({ origin }) => origin),
-    )
-  }
-
   async function open(found: FoundServer, wanted?: unknown) {
     const { origin, label, code, credential } = found
     const secret = code ?? credential
-    const former = await formerOrigin(found)
-    /** A server that has got another address stays the place that it was. */
-    const known = () => serverAt(places.current(), origin) ?? serverAt(places.current(), former)
-    const id = known()?.id ?? randomUUID()
+    const id = serverAt(places.current(), origin)?.id ?? randomUUID()
     await clicks.ask(id, async () => {
       // The person lets the one who answers now in, but never with what the one before knew of them.
       if (await isStranger(origin)) {
@@ -83,9 +65,9 @@ export function createServerFromLink(needs: Needs) {
         await dropSignIn(origin, session(), { isStranger: true })
       }
       // Only now, since other places may have come or gone meanwhile.
-      const place = known()
-      const saved = place ? withEntry(places.current(), { ...place, origin }) : places.current()
-      const next = withEnvironment(saved, { origin, name: oneLine(wanted) || place?.name || label }, () => id)
+      const saved = places.current()
+      const name = oneLine(wanted) || serverAt(saved, origin)?.name || label
+      const next = withEnvironment(saved, { origin, name }, () => id)
       const entry = serverAt(next, origin)
       if (!entry) throw new Error(`no address of a server: ${origin}`)
       places.persistEnvironments(withActive(next, entry.id))

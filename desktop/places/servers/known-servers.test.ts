@@ -29,7 +29,7 @@ test('what the app asks by itself goes only to the server that the person saw at
   const start = () =>
     createKnownServers({
       file,
-      keys: { proven: (fetch) => fetch, hasMoved: assert.fail, forget: assert.fail },
+      keys: { proven: (fetch) => fetch, forget: assert.fail },
       async fetch() {
         if (!answers) throw new TypeError('fetch failed')
         return Response.json({ environmentId: answers })

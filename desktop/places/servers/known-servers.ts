@@ -1,8 +1,7 @@
-import { isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import * as v from 'valibot'
 import type { Profiles } from '../../../platform/profiles.ts'
-import { type Clock, realClock, type StartWatch, startWatch, wait } from '../../ground/clock.ts'
+import { type Clock, realClock, type StartWatch, startWatch } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
@@ -12,12 +11,9 @@ import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts
 import { readDescriptor } from './descriptor.ts'
 import { changesWithNetwork } from './server-address.ts'
 import { nameOf, type ServerKeys } from './server-keys.ts'
-import { inTailscaleRange, plainHost } from './tailnet.ts'
 
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
-/** A server that is silent for as long has left its address. The person waits meanwhile. */
-const GONE_MS = 2_000
 
 const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
 
@@ -53,9 +49,6 @@ export function createKnownServers({
   const plainFetch = keys.proven(fetch)
   const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
-
-  const isAt = async (origin: string, environmentId: string) =>
-    (await whoAnswers(origin, { fetch: plainFetch, clock }))?.environmentId === environmentId
 
   /** How long it has been in this network. */
   function stay() {
@@ -146,14 +139,6 @@ export function createKnownServers({
     plainFetch,
     /** The person connects to whoever says this name there now, whoever had it before. */
     meetAnew: keys.forget,
-    /** At which of these addresses a server was that has left it, and proves to be the same at its new one. */
-    async formerAddress(environmentId: string, now: string, saved: readonly string[]): Promise<string | undefined> {
-      if (!saved.length || !changesWithNetwork(now) || !(await isAt(now, environmentId))) return undefined
-      const moves = saved.filter((origin) => isOfLikeNetwork(origin, now))
-      const former = moves.find((origin) => keys.hasMoved(environmentId, origin, now))
-      const isStillThere = former && (await Promise.race([isAt(former, environmentId), wait(clock, GONE_MS)]))
-      return isStillThere ? undefined : former
-    },
     /** With the window's sign-in. */
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
@@ -173,15 +158,6 @@ export function createKnownServers({
       if (who) note(origin, who)
     },
   }
-}
-
-/**
- * A server can be at an address on a tailnet and at one at home, and have a name as well. Each leads to it where the others don't,
- * such as away from home.
- */
-function isOfLikeNetwork(former: string, now: string): boolean {
-  const [before, host] = [former, now].map((origin) => plainHost(new URL(origin).hostname)) as [string, string]
-  return isIP(before) === isIP(host) && inTailscaleRange(before) === inTailscaleRange(host)
 }
 
 export type KnownServers = ReturnType<typeof createKnownServers>

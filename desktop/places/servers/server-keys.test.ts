@@ -13,9 +13,6 @@ import { createKnownServers } from './known-servers.ts'
 import { createServerKeys, serverKeysFile } from './server-keys.ts'
 
 const HOME = 'http://192.168.1.20:8799'
-const NEW_HOME = 'http://192.168.1.21:8799'
-/** Where that server is as well. */
-const BESIDE_HOME = ['http://100.70.0.20:8799', 'http://garage.local:8799']
 const GARAGE = 'aaaaaaaa-0000-4000-8000-000000000001'
 
 test('a server that has a key is believed its name, and nobody else who says it at its address', async (t) => {
@@ -25,12 +22,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
   /** What the server of a folder says that goes by this name. */
   const server = (
     dataDir: string,
-    {
-      identity = GARAGE,
-      host = new URL(HOME).host,
-      at = host,
-      from = '192.168.1.9',
-    }: { identity?: string; host?: string; at?: string; from?: string } = {},
+    { identity = GARAGE, host = new URL(HOME).host, from = '192.168.1.9' } = {},
   ): Answers => {
     const place = {
       identity: () => identity,
@@ -40,7 +32,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
     const made = rows({ ...place, sharedWith: () => 0, workspace: { store: { records() {} } } } as unknown as Place)
     const row = made.find(({ at }) => at.endsWith(DESCRIPTOR))
     return (question) =>
-      row?.answer({ headers: { [QUESTION]: question, host }, from, at } as unknown as Asked<never>) as object
+      row?.answer({ headers: { [QUESTION]: question, host }, from } as unknown as Asked<never>) as object
   }
   const nameFrom = async (answers: Answers, origin = HOME) => {
     const { proven } = createServerKeys({ file: serverKeysFile(folder), log: assert.fail })
@@ -83,32 +75,6 @@ test('a server that has a key is believed its name, and nobody else who says it 
   await servers.arrived(HOME)
   there = server('restored')
   assert.equal(await servers.stranger(HOME), 'changed', 'the person isn’t told that nothing answers')
-
-  for (const origin of BESIDE_HOME)
-    assert.equal(await nameFrom(server('garage', { host: new URL(origin).host }), origin), GARAGE)
-  const atNewHome = { host: new URL(NEW_HOME).host }
-  for (const [former, who, stays] of [
-    [undefined, server('garage', atNewHome), garage],
-    [undefined, server('stranger', atNewHome), undefined],
-    // Somebody near passes on what they are asked, and keeps it from answering otherwise.
-    [undefined, server('garage', { ...atNewHome, at: new URL(HOME).host }), undefined],
-    [undefined, () => undefined, undefined],
-    [HOME, server('garage', atNewHome), undefined],
-  ] as const) {
-    const now = createKnownServers({
-      file: jsonFile(join(folder, 'known.json')),
-      keys: createServerKeys({ file: { ...serverKeysFile(folder), write() {} }, log: assert.fail }),
-      async fetch(url, init) {
-        const answers = url.startsWith(HOME) ? stays : who
-        if (!answers) throw new TypeError('fetch failed')
-        return Response.json({ environmentId: GARAGE, ...answers(new Headers(init.headers).get(QUESTION) ?? '') })
-      },
-      cookieFetch: assert.fail,
-      isTaken: async () => false,
-      log: assert.fail,
-    })
-    assert.equal(await now.formerAddress(GARAGE, NEW_HOME, ['http://10.0.0.1', ...BESIDE_HOME, HOME]), former)
-  }
 
   for (const answers of [server('anew'), () => undefined]) {
     createServerKeys({ file: serverKeysFile(folder), log: assert.fail }).forget(HOME, GARAGE)

@@ -15,15 +15,7 @@ const MOST_NAMES = 20
 const [ANEW, NONE] = ['anew', 'none']
 
 const document = v.object({ v: v.literal(1), origins: fittingEntries(fittingEntries(v.string())) })
-const told = cleaner(
-  v.looseObject({
-    environmentId: v.string(),
-    key: lenient(v.string()),
-    proof: lenient(v.string()),
-    /** Of a server that has the address at which it was asked. */
-    proofHere: lenient(v.string()),
-  }),
-)
+const told = cleaner(v.looseObject({ environmentId: v.string(), key: lenient(v.string()), proof: lenient(v.string()) }))
 
 /** In the app's data folder. */
 export const serverKeysFile = (data: string) => jsonFile(join(data, 'server-keys.json'))
@@ -41,8 +33,6 @@ export function createServerKeys({
   readonly log: Log
 }) {
   let held: v.InferOutput<typeof document> | undefined
-  /** Which key was shown at an address by the one who has that address. */
-  const keysHere = new Map<string, string | undefined>()
 
   function known() {
     try {
@@ -89,18 +79,8 @@ export function createServerKeys({
         if (!server) return Response.json(null)
         const { environmentId, ...about } = server
         const isIt = isBelieved(origin, environmentId, provenKey(server, { host, question }))
-        const here = { ...server, proof: server.proofHere }
-        keysHere.set(origin, provenKey(here, { host, question, isHere: true }))
         return Response.json(isIt ? server : { ...about, environmentId: other })
       },
-    /**
-     * Whether the server with this name has another address now. Anybody near it can have it answer for them, and keep it too
-     * busy to answer at its own: so it has to say that the new one is its machine's.
-     */
-    hasMoved(name: string, former: string, now: string) {
-      const key = known()[nameOf(former)]?.[nameOf(name)]
-      return key !== undefined && key === keysHere.get(now)
-    },
     /** The person connects to whoever has this name there now, with a key of its own or without. */
     forget(origin: string, name: string) {
       const names = known()[nameOf(origin)] ?? {}
@@ -113,7 +93,7 @@ export type ServerKeys = ReturnType<typeof createServerKeys>
 /** The key of whoever answered, if they could sign the question with it. */
 function provenKey(
   { environmentId, key, proof }: NonNullable<ReturnType<typeof told>>,
-  asked: { readonly host: string; readonly question: string; readonly isHere?: true },
+  asked: { readonly host: string; readonly question: string },
 ) {
   if (!key || !proof) return undefined
   try {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { QUESTION } from '../../../desktop/ground/server-identity.ts'
 import { type Rows, row } from '../../http.ts'
-import { isNamed, isNamedFromNear } from '../near.ts'
+import { isNamedFromNear } from '../near.ts'
 import type { Place } from '../place.ts'
 
 /** The one engine that every place has; it answers without a key. */
@@ -53,14 +53,12 @@ export const rows: Rows<Place> = ({
     row({
       at: 'GET /.well-known/marlzelk/environment',
       who: 'anybody',
-      answer({ headers, from, at }) {
+      answer({ headers, from }) {
         const { [QUESTION]: question, host = '' } = headers
-        const about = typeof question === 'string' &&
-          isNamedFromNear(headers, from) && { environmentId: identity(), host, question }
+        const mayProve = typeof question === 'string' && isNamedFromNear(headers, from)
         return {
           environmentId: identity(),
-          ...(about && prove(about)),
-          ...(about && isNamed(host, at) && { proofHere: prove({ ...about, isHere: true })?.proof }),
+          ...(mayProve && prove({ environmentId: identity(), host, question })),
           label: name,
           version: control.state().version ?? version,
           capabilities: {
