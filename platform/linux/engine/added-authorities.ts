@@ -3,8 +3,12 @@ import { existsSync, globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-/** Where an administrator puts certificates that this computer is to trust, and all that it does trust. */
-export const thisComputer = { added: '/usr/local/share/ca-certificates', trusted: '/etc/ssl/certs/ca-certificates.crt' }
+export interface TrustedHere {
+  /** Where an administrator puts certificates that this computer is to trust. */
+  readonly added: string
+  /** All that it does trust. */
+  readonly trusted: string
+}
 
 const CERTIFICATE = /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g
 
@@ -12,7 +16,7 @@ const CERTIFICATE = /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g
  * What was added to the certificates that this computer came with. The engine has a list of its own in place of those, and
  * would open none of the servers that the app's own requests reach by them.
  */
-export function addedAuthorities({ added, trusted }: typeof thisComputer): X509Certificate[] {
+export function addedAuthorities({ added, trusted }: TrustedHere): X509Certificate[] {
   // Also where some folder there is closed to the person: reading them all at once would fail.
   const files = globSync('**/*.crt', { cwd: added })
   if (!files.length || !existsSync(trusted)) return []

@@ -32,7 +32,7 @@ test('the engine has the person’s home, as it is at each start, but none of th
       mkdirSync(join(home, file, '..'), { recursive: true })
       writeFileSync(join(home, file), start)
     }
-    own = without.environment().HOME ?? ''
+    own = (await without.environment()).HOME ?? ''
     for (const file of found) assert.equal(text(own, file), start)
     assert.equal(existsSync(join(own, '.pki/nssdb/key4.db')), false)
     assert(readdirSync(own).includes('not there yet'), start)
@@ -46,7 +46,7 @@ test('the engine has the person’s home, as it is at each start, but none of th
   assert.deepEqual([text(home, '2 output.pdf'), text(home, 'output.pdf')], ['printed', 'another program’s'])
 })
 
-test('the engine trusts the authorities that were added to this computer’s, as long as they are, beside the person’s own', (t) => {
+test('the engine trusts the authorities that were added to this computer’s, as long as they are, beside the person’s own', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   t.after(() => rmSync(home, { recursive: true }))
   const run = (command: string) => execFileSync('sh', ['-ec', command], { cwd: home, encoding: 'utf8', stdio: 'pipe' })
@@ -64,20 +64,20 @@ test('the engine trusts the authorities that were added to this computer’s, as
   const log = (line: string) => void lines.push(line)
   const without = createHomeWithoutKeys({ folder: join(home, 'engine'), home, system, log })
   /** What the engine's library finds there. */
-  const trusted = () => {
-    const store = join(without.environment().HOME ?? '', '.pki/nssdb')
+  const trusted = async () => {
+    const store = join((await without.environment()).HOME ?? '', '.pki/nssdb')
     copyFileSync(join(home, 'store/key4.db'), join(store, 'key4.db'))
     return run(`certutil -d sql:${store} -L`).match(/[CP],,/g)
   }
   for (const start of ['first', 'second', 'after a power cut']) {
-    assert.deepEqual(trusted()?.sort(), ['C,,', 'P,,'], start)
+    assert.deepEqual((await trusted())?.sort(), ['C,,', 'P,,'], start)
     if (start === 'second') run(': > engine/Home/.pki/nssdb/cert9.db')
   }
 
   run(`mkdir -p .pki/nssdb; cp store/* .pki/nssdb; certutil -d sql:.pki/nssdb -A -t C,, -n mine -i added/forgotten.crt`)
-  assert.deepEqual([trusted()?.length, lines], [3, []])
+  assert.deepEqual([(await trusted())?.length, lines], [3, []])
   run('echo damaged > .pki/nssdb/cert9.db')
-  assert.equal(trusted()?.length, 2)
+  assert.equal((await trusted())?.length, 2)
   run(`rm -r .pki; : > trusted`)
-  assert.equal(existsSync(join(without.environment().HOME ?? '', '.pki/nssdb/cert9.db')), false)
+  assert.equal(existsSync(join((await without.environment()).HOME ?? '', '.pki/nssdb/cert9.db')), false)
 })

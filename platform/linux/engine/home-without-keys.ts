@@ -14,7 +14,12 @@ import {
 } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { addedAuthorities, thisComputer, trustAuthorities } from './added-authorities.ts'
+import type { TrustedHere } from './added-authorities.ts'
+
+const thisComputer: TrustedHere = {
+  added: '/usr/local/share/ca-certificates',
+  trusted: '/etc/ssl/certs/ca-certificates.crt',
+}
 
 /** Where a home has the certificates that the person trusts, and beside them the keys to their own. */
 const certificates = '.pki/nssdb'
@@ -36,7 +41,7 @@ export function createHomeWithoutKeys({
   folder: string
   home?: string
   /** What this computer trusts. */
-  system?: typeof thisComputer
+  system?: TrustedHere
   log: (line: string) => void
 }) {
   const own = join(folder, 'Home')
@@ -60,13 +65,15 @@ export function createHomeWithoutKeys({
   }
 
   /** What the person trusts, and what was added to this computer's certificates. */
-  function trust() {
+  async function trust() {
     mkdirSync(join(own, certificates), { recursive: true, mode: 0o700 })
     const [theirs, store, note] = [join(home, trusted), join(own, trusted), join(own, madeOf)]
     const now = [theirs, system.trusted].map((file) => existsSync(file) && statSync(file).ctimeMs).join()
     // A power cut can leave an empty one, with the note.
     const isEmpty = statSync(store, { throwIfNoEntry: false })?.size === 0
     if (!isEmpty && existsSync(note) && readFileSync(note, 'utf8') === now) return
+    // Only the first start after a change needs this, and all others come sooner without it.
+    const { addedAuthorities, trustAuthorities } = await import('./added-authorities.ts')
     const added = addedAuthorities(system)
     rmSync(store, { force: true })
     try {
@@ -99,10 +106,10 @@ export function createHomeWithoutKeys({
 
   return {
     /** What the next engine is to have in its environment. */
-    environment(): NodeJS.ProcessEnv {
+    async environment(): Promise<NodeJS.ProcessEnv> {
       for (const part of [trust, fill]) {
         try {
-          part()
+          await part()
         } catch (error) {
           log(`the engine has only a part of the person's home: ${(error as Error).message}`)
         }

@@ -138,6 +138,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
 
   async function launch(profile: () => Promise<readonly string[]>) {
     const flags = await profile()
+    const ownHome = await home.environment()
     if (stopping) return
     const startedAt = performance.now()
     // Without a number, none is opened, whatever the person has set for every browser: many launchers put that first.
@@ -151,7 +152,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
       detached: true,
       env: {
         ...env,
-        ...home.environment(),
+        ...ownHome,
         ...more,
         PATH: [openers, env.PATH].join(delimiter),
         TMPDIR: socketFolder(folder),
