@@ -10,6 +10,7 @@ const WINGS = [
   'places',
   'cloud',
   'moves',
+  'viewers',
   'files-sync',
   'lending',
   'phone',

@@ -15,9 +15,7 @@ import {
 import { asleepAnswer, createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import { isWithin, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
-import { runSteps, type Step } from '../ground/steps.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
-import { tellThisComputer } from '../places/switching/shown-page.ts'
 import { wireCloudLook } from './cloud-look.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
@@ -59,20 +57,15 @@ export function wireAccount({
   cookieRequests,
   localServer,
   mainWindow,
-  followClouds,
-  followers,
   moving,
+  tell,
   t,
   log,
 }: Ground & {
   localServer: ReturnType<typeof wireLocalServer>
   mainWindow: () => AppWindow | undefined
-  /** Brings the saved places in line with the account. */
-  followClouds: (state: CloudAccountState) => Promise<void>
   /** Bots on their way go by what the service says, whoever looks. */
   moving: () => boolean
-  /** Others who hear of each new state, in order. */
-  followers: readonly Step<[CloudAccountState]>[]
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
@@ -95,22 +88,6 @@ export function wireAccount({
   })
   const myCloud = () => myCloudOrigin({ account, remembered, remoteAccess: false })
   const look = wireCloudLook({ shell, env, places, client: () => account, myCloud, t })
-
-  /** Who hears of each new state, in this order. */
-  const hearers: readonly Step<[CloudAccountState]>[] = [
-    { name: 'saved Clouds', run: followClouds },
-    {
-      name: 'remembered Cloud',
-      run(state) {
-        remembered = rememberedCloudHome(remembered, state)
-      },
-    },
-    { name: 'sleeping Cloud', run: gate.changed },
-    { name: 'X research', run: includedX.onState },
-    { name: 'pages', run: includedPages.onState },
-    ...followers,
-    { name: 'page', run: (state) => void tellThisComputer(mainWindow(), 'cloud-account:state-changed', state) },
-  ]
 
   const attended = () => {
     const window = mainWindow()
@@ -143,7 +120,7 @@ export function wireAccount({
     const active = store(file)
     const onState = (state: CloudAccountState) => {
       told.resolve()
-      runSteps(hearers, log, state)
+      tell.accountChanged(state)
     }
     const client = makeClient({ store: active, attended, awaitingWake: gate.awaiting, onState })
     return { client, makeClient, active, saved: store(saved), origin }
@@ -205,6 +182,10 @@ export function wireAccount({
         focusWake.focused({ shown: visible && !minimised, showingCloud: showingCloud() })
       })
       window.on('blur', () => focusWake.blurred({ showingCloud: showingCloud() }))
+    },
+    /** My Cloud's address stays known while the service says nothing. */
+    remember(state: CloudAccountState) {
+      remembered = rememberedCloudHome(remembered, state)
     },
     /** None before the launch came to it, nor where this computer may have no account. */
     client: () => account,

@@ -8,12 +8,9 @@ import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, succeeds } from '../ground/steps.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireMainWindow } from './main-window.ts'
+import type { Everywhere } from './everywhere.ts'
 import type { wireMoves } from './moves.ts'
 import type { wireRail } from './rail.ts'
-import type { wireSwitching } from './switching.ts'
 
 const CHANGE_WAIT_MS = 2_500
 
@@ -30,10 +27,7 @@ export function wireAccounts({
   moves,
   t,
   log,
-}: Ground & {
-  mainWindow: ReturnType<typeof wireMainWindow>
-  switching: ReturnType<typeof wireSwitching>
-  account: Account
+}: Everywhere & {
   rail: ReturnType<typeof wireRail>
   /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
   moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'aboutToLeave' | 'leaving' | 'accountChanged'>

@@ -8,10 +8,7 @@ import { createLinkConsent } from '../places/places-together/link-consent.ts'
 import type { BotHome } from '../places/places-together/listed-bots.ts'
 import { START_QUIET_MS } from '../places/places-together/place-lists.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
+import type { Everywhere } from './everywhere.ts'
 
 /** The bots of the person's places hand each other work. */
 export function wireBotLinks({
@@ -25,12 +22,7 @@ export function wireBotLinks({
   together,
   t,
   log,
-}: Ground & {
-  localServer: ReturnType<typeof wireLocalServer>
-  mainWindow: ReturnType<typeof wireMainWindow>
-  account: Account
-  together: () => PlacesTogether
-}) {
+}: Everywhere & { together: () => PlacesTogether }) {
   const { life, desk } = shell
   const file = (name: string) => jsonFile(join(life.folder('data'), name))
   const links = late<BotLinks>()

@@ -4,12 +4,13 @@ import { createMemoryShell } from '../../platform/memory/shell.ts'
 import { createProof } from '../../server/place/environment-id.ts'
 import { QUESTION } from '../ground/server-identity.ts'
 import { wireGround } from './ground.ts'
+import { whoHears } from './who-hears.ts'
 
 test('no request with the window’s sign-in goes to whoever has a server’s address in the next network', async () => {
   const { shell, web } = createMemoryShell()
   const launching = { hasOrganizationLink: false, hasCloudLink: false, hidden: false, softwareRendering: false }
-  const start = () =>
-    wireGround({ shell, launching: { ...launching, log: assert.fail, logPath: '' }, env: {}, placesChanged: [] })
+  const tell = whoHears(() => undefined, assert.fail)
+  const start = () => wireGround({ shell, launching: { ...launching, log: assert.fail, logPath: '' }, env: {}, tell })
   const server = 'http://192.168.1.20:8799'
   const environmentId = 'aaaaaaaa-0000-4000-8000-000000000001'
   const prove = createProof(shell.life.folder('data'))

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Shell } from '../../platform/shell.ts'
+import type { AppWindow } from '../../platform/windows.ts'
 import { createAppWindows } from '../app/launch/app-windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import { acquireDataDirLeaseFor, createHeldLease, desktopDataDir } from '../app/launch/data-folders.ts'
@@ -9,11 +10,11 @@ import { createFreeFromOther } from '../app/launch/other-computer.ts'
 import { createDesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { createDesktopText } from '../app/preferences/desktop-text.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { calmFile } from '../ground/calm-file.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { withToldErrors } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
-import type { Step } from '../ground/steps.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
 import { createKnownServers } from '../places/servers/known-servers.ts'
@@ -22,18 +23,35 @@ import { createLocalServer } from '../this-computer/server-child/local-server.ts
 
 export type Ground = ReturnType<typeof wireGround>
 
+/** What concerns many areas, said by the one that knows it first. `who-hears.ts` has those that hear it, in their order. */
+export interface Tell {
+  placesChanged(): void
+  /** The person's bots live elsewhere now. */
+  homeChanged(): void
+  /** What the rail's circles are made from may have changed. */
+  circlesChanged(): void
+  accountChanged(state: CloudAccountState): void
+  /** This computer's server can be asked, also after each new start. */
+  serverReady(): void
+  /** It runs on another workspace. */
+  workspaceChanged(): void
+  /** A main window was made, and loads nothing yet. */
+  windowMade(window: AppWindow): void
+  /** A page came to rest in it. */
+  pageStopped(): void
+}
+
 /** What nearly every area needs: the facts of this launch, the person's choices and words, and what is held here. */
 export function wireGround({
   shell,
   launching: { log, logPath },
   env,
-  placesChanged,
+  tell,
 }: {
   shell: Shell
   launching: Launching
   env: NodeJS.ProcessEnv
-  /** What follows each change of the saved places, in order. */
-  placesChanged: readonly Step[]
+  tell: Tell
 }) {
   const { life, desk, windows, pictures, profiles } = shell
   const file = (name: string) => join(life.folder('data'), name)
@@ -55,6 +73,7 @@ export function wireGround({
   return {
     shell: { ...shell, hub: withToldErrors(shell.hub, t) },
     env,
+    tell,
     log,
     logPath,
     launch: createLaunchState(),
@@ -71,7 +90,7 @@ export function wireGround({
     places: createSavedPlaces({
       file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),
       homeFolder: life.folder('home'),
-      afterChange: placesChanged,
+      afterChange: [{ name: 'areas', run: tell.placesChanged }],
       log,
     }),
     /** This computer's usual data folder. */

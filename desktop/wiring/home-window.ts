@@ -18,7 +18,6 @@ import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
 import { dayClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
-import { runSteps, type Step } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { dropOthersCookies } from '../places/servers/others-cookies.ts'
@@ -53,10 +52,10 @@ export function wireHomeWindow({
   waking,
   openCloudSettings,
   teamReached,
-  homeChanged,
+  tell,
   t,
   log,
-}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 't' | 'log'> & {
+}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 'tell' | 't' | 'log'> & {
   account: Account
   clouds: Clouds
   homePlaces: HomePlaces
@@ -74,8 +73,6 @@ export function wireHomeWindow({
   openCloudSettings: () => unknown
   /** A page of a team's Cloud stands in the window. */
   teamReached: (team: { readonly id: string; readonly origin: string }) => void
-  /** What names the person's home, in order. */
-  homeChanged: readonly Step[]
 }) {
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
@@ -162,7 +159,7 @@ export function wireHomeWindow({
       const page = mainWindow.current()?.page
       if (page && isLocalSender({ page })) page.send('home:state-changed', view)
     },
-    homeChanged: () => runSteps(homeChanged, log),
+    homeChanged: tell.homeChanged,
     fetch: cookieRequests.fetch,
     sessionAt,
     dropOthersCookies: (origin) => dropOthersCookies(shell.profiles.get().cookies, origin),

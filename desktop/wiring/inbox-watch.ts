@@ -3,10 +3,7 @@ import { serverAt } from '../places/environments/edits.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { createInboxWatch } from '../places/places-together/inbox-watch.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
+import type { Everywhere } from './everywhere.ts'
 
 /** What waits for the person in the places that the window doesn't show. */
 export function wireInboxWatch({
@@ -18,14 +15,8 @@ export function wireInboxWatch({
   mainWindow,
   account,
   together,
-  railChanged,
-}: Pick<Ground, 'places' | 'server' | 'cookieRequests' | 'knownServers'> & {
-  localServer: ReturnType<typeof wireLocalServer>
-  mainWindow: ReturnType<typeof wireMainWindow>
-  account: Account
-  together: () => PlacesTogether
-  railChanged: () => void
-}) {
+  tell,
+}: Everywhere & { together: () => PlacesTogether }) {
   const listed = (origin: string) =>
     account
       .client()
@@ -50,7 +41,7 @@ export function wireInboxWatch({
       const { visible = false, minimised = false } = mainWindow.current()?.state() ?? {}
       return server.ready && visible && !minimised
     },
-    changed: railChanged,
+    changed: tell.circlesChanged,
   })
   return {
     waiting: inbox.waiting,

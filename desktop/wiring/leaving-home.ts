@@ -7,22 +7,13 @@ import { createHomeHere } from '../moves/one-home/home-here.ts'
 import { createLastInput } from '../moves/one-home/last-input.ts'
 import { moveFile } from '../moves/one-home/move-file.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
-import type { wireSwitching } from './switching.ts'
+import type { Everywhere } from './everywhere.ts'
 
 /** What this computer answers within, unless a request asks for much work. */
 const LOCAL_MS = 30_000
 
-export interface LeavingHomeNeeds extends Ground {
-  readonly localServer: ReturnType<typeof wireLocalServer>
-  readonly mainWindow: ReturnType<typeof wireMainWindow>
-  readonly switching: ReturnType<typeof wireSwitching>
-}
-
 /** This computer as the home that all its bots leave, wherever they go. */
-export function openLeavingHome(given: LeavingHomeNeeds) {
+export function openLeavingHome(given: Everywhere) {
   const { shell, places, defaultDir, localServer, mainWindow, switching, t, log } = given
   const { life, power } = shell
   const { clean } = switching

@@ -34,6 +34,7 @@ import { createServerLauncher } from '../this-computer/server-child/server-launc
 import { installServerSessions, targetsServer } from '../this-computer/server-child/server-session.ts'
 import { createServerSupervisor } from '../this-computer/server-child/server-supervisor.ts'
 import { createSilentServer } from '../this-computer/server-child/silent-server.ts'
+import type { Tell } from './ground.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
 
@@ -48,8 +49,7 @@ interface Needs {
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
-  /** What other areas do when a server is ready, in order. */
-  readonly whenReady: readonly Step<[Child]>[]
+  readonly tell: Pick<Tell, 'serverReady'>
   readonly t: NativeText
   readonly log: Log
   readonly logPath: string
@@ -58,7 +58,7 @@ interface Needs {
 /** The local server's parts, tied to each other and to the launch. */
 export function wireLocalServer(needs: Needs) {
   const { shell, server, credentials, launch, lease, preferences, places } = needs
-  const { account, errorBox, whenReady, t, log, logPath } = needs
+  const { account, errorBox, tell, t, log, logPath } = needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
@@ -151,7 +151,7 @@ export function wireLocalServer(needs: Needs) {
     { name: 'pages', run: facts.includedPages.serverStarted },
     { name: 'link commands', run: facts.linkCommands.serverStarted },
     { name: 'own listeners', run: (child) => reportOwnListeners(child) },
-    ...whenReady,
+    { name: 'areas', run: tell.serverReady },
   ]
 
   const launcher = createServerLauncher({

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
-import type { AppWindow, WindowOptions } from '../../platform/windows.ts'
+import type { WindowOptions } from '../../platform/windows.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
@@ -39,6 +39,7 @@ import { dropOthersCookies } from '../places/servers/others-cookies.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
+import type { Tell } from './ground.ts'
 
 interface Needs {
   readonly shell: Shell
@@ -50,8 +51,6 @@ interface Needs {
   readonly preferences: DesktopPrefs
   readonly startupScreen: () => StartupScreen | undefined
   readonly softwareRendering: boolean
-  /** A page came to rest in the window: what waited for one can go. */
-  readonly pageStopped: () => void
   readonly home: () => HomeWindow & Pick<PlaceOnScreen, 'takesFailure'>
   /** Takes the window back to this computer. */
   readonly openThisComputer: () => void
@@ -59,11 +58,10 @@ interface Needs {
   readonly openHome: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   readonly unreachableCause: (origin: string) => string | undefined
-  /** Other areas' share in each new window. */
-  readonly watch: (window: AppWindow) => void
   /** The rail beside it. */
   readonly rail: () => Pick<WindowRail, 'page' | 'wearSkin'>
   readonly env: NodeJS.ProcessEnv
+  readonly tell: Tell
   readonly words: NativeWords
   readonly log: Log
 }
@@ -184,8 +182,8 @@ export function wireMainWindow(needs: Needs) {
       fenceNavigation(window.page, { place, localOrigin, frameAllowed: appFrameNavigationAllowed, failed, log })
       const isLeft = (url: string) => ![undefined, localOrigin(), place.remote()?.origin].includes(webOrigin(url))
       recoverPage(window.page, { isLeft, openPlace: loadFirst, log })
-      window.page.on('stopped', needs.pageStopped)
-      needs.watch(window)
+      window.page.on('stopped', needs.tell.pageStopped)
+      needs.tell.windowMade(window)
       if (env.KIV_SMOKE_TEST === '1')
         runSelfCheck(window, {
           localPage,

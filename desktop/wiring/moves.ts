@@ -1,32 +1,27 @@
 import type { WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import { runSteps } from '../ground/steps.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
-import type { Account } from './account.ts'
 import { wireBotLinks } from './bot-links.ts'
-import type { LeavingHomeNeeds } from './leaving-home.ts'
+import type { Everywhere } from './everywhere.ts'
 import { wireOneHome } from './one-home.ts'
 import { wireOwnHome } from './own-home.ts'
 import { wirePlaceMoves } from './place-moves.ts'
-import type { wireSenders } from './senders.ts'
 import { wireTeamMoves } from './team-moves.ts'
 import { wireTwoPlaces } from './two-places.ts'
 
 /** Bots on their way, all together or one by one, and the links between those that live apart. */
 export function wireMoves(
-  needs: LeavingHomeNeeds & {
-    readonly senders: ReturnType<typeof wireSenders>
-    readonly account: Account
+  needs: Everywhere & {
     /** Who is signed in here. */
     readonly accounts: () => { several(): boolean; readonly waiting: () => readonly WaitingAccount[] }
     readonly together: () => PlacesTogether
-    readonly railChanged: () => void
   },
 ) {
-  const { switching, accounts, together, railChanged, log } = needs
+  const { switching, accounts, together, tell, log } = needs
   const ownHome = wireOwnHome({
     ...needs,
     changed: [
-      { name: 'rail', run: railChanged },
+      { name: 'rail', run: tell.circlesChanged },
       { name: 'line of the move', run: () => toCloud.tell() },
     ],
     isSharing: () => toCloud.isSharing(),

@@ -25,19 +25,16 @@ import { createOneHome } from '../moves/one-home/one-home.ts'
 import { oneHomeCloud } from '../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer, installationOf } from '../moves/one-home/this-computer.ts'
 import { waysHome } from '../moves/one-home/ways-home/ways-home.ts'
-import type { Account } from './account.ts'
 import { wireChosenBots } from './chosen-bots.ts'
+import type { Everywhere } from './everywhere.ts'
 import { copiedHere, sharedNote } from './folder-notes.ts'
 import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
-import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
+import { openLeavingHome } from './leaving-home.ts'
 import { openMoveTable } from './move-table.ts'
 import type { OwnHomeWiring } from './own-home.ts'
-import type { wireSenders } from './senders.ts'
 
-export interface MovesNeeds extends LeavingHomeNeeds {
-  readonly senders: ReturnType<typeof wireSenders>
-  readonly account: Account
+export interface MovesNeeds extends Everywhere {
   /** Nobody knows whose this computer's bots are. */
   readonly severalAccounts: () => boolean
   readonly waitingAccounts: () => readonly WaitingAccount[]

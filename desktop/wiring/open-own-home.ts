@@ -6,10 +6,11 @@ import { createThisComputer } from '../moves/one-home/this-computer.ts'
 import { cameFromServer } from '../moves/own-home/home-removed.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { openServerSession } from '../places/servers/own-server.ts'
-import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
+import type { Everywhere } from './everywhere.ts'
+import { openLeavingHome } from './leaving-home.ts'
 import { openMoveTable } from './move-table.ts'
 
-interface Needs extends LeavingHomeNeeds {
+interface Needs extends Everywhere {
   readonly home: Pick<OwnHome, 'chosen' | 'target' | 'goesOn'>
   readonly changed: () => void
   /** My Cloud runs copies of these bots, and has still to stop them. */

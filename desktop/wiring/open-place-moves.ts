@@ -15,18 +15,10 @@ import { createThisComputer } from '../moves/one-home/this-computer.ts'
 import { isServerKey } from '../places/places-together/listed-bots.ts'
 import type { PlacesTogether } from '../places/places-together/places-together.ts'
 import { whoAnswers } from '../places/places-together/who-answers.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
+import type { Everywhere } from './everywhere.ts'
 import { openMoveTable } from './move-table.ts'
-import type { wireSwitching } from './switching.ts'
 
-export interface PlaceMovesNeeds extends Ground {
-  readonly localServer: ReturnType<typeof wireLocalServer>
-  readonly mainWindow: ReturnType<typeof wireMainWindow>
-  readonly account: Account
-  readonly switching: Pick<ReturnType<typeof wireSwitching>, 'clean' | 'clicks' | 'ways'>
+export interface PlaceMovesNeeds extends Everywhere {
   readonly ownServers: () => PlacesTogether['ownServers']
   /** Whether this computer shares its bots with My Cloud, and whether it ever did with any account's. */
   readonly shared: () => Promise<SharedBots & { hasShared(): boolean; isGone(move: object): Promise<boolean> }>

@@ -14,17 +14,11 @@ import { createAskPlace } from '../places/two-places/ask-place.ts'
 import { createLastReads } from '../places/two-places/last-reads.ts'
 import { createTeamPlaces } from '../places/two-places/team-places.ts'
 import { createTwoPlaces, type OtherPlace } from '../places/two-places/two-places.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireSwitching } from './switching.ts'
+import type { Everywhere } from './everywhere.ts'
 
 const description = cleaner(v.object({ label: v.pipe(v.string(), v.trim(), v.nonEmpty()) }))
 
-export interface TwoPlacesNeeds extends Ground {
-  readonly localServer: ReturnType<typeof wireLocalServer>
-  readonly switching: Pick<ReturnType<typeof wireSwitching>, 'clean'>
-  readonly account: Account
+export interface TwoPlacesNeeds extends Everywhere {
   readonly ownHome: Pick<OwnHome, 'owns' | 'identity' | 'offers' | 'start' | 'active' | 'origin' | 'refresh'>
 }
 

@@ -8,10 +8,10 @@ import { decidesHome, phaseIn } from '../moves/one-home/phases.ts'
 import { createOwnHome } from '../moves/own-home/own-home.ts'
 import { noteUnknownHome } from '../moves/own-home/unknown-home.ts'
 import { readFreezeMarker } from '../this-computer/workspaces/own-copy-files.ts'
-import type { LeavingHomeNeeds } from './leaving-home.ts'
+import type { Everywhere } from './everywhere.ts'
 import type { openOwnHome } from './open-own-home.ts'
 
-interface Needs extends LeavingHomeNeeds {
+interface Needs extends Everywhere {
   /** What draws anything of it, in order. */
   readonly changed: readonly Step[]
   readonly isSharing: () => boolean

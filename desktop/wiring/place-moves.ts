@@ -4,14 +4,13 @@ import type { Sender } from '../../platform/hub.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { openPlaceMoves, PlaceMovesNeeds } from './open-place-moves.ts'
-import type { wireSenders } from './senders.ts'
 
 /** A quit waits so long for My Cloud to sign a move out. */
 const SIGN_OUT_MS = 2_500
 const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] as const
 
 /** Single bots on their way between this computer and the person's other places. */
-export function wirePlaceMoves(needs: PlaceMovesNeeds & { readonly senders: ReturnType<typeof wireSenders> }) {
+export function wirePlaceMoves(needs: PlaceMovesNeeds) {
   const { shell, senders, log } = needs
   const journal = join(shell.life.folder('data'), 'place-moves.json')
   let opened: ReturnType<typeof openPlaceMoves> | undefined

@@ -14,14 +14,9 @@ import { placeAt } from '../places/places-together/shown-place.ts'
 import { createTogetherBackground } from '../places/places-together/together-background.ts'
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
 import { togetherPrefFile } from '../places/places-together/together-file.ts'
-import type { Account } from './account.ts'
 import type { wireBotLinks } from './bot-links.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireMainWindow } from './main-window.ts'
+import type { Everywhere } from './everywhere.ts'
 import type { wireRail } from './rail.ts'
-import type { wireSenders } from './senders.ts'
-import type { wireSwitching } from './switching.ts'
 
 /** The person's bots in one list, wherever they live. */
 export function wirePlacesTogether({
@@ -41,12 +36,7 @@ export function wirePlacesTogether({
   comingHome,
   defaultDir,
   log,
-}: Ground & {
-  localServer: ReturnType<typeof wireLocalServer>
-  mainWindow: ReturnType<typeof wireMainWindow>
-  senders: ReturnType<typeof wireSenders>
-  account: Account
-  switching: ReturnType<typeof wireSwitching>
+}: Everywhere & {
   rail: ReturnType<typeof wireRail>
   botLinks: ReturnType<typeof wireBotLinks>
   ownHome: Pick<OwnHome, 'origin' | 'home'>

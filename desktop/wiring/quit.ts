@@ -1,14 +1,6 @@
 import { createAllWindowsClosedQuit } from '../app/launch/all-windows-closed.ts'
 import { installShutdown, quitOnSignals } from '../app/launch/shutdown.ts'
-import type { Account } from './account.ts'
-import type { wireAccounts } from './accounts.ts'
-import type { wireApp } from './app.ts'
-import type { Ground } from './ground.ts'
-import type { wireMoves } from './moves.ts'
-import type { wirePlacesTogether } from './places-together.ts'
-import type { wireSwitching } from './switching.ts'
-import type { wireThisComputer } from './this-computer.ts'
-import type { wireWindow } from './window.ts'
+import type { Areas } from './areas.ts'
 
 /** This computer's server has 9.5 s of its own. Before it ends all is kept that is only there, and My Cloud hears of its end. */
 const SERVER_AND_CLOUD_MS = 17_000
@@ -29,16 +21,7 @@ export function wireQuit({
   together,
   app,
   log,
-}: Ground &
-  ReturnType<typeof wireThisComputer> &
-  ReturnType<typeof wireWindow> & {
-    switching: ReturnType<typeof wireSwitching>
-    account: Account
-    accounts: ReturnType<typeof wireAccounts>
-    moves: ReturnType<typeof wireMoves>
-    together: ReturnType<typeof wirePlacesTogether>
-    app: ReturnType<typeof wireApp>
-  }) {
+}: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
   const lastWindow = createAllWindowsClosedQuit({
     life,

@@ -18,12 +18,8 @@ import { installRailChannels } from '../places/rail/rail-channels.ts'
 import { createWindowRail, RAIL_PATH } from '../places/rail/window-rail.ts'
 import { createRailList } from '../places/saving/rail-list.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
-import type { Account } from './account.ts'
 import type { Buying } from './buying.ts'
-import type { Ground } from './ground.ts'
-import type { wireMainWindow } from './main-window.ts'
-import type { wireSenders } from './senders.ts'
-import type { wireSwitching } from './switching.ts'
+import type { Everywhere } from './everywhere.ts'
 
 /** Every place as a circle, and the rail's page on which they stand. */
 export function wireRail({
@@ -44,11 +40,7 @@ export function wireRail({
   listsCircle,
   t,
   log,
-}: Ground & {
-  mainWindow: ReturnType<typeof wireMainWindow>
-  senders: ReturnType<typeof wireSenders>
-  switching: ReturnType<typeof wireSwitching>
-  account: Account
+}: Everywhere & {
   /** The other accounts that are signed in here. */
   accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
   ownHome: Pick<OwnHome, 'origin' | 'owns' | 'offers' | 'refresh' | 'start'>

@@ -6,7 +6,7 @@ import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
-import { reasonOf, type Step } from '../ground/steps.ts'
+import { reasonOf } from '../ground/steps.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
@@ -42,15 +42,9 @@ interface Needs extends Ground {
   readonly mainWindow: ReturnType<typeof wireMainWindow>
   readonly senders: ReturnType<typeof wireSenders>
   readonly account: Account
-  /** What the rail's circles are made from may have changed. */
-  readonly railChanged: () => void
   readonly openCloudSettings: () => unknown
   /** A page of a team's Cloud stands in the window. */
   readonly teamReached: (team: { readonly id: string; readonly origin: string }) => void
-  /** What names the person's home, in order. */
-  readonly homeChanged: readonly Step[]
-  /** What looks again once this computer's server runs on another workspace, in order. */
-  readonly afterSwap: readonly Step[]
   readonly ownHome: () => Pick<OwnHome, 'look' | 'home' | 'origin'>
   /** Those that are signed in here beside the one in use. */
   readonly waitingAccounts: () => readonly { readonly id: string }[]
@@ -82,7 +76,7 @@ export function wireSwitching(needs: Needs) {
         workspaces.last.keep()
         home.clicksOver()
       }
-      needs.railChanged()
+      needs.tell.circlesChanged()
     },
     stop: () => home.stopOpening(),
     kept: () => ({ id: places.current().activeId, opens: homePlaces.remembered() }),
@@ -106,7 +100,6 @@ export function wireSwitching(needs: Needs) {
     clicks,
     busy: localServer.busy,
     homeWindow: () => home,
-    changed: needs.railChanged,
   })
   const sessionAt = createCloudSessions(cookieRequests.fetch)
   const clouds = wireClouds({ ...needs, homePlaces })

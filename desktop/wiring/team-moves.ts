@@ -7,10 +7,7 @@ import type { SharedHere } from '../moves/bot-moves/into-team.ts'
 import { TEAM_CHANNELS } from '../moves/bot-moves/team-channels.ts'
 import type { ConfirmWords } from '../moves/bot-moves/team-pages.ts'
 import type { MoveLine } from '../moves/cloud-send/send-pages.ts'
-import type { Account } from './account.ts'
-import type { Ground } from './ground.ts'
-import type { wireMainWindow } from './main-window.ts'
-import type { wireSenders } from './senders.ts'
+import type { Everywhere } from './everywhere.ts'
 
 /** A quit waits so long for My Cloud to sign a move out. */
 const SIGN_OUT_MS = 2_500
@@ -26,10 +23,7 @@ export function wireTeamMoves({
   changed,
   t,
   log,
-}: Ground & {
-  mainWindow: ReturnType<typeof wireMainWindow>
-  senders: ReturnType<typeof wireSenders>
-  account: Account
+}: Everywhere & {
   openTeam: (team: { readonly id: string; readonly name: string }) => unknown
   shared: () => Promise<SharedHere & { isGone(move: object): Promise<boolean> }>
   /** The move's line reads anew. */

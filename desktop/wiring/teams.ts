@@ -4,12 +4,9 @@ import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Team } from '../moves/teams/team-join.ts'
-import type { Account } from './account.ts'
 import type { wireAccounts } from './accounts.ts'
-import type { Ground } from './ground.ts'
-import type { wireLocalServer } from './local-server.ts'
-import type { wireSwitching } from './switching.ts'
-import type { wireWindow } from './window.ts'
+import type { Everywhere } from './everywhere.ts'
+import type { wireLinks } from './links.ts'
 
 /** The ways into a team: its link, the first sign-in of somebody who was invited, and the profile that they bring along. */
 export function wireTeams({
@@ -24,14 +21,11 @@ export function wireTeams({
   switching,
   t,
   log,
-}: Ground &
-  ReturnType<typeof wireWindow> & {
-    launching: Launching
-    localServer: ReturnType<typeof wireLocalServer>
-    account: Account
-    accounts: ReturnType<typeof wireAccounts>
-    switching: ReturnType<typeof wireSwitching>
-  }) {
+}: Everywhere & {
+  launching: Launching
+  links: ReturnType<typeof wireLinks>
+  accounts: ReturnType<typeof wireAccounts>
+}) {
   const { life, desk } = shell
   let canOpen = false
 

@@ -1,5 +1,4 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
-import type { Step } from '../ground/steps.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
 import { wireLocalServer } from './local-server.ts'
@@ -8,12 +7,9 @@ import type { wireMainWindow } from './main-window.ts'
 /** This computer's own server, and the keys that it is given. */
 export function wireThisComputer({
   mainWindow,
-  whenReady,
   ...ground
 }: Ground & {
   mainWindow: () => ReturnType<typeof wireMainWindow>
-  /** What other areas do when the server is ready, in order. */
-  whenReady: readonly Step[]
   account: () => CloudAccountClient | undefined
 }) {
   const credentials = wireCredentials({
@@ -22,10 +18,6 @@ export function wireThisComputer({
     // A start gives them to the server.
     cameLate: () => void localServer.restartQuietly(),
   })
-  const localServer = wireLocalServer({
-    ...ground,
-    credentials,
-    whenReady: [{ name: 'windows of this computer', run: () => mainWindow().followServer() }, ...whenReady],
-  })
+  const localServer = wireLocalServer({ ...ground, credentials })
   return { credentials, localServer }
 }

@@ -2,22 +2,13 @@ import { realClock } from '../ground/clock.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
-import type { wireMainWindow } from './main-window.ts'
 import type { openTwoPlaces, TwoPlacesNeeds } from './open-two-places.ts'
-import type { wireSenders } from './senders.ts'
 
 const WATCH_MS = 60_000
 
 /** Offers to bring bots in two places together, and lets the person's places know where the others live. */
-export function wireTwoPlaces({
-  mainWindow,
-  senders,
-  ...needs
-}: TwoPlacesNeeds & {
-  readonly mainWindow: ReturnType<typeof wireMainWindow>
-  readonly senders: ReturnType<typeof wireSenders>
-}) {
-  const { hub } = needs.shell
+export function wireTwoPlaces(needs: TwoPlacesNeeds) {
+  const { mainWindow, senders, shell } = needs
   type TwoPlaces = ReturnType<typeof openTwoPlaces>
   const changed = () => void tellThisComputer(mainWindow.current(), 'two-places:changed')
   /** The launch doesn't wait for all this to load. */
@@ -37,7 +28,7 @@ export function wireTwoPlaces({
   }
   for (const [verb, answer] of Object.entries(channels)) {
     const channel = `two-places:${verb}`
-    hub.answer(
+    shell.hub.answer(
       channel,
       senders.localWorkspaceOnly(channel, async (_, key) => answer(await open(), String(key))),
     )

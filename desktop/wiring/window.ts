@@ -1,4 +1,3 @@
-import type { AppWindow } from '../../platform/windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { PlaceOnScreen } from '../app/main-window/place-on-screen.ts'
 import type { HomeWindow } from '../cloud/home-window/home-window.ts'
@@ -15,11 +14,9 @@ export function wireWindow({
   openHome,
   showAsLeft,
   openFirst,
-  pageStopped,
   unreachableCause,
   openCloudLink,
   joinTeam,
-  watch,
   rail,
   ...ground
 }: Ground & {
@@ -33,16 +30,12 @@ export function wireWindow({
   showAsLeft: () => unknown
   /** Takes the launch's first window to the place that was on screen last. */
   openFirst: () => Promise<unknown>
-  /** A page came to rest in the window. */
-  pageStopped: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   unreachableCause: (origin: string) => string | undefined
   /** Answers whether the app's link to its Clouds led anywhere. */
   openCloudLink: () => Promise<boolean>
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
-  /** Other areas' share in each new window. */
-  watch: (window: AppWindow) => void
   rail: Parameters<typeof wireMainWindow>[0]['rail']
 }) {
   const startupScreen = wireStartupScreen(ground)
@@ -50,15 +43,10 @@ export function wireWindow({
     ...ground,
     startupScreen: startupScreen.current,
     softwareRendering: launching.softwareRendering,
-    pageStopped() {
-      links.deliver()
-      pageStopped()
-    },
     home,
     openThisComputer,
     openHome,
     unreachableCause,
-    watch,
     rail,
   })
   const links = wireLinks({ ...ground, launching, mainWindow, showAsLeft, openFirst, openCloudLink, joinTeam })

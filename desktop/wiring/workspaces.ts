@@ -2,7 +2,6 @@ import type { Shell } from '../../platform/shell.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import type { Log } from '../ground/log.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
-import type { Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { withActive } from '../places/environments/edits.ts'
@@ -18,6 +17,7 @@ import { DEFAULT_PROFILE } from '../this-computer/workspaces/folders.ts'
 import { createLocalProfiles } from '../this-computer/workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../this-computer/workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspaces.ts'
+import type { Tell } from './ground.ts'
 import type { wireHomeWindow } from './home-window.ts'
 import type { wireMainWindow } from './main-window.ts'
 
@@ -34,8 +34,7 @@ export function wireWorkspaces({
   mainWindow,
   busy,
   homeWindow,
-  changed,
-  afterSwap,
+  tell,
   ownHome,
   errorBox,
   t,
@@ -56,10 +55,7 @@ export function wireWorkspaces({
     ReturnType<typeof wireHomeWindow>,
     'cloudOrigin' | 'away' | 'workspace' | 'showWorkspace' | 'show' | 'leave' | 'cancel'
   >
-  /** The list of workspaces changed, or what one waits for. */
-  changed: () => unknown
-  /** What looks again once the server runs on another workspace, in order. */
-  afterSwap: readonly Step[]
+  tell: Tell
   ownHome: () => Pick<OwnHome, 'home' | 'origin'>
   errorBox: (title: string, body: string) => Promise<unknown>
   t: NativeText
@@ -75,7 +71,7 @@ export function wireWorkspaces({
     allowed: () => packaged,
     turn: clicks.turn,
     isElsewhere: () => activeRemote(places.current()) !== undefined,
-    afterSwap,
+    afterSwap: [{ name: 'areas', run: tell.workspaceChanged }],
     t,
     log,
   })
@@ -117,7 +113,7 @@ export function wireWorkspaces({
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
     allowed: () => packaged,
     remember: (place) => homePlaces.remember(place ?? undefined),
-    changed,
+    changed: tell.circlesChanged,
     log,
   })
   /** Who quits during a switch has left too, and hears of no failure. */

@@ -1,0 +1,116 @@
+import type { Shell } from '../../platform/shell.ts'
+import type { Launching } from '../app/launch/begin-launch.ts'
+import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { succeeds } from '../ground/steps.ts'
+import { wireAccount } from './account.ts'
+import { wireAccounts } from './accounts.ts'
+import { wireApp } from './app.ts'
+import { wireFiles } from './files.ts'
+import { type Tell, wireGround } from './ground.ts'
+import { wireInboxWatch } from './inbox-watch.ts'
+import { wireMoves } from './moves.ts'
+import { wirePlacesTogether } from './places-together.ts'
+import { wireRail } from './rail.ts'
+import { wireSenders } from './senders.ts'
+import { wireSwitching } from './switching.ts'
+import { wireTeams } from './teams.ts'
+import { wireThisComputer } from './this-computer.ts'
+import { wireWindow } from './window.ts'
+
+export type Areas = ReturnType<typeof wireAreas>
+
+/** Makes all areas. Each gets by name what it needs, and a question where that is made only later. Nothing here waits. */
+export function wireAreas(given: { shell: Shell; launching: Launching; env: NodeJS.ProcessEnv; tell: Tell }) {
+  const { launching } = given
+  const ground = wireGround(given)
+  const thisComputer = wireThisComputer({
+    ...ground,
+    mainWindow: () => mainWindow,
+    account: () => account.client(),
+  })
+  const { localServer } = thisComputer
+  const account = wireAccount({
+    ...ground,
+    localServer,
+    mainWindow: () => mainWindow.current(),
+    moving: () => moves.underWay(),
+  })
+  const window = wireWindow({
+    ...ground,
+    launching,
+    home: () => switching.home,
+    openThisComputer: () => void switching.comeBack(),
+    openHome: () => void succeeds(switching.openHome()),
+    showAsLeft: () => switching.home.showAsLeft(),
+    openFirst: () => switching.openFirst(),
+    unreachableCause: account.unreachableCause,
+    openCloudLink: () => app.buying.openCloudLink(),
+    joinTeam: (id) => teams.follow(id),
+    rail: () => rail,
+  })
+  const { startupScreen, mainWindow, links } = window
+  const senders = wireSenders({
+    ...ground,
+    mainWindow,
+    account,
+    home: () => switching.home,
+    railPage: () => rail.page(),
+  })
+  const signOut = (client: CloudAccountClient) => accounts.signOut(client)
+  account.serve(senders.localWorkspaceOnly, { signOut })
+  const switching = wireSwitching({
+    ...ground,
+    localServer,
+    mainWindow,
+    startupScreen,
+    senders,
+    account,
+    signOut,
+    openCloudSettings: () => app.buying.settings.openCloudSettings(),
+    teamReached: (team) => void teams.reached(team),
+    ownHome: () => moves.ownHome,
+    waitingAccounts: () => accounts.waiting(),
+    accountHandedOver: () => accounts.handedOver(),
+    newBotInPlace: (id) => together.newBotInPlace('computer', id),
+    async dropMadeWith(origin) {
+      together.dropSessions(origin)
+      await moves.links.drop(origin)
+    },
+    letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
+  })
+  /** For whoever works with this computer, My Cloud and the window that shows either. */
+  const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
+  const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together })
+  const inbox = wireInboxWatch({ ...everywhere, together: () => together })
+  const rail = wireRail({
+    ...everywhere,
+    accounts: () => accounts,
+    ownHome: moves.ownHome,
+    openServerSettings: () => app.buying.settings.openWorkspaceSettings(),
+    showApp: () => links.reveal(),
+    buying: () => app.buying,
+    together: () => together.offered(),
+    hasMessages: inbox.waiting,
+    listsCircle: (id) => together.listsCircle(id),
+  })
+  const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links })
+  const accounts = wireAccounts({ ...everywhere, rail, moves })
+  const teams = wireTeams({ ...everywhere, launching, links, accounts })
+  const app = wireApp({ ...everywhere, ...thisComputer, ...window, rail })
+  const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
+
+  return {
+    ...everywhere,
+    ...thisComputer,
+    ...window,
+    launching,
+    moves,
+    inbox,
+    rail,
+    together,
+    accounts,
+    teams,
+    app,
+    files,
+  }
+}

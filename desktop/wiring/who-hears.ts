@@ -1,0 +1,72 @@
+import type { Log } from '../ground/log.ts'
+import { runSteps, type Step } from '../ground/steps.ts'
+import { tellThisComputer } from '../places/switching/shown-page.ts'
+import type { Areas } from './areas.ts'
+import type { Tell } from './ground.ts'
+
+/** Who hears of what, in this order. Nobody does before all areas are made. */
+export function whoHears(made: () => Areas | undefined, log: Log): Tell {
+  function inOrder(hearers: (areas: Areas) => readonly Step[]) {
+    const areas = made()
+    if (areas) runSteps(hearers(areas), log)
+  }
+  /** What names the person's places, and the one that is their home. */
+  const names = (areas: Areas): Step[] => [
+    { name: 'menu', run: areas.app.menu.refresh },
+    { name: 'tray', run: () => areas.app.native.tray()?.relabel() },
+    { name: 'window title', run: areas.mainWindow.renewTitle },
+    { name: 'rail', run: areas.rail.changed },
+  ]
+
+  return {
+    placesChanged: () => inOrder((areas) => [...names(areas), { name: 'moves', run: areas.moves.placesChanged }]),
+    homeChanged: () => inOrder(names),
+    circlesChanged: () => inOrder((areas) => [{ name: 'rail', run: areas.rail.changed }]),
+    accountChanged: (state) =>
+      inOrder((areas) => [
+        { name: 'saved Clouds', run: () => areas.switching.home.follow(state) },
+        { name: 'remembered Cloud', run: () => areas.account.remember(state) },
+        { name: 'sleeping Cloud', run: areas.account.gate.changed },
+        { name: 'X research', run: () => areas.localServer.facts.includedX.onState(state) },
+        { name: 'pages', run: () => areas.localServer.facts.includedPages.onState(state) },
+        { name: 'bought Cloud', run: () => areas.rail.announceAddedCloud(state) },
+        { name: 'accounts', run: areas.accounts.changed },
+        { name: 'menu', run: areas.app.menu.cloudChanged },
+        { name: 'ready Cloud', run: () => areas.app.buying.tellReady(state) },
+        { name: 'bots of all places', run: areas.together.scopeChanged },
+        { name: 'teams', run: () => areas.teams.changed(state) },
+        { name: 'moves', run: areas.moves.accountChanged },
+        { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'cloud-account:state-changed', state) },
+      ]),
+    serverReady: () =>
+      inOrder((areas) => [
+        { name: 'windows of this computer', run: areas.mainWindow.followServer },
+        { name: 'rail', run: areas.rail.changed },
+        { name: 'bots of all places', run: areas.together.scopeChanged },
+        { name: 'moves', run: areas.moves.serverReady },
+        { name: 'Clouds on offer', run: areas.app.buying.offers.serverStarted },
+      ]),
+    workspaceChanged: () =>
+      inOrder((areas) => [
+        { name: 'bots of all places', run: areas.together.scopeChanged },
+        { name: 'behind My Cloud', run: areas.together.background.changed },
+        { name: 'moves', run: areas.moves.workspaceChanged },
+      ]),
+    windowMade: (window) =>
+      inOrder((areas) => [
+        { name: 'account', run: () => areas.account.watch(window) },
+        { name: 'native', run: () => areas.app.native.watch(window) },
+        { name: 'places', run: () => areas.switching.watch(window) },
+        { name: 'rail', run: () => areas.rail.attach(window) },
+        { name: 'messages elsewhere', run: () => areas.inbox.watch(window) },
+      ]),
+    pageStopped: () =>
+      inOrder((areas) => [
+        { name: 'links', run: areas.links.deliver },
+        { name: 'menu', run: areas.app.menu.pageChanged },
+        { name: 'bots of all places', run: areas.together.arrived },
+        { name: 'behind My Cloud', run: areas.together.background.settled },
+        { name: 'own home', run: areas.moves.ownHome.arrived },
+      ]),
+  }
+}
