@@ -12,6 +12,11 @@ export interface PageOptions {
   readonly givesWay?: boolean
   /** A page that another page opened, to be shown here as it is. */
   readonly adopt?: Page
+  /**
+   * A program drives it, by `debug`. Out of sight it goes on at full speed, and shows nothing on the desktop. It outlives
+   * its window, and what it opens is driven too.
+   */
+  readonly driven?: boolean
 }
 
 /** A script of the app's that runs before a page's own, where the page can't reach it. */
@@ -95,8 +100,11 @@ export interface Opening {
   readonly url: string
   readonly frame: Frame
 }
-/** "refuse", or a taker for the new page, which keeps its link to the page that opened it. */
-export type OpeningAnswer = 'refuse' | ((page: Page) => void)
+/**
+ * "refuse", or a taker for the new page, which keeps its link to the page that opened it. Its first document waits until
+ * the taker is done, for a moment at most.
+ */
+export type OpeningAnswer = 'refuse' | ((page: Page) => void | Promise<void>)
 
 /** A load that didn't succeed. Number and text are the engine's. */
 export interface LoadFailure {
@@ -135,7 +143,7 @@ export interface PageEvents {
   destroyed: undefined
   focus: undefined
   blur: undefined
-  /** Every key, click, move and wheel turn that the person gives the page. */
+  /** Every key, click, move and wheel turn that the person gives the page. Of a driven page, no moves and nothing let go. */
   input: InputReport
   /** A right click that the page left to the app, or by which the person insists. */
   'context-menu': ContextMenu

@@ -33,7 +33,7 @@ export interface Profile {
    */
   fetch(url: string, init?: RequestInit): Promise<Response>
   readonly cookies: Cookies
-  /** One origin's data: all of it without kinds. */
+  /** One origin's data, or that of all by "*": all of it without kinds. */
   clear(what: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
   /**
    * Adds what pages at one address of this computer keep in their local storage to what is there at another one, in place

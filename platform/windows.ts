@@ -77,7 +77,10 @@ export interface AppWindow {
   setOffTaskbar(off: boolean): void
   /** macOS: moves the window's buttons, where `buttonsAt` has put them over the page. */
   placeButtons(at: Point): void
-  /** Lays a view over the page, above earlier ones. A view stands in one window at a time, and ends with it. */
+  /**
+   * Lays a view over the page, above earlier ones, and a driven one below all others. A view stands in one window at a time,
+   * and ends with it unless it is driven.
+   */
   attach(view: View): void
   /** Takes the view off; its page goes on running out of sight. */
   detach(view: View): void

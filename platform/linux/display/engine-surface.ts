@@ -4,13 +4,15 @@ import type { Off } from '../../events.ts'
 import type { Box } from '../../geometry.ts'
 import type { Display } from './display.ts'
 import { showOnly } from './shapes.ts'
-import type { Press, Surface } from './surface.ts'
+import type { Input, Press, Surface } from './surface.ts'
 
 export interface EngineSurface extends Surface {
   /** The native window it stands in. */
   parent(): number
   /** To be told of the person's presses on it. */
   pressed(press: Press): void
+  /** To be told that they turned the wheel on it. */
+  turned(): void
   /** To be told of a dialog for its page. */
   dialogOpened(closed: Promise<boolean>): void
   /** Told once, soon after the engine closed it. */
@@ -31,10 +33,13 @@ export function createEngineSurface({
   display,
   id,
   parking,
+  followKeys = () => {},
 }: {
   display: Display
   id: number
   parking: number
+  /** Has the display tell of the keys that the person gives this window. */
+  followKeys?: (window: number) => void
 }): EngineSurface {
   const { X, root, atoms } = display
   const names = [atoms._NET_WM_NAME, X.atoms.WM_CLASS]
@@ -43,6 +48,7 @@ export function createEngineSurface({
     fullScreen: boolean
     title: undefined
     press: Press
+    input: Input
     chosen: undefined
     dialog: Promise<boolean>
     gone: undefined
@@ -101,6 +107,10 @@ export function createEngineSurface({
     onFullScreen: (run) => events.on('fullScreen', run),
     onTitle: (run) => events.on('title', run),
     onPress: (run) => events.on('press', run),
+    onInput(run) {
+      followKeys(id)
+      return events.on('input', run)
+    },
     async pressesTold() {
       // A press is told once the display has answered which button it was, and then where: what is asked third is answered
       // after that.
@@ -111,7 +121,9 @@ export function createEngineSurface({
     dialog: () => dialog,
     onDialog: (run) => events.on('dialog', run),
     parent: () => parent,
+    turned: () => events.emit('input', 'wheel'),
     pressed(press) {
+      events.emit('input', 'mouseDown')
       events.emit('press', press)
       events.emit('chosen', undefined)
     },
@@ -158,7 +170,7 @@ export function createEngineSurface({
 
   /** The engine opens its own small windows, such as a list of choices, by where it believes the page to be. */
   async function tellPlace() {
-    if (parent === parking || !box) return
+    if (!box) return
     const at = await display
       .ask<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done))
       .catch(() => undefined)
@@ -183,6 +195,7 @@ export function createEngineSurface({
 
   function hear(event: XEvent) {
     if (event.name === 'PropertyNotify' && names.includes(event.atom)) return events.emit('title', undefined)
+    if (event.name === 'XIKeyPress') return events.emit('input', 'keyDown')
     if (event.name === 'ClientMessage') return asked(event)
     if (event.name === 'FocusIn' || event.name === 'FocusOut') return focusChanged(event)
     if (event.name === 'ReparentNotify' && event.wid === id) return reparented(event.parent)

@@ -17,20 +17,35 @@ const lastButton = rightButton
  * waits for this process, which a grabbed button would do on the whole desktop. The right button is the left one for
  * whoever has them the other way round.
  */
-export async function watchPresses({ display }: { display: Display }): Promise<(run: (right: boolean) => void) => Off> {
+export async function watchPresses({ display }: { display: Display }): Promise<{
+  onPress(run: (right: boolean) => void): Off
+  /** Tells of each turn of the wheel. */
+  onTurn(run: () => void): Off
+  /** Has the display tell of the keys that the person gives this window, and of no others. */
+  followKeys(window: number): void
+}> {
   const input = await display.extension<InputExtension>('xinput')
   if (input?.xi2) {
     const mask = ['RawButtonPress', 'RawTouchBegin']
     input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
   }
-  return (run) =>
-    display.onAny((event) => {
-      if (!isPress(event)) return
-      display.X.GetPointerMapping((_, buttons) => {
-        run(event.name === 'XIRawButtonPress' && buttons?.[event.detail - 1] === rightButton)
-        return true
-      })
-    })
+  return {
+    onPress: (run) =>
+      display.onAny((event) => {
+        if (!isPress(event)) return
+        display.X.GetPointerMapping((_, buttons) => {
+          run(event.name === 'XIRawButtonPress' && buttons?.[event.detail - 1] === rightButton)
+          return true
+        })
+      }),
+    onTurn: (run) =>
+      display.onAny(({ name, detail }) => {
+        if (name === 'XIRawButtonPress' && detail > lastButton) run()
+      }),
+    followKeys(window) {
+      if (input?.xi2) input.XISelectEvents(window, { deviceId: input.AllMasterDevices, mask: ['KeyPress'] })
+    },
+  }
 }
 
 /** Further buttons are the wheel. */

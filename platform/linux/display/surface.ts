@@ -7,6 +7,9 @@ export interface Press extends Point {
   readonly right: boolean
 }
 
+/** What a person does to a page. */
+export type Input = 'keyDown' | 'mouseDown' | 'wheel'
+
 /**
  * The engine's native window for one page. It is caught as the engine makes it, before the window manager or the
  * person sees it, and then only ever stands inside windows of ours.
@@ -37,6 +40,8 @@ export interface Surface {
   onTitle(run: () => void): Off
   /** The person pressed a mouse button on it. */
   onPress(run: (press: Press) => void): Off
+  /** The person, and no program, gave the page something. */
+  onInput(run: (input: Input) => void): Off
   /** Settles once all that they have pressed until now is told. */
   pressesTold(): Promise<void>
   /** The page wants the keyboard, or the person chose it by pressing a mouse button on it. */

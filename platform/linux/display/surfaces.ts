@@ -10,6 +10,8 @@ import type { Surface, Surfaces } from './surface.ts'
 const revertToParent = 2
 /** A dialog that was refused goes at once. One that prints is only hidden, until all is printed: half a second or more. */
 const atOnce = 100
+/** For how many milliseconds a press can still open a list where the keyboard follows late. */
+const justPressed = 1000
 
 /** The engine's windows, kept out of sight until a page claims them. */
 export async function createSurfaces({
@@ -28,30 +30,30 @@ export async function createSurfaces({
   const inUse = new Map<number, number>()
   /** The one in which they were last. */
   let latest = 0
+  /** The one that has the keyboard, if any, and when one was pressed. */
+  let [focused, pressed] = [0, Number.NEGATIVE_INFINITY]
   /** Those that the engine shows on the screen by itself: lists, pickers and hints of its pages. */
   const lists = new Set<number>()
   const events = createEmitter<{ list: undefined }>()
   const keyboard = createKeyboardKeeper(display)
   const parking = await engine.windows.parking()
 
-  const onPress = await watchPresses({ display })
-  onPress((right) => {
-    const parents = new Set([display.root, ...[...caught.values()].map((surface) => surface.parent())])
-    for (const parent of parents) {
-      X.QueryPointer(parent, (error, at) => {
-        if (error) return true
-        // By now, the engine's own menu can lie over the page that it is for.
-        const id = right && lists.has(at.child) ? latest : at.child
-        caught.get(id)?.pressed({ x: at.rootX, y: at.rootY, right })
-        return true
-      })
-    }
-  })
+  const { onPress, onTurn, followKeys } = await watchPresses({ display })
+  onPress((right) =>
+    lookUnderPointer(({ child, rootX: x, rootY: y }) => {
+      // By now, the engine's own menu can lie over the page that it is for.
+      const id = right && lists.has(child) ? latest : child
+      if (caught.has(id)) pressed = performance.now()
+      caught.get(id)?.pressed({ x, y, right })
+    }),
+  )
+  onTurn(() => lookUnderPointer(({ child }) => caught.get(child)?.turned()))
 
   display.on(display.root, ({ name, wid }) => {
     if (name === 'UnmapNotify' || name === 'DestroyNotify') lists.delete(wid)
-    const [surface] = caught.keys()
-    if (name !== 'MapNotify' || !surface || !display.areTogether(wid, surface)) return
+    const [surface] = caught.values()
+    if (name !== 'MapNotify' || !surface || !display.areTogether(wid, surface.id)) return
+    void hideFromOthers(wid, surface)
     lists.add(wid)
     events.emit('list', undefined)
   })
@@ -86,13 +88,33 @@ export async function createSurfaces({
       }),
   }
 
+  function lookUnderPointer(run: (at: { child: number; rootX: number; rootY: number }) => void) {
+    const parents = new Set([display.root, ...[...caught.values()].map((surface) => surface.parent())])
+    for (const parent of parents) {
+      X.QueryPointer(parent, (error, at) => {
+        if (!error) run(at)
+        return true
+      })
+    }
+  }
+
+  /** The person is in another program: one that drives a page opened this list, and it would get their next click. */
+  async function hideFromOthers(list: number, { pressesTold }: Surface) {
+    await pressesTold()
+    if (focused || performance.now() - pressed < justPressed) return
+    const kind = await display.property(list, atoms._NET_WM_WINDOW_TYPE)
+    if (kind?.readUInt32LE() === atoms._NET_WM_WINDOW_TYPE_MENU) X.ReparentWindow(list, parking, 0, 0)
+  }
+
   function take(id: number) {
     if (caught.has(id)) return
-    const surface = createEngineSurface({ display, id, parking })
+    const surface = createEngineSurface({ display, id, parking, followKeys })
     caught.set(id, surface)
     surface.onTitle(() => match(id))
-    surface.onFocus((focused) => {
-      if (!focused) return
+    surface.onFocus((now) => {
+      if (now) focused = id
+      else if (focused === id) focused = 0
+      if (!now) return
       inUse.set(surface.parent(), id)
       latest = id
     })

@@ -15,9 +15,10 @@ const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: f
   const { SubstructureNotify, PropertyChange } = x11.eventMask
 
   // Never shown itself. A page runs and draws in there all the same, and the engine can't give it the keyboard, which
-  // it tries with each new page where there is no window manager.
+  // it tries with each new page where there is no window manager. It lies below every screen: the engine shows the lists and
+  // pickers of a page by itself, right where that is.
   const parking = X.AllocID()
-  X.CreateWindow(parking, root, -10, -10, 1, 1, 0, 0, 0, 0, { overrideRedirect: true })
+  X.CreateWindow(parking, root, 0, 20_000, 1, 1, 0, 0, 0, 0, { overrideRedirect: true })
 
   X.InternAtom(false, '_NET_WM_PID', (_, processNote) => {
     X.require('res', (_, /** @type {any} */ resources) => {

@@ -66,8 +66,8 @@ export function createOpenings({
   log,
 }: {
   make: (options: PageOptions) => KeptPage
-  /** Gives the page the engine's new one, which still stands still, as its body. */
-  welcome: (page: KeptPage, info: TargetInfo, session: Session) => void
+  /** Gives the page the engine's new one, which still stands still, as its body. It goes on once it is `taken`. */
+  welcome: (page: KeptPage, info: TargetInfo, session: Session, taken: unknown) => void
   closeTarget: (id: string) => void
   log: (line: string) => void
 }) {
@@ -126,9 +126,10 @@ export function createOpenings({
         return openAgain(opener, wish, frame, answer)
       }
       const partition = opener.page.partition()
-      const page = make(partition === undefined ? {} : { partition })
-      attempt(() => answer(page.page))
-      if (page.page.alive()) welcome(page, info, session)
+      const { driven = false } = opener.page.options
+      const page = make({ driven, ...(partition !== undefined && { partition }) })
+      const taken = Promise.resolve(attempt(() => answer(page.page))).catch(complain)
+      if (page.page.alive()) welcome(page, info, session, taken)
       else refuse(info, session)
     },
   }
@@ -138,9 +139,13 @@ export function createOpenings({
     try {
       return run()
     } catch (error) {
-      log(`a page's new window: ${error instanceof Error ? error.stack : error}`)
+      complain(error)
       return undefined
     }
+  }
+
+  function complain(error: unknown) {
+    log(`a page's new window: ${error instanceof Error ? error.stack : error}`)
   }
 
   /** It can't end while it stands still, and its opener with it; so it goes on, but gets no request out. */

@@ -90,8 +90,8 @@ export function createPages({
       const context = closing.get(targetId)
       closing.delete(targetId)
       if (context) endWorkers(root, context, kept)
-      const mayClose = opened.delete(targetId)
       const page = byTarget.get(targetId)
+      const mayClose = opened.delete(targetId) || page?.page.options.driven === true
       // Its pages are there again once the next engine is.
       if (page && !context && (await isEnding(root, mayClose))) return
       byTarget.delete(targetId)
@@ -253,6 +253,7 @@ export function createPages({
     page: KeptPage,
     { targetId: target, browserContextId: context = '' }: TargetInfo,
     session: Session,
+    taken: unknown,
   ) {
     begin(page, target, session, page.wanted())
     const goOn = () => session.send('Runtime.runIfWaitingForDebugger')
@@ -261,8 +262,9 @@ export function createPages({
     session.send('Runtime.evaluate', { expression: `document.title = '${tag}'` })
     const surface = await surfaces.claim(tag)
     session.send('Runtime.evaluate', { expression: `document.title = ''` })
-    clearTimeout(limit)
     give(page, { target, context, session, surface })
+    await taken
+    clearTimeout(limit)
     goOn()
   }
 

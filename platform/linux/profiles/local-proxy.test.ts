@@ -29,7 +29,7 @@ const proxy = await openLocalProxy({
   unanswered() {},
   refused: () => {},
 })
-const signedIn = `Basic ${Buffer.from(`me:${proxy.password}`).toString('base64')}`
+const signedIn = `Basic ${Buffer.from(`me:${proxy.passwordOf('me')}`).toString('base64')}`
 after(() => {
   proxy.close()
   server.close()
@@ -42,7 +42,7 @@ test('another program on this computer gets through with nothing, and learns not
     'Basic',
     `Basic ${Buffer.from('me:').toString('base64')}`,
     `Basic ${Buffer.from('me:guess').toString('base64')}`,
-    `Bearer ${proxy.password}`,
+    `Bearer ${proxy.passwordOf('me')}`,
   ]
   const at = `127.0.0.1:${port}`
   const requests = [

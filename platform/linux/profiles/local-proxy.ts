@@ -1,4 +1,4 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
@@ -62,7 +62,9 @@ export async function openLocalProxy({
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
   refused(): void
 }) {
-  const password = randomBytes(32).toString('base64url')
+  const secret = randomBytes(32)
+  /** Each partition's own: whoever drives a page sees it in that page's requests. */
+  const passwordOf = (user: string) => createHmac('sha256', secret).update(user).digest('base64url')
   const kept = checking(new Agent({ keepAlive: true, maxFreeSockets: 32 }))
   const single = checking(new Agent())
   const tunnels = new Map<Duplex, Caller>()
@@ -83,7 +85,7 @@ export async function openLocalProxy({
     port,
     /** Its listening socket, for whoever must keep the port from others once this process is gone. */
     descriptor: fd,
-    password,
+    passwordOf,
     close() {
       close()
       outer.closeAllConnections()
@@ -109,7 +111,7 @@ export async function openLocalProxy({
   function callerBy(sign = ''): Caller | undefined {
     const [, sent = ''] = /^basic (.+)$/i.exec(sign.trim()) ?? []
     const [user, given] = Buffer.from(sent, 'base64').toString().split(':')
-    return user && given && same(given, password) ? { user } : undefined
+    return user && given && same(given, passwordOf(user)) ? { user } : undefined
   }
 
   /** The engine signs each request. */

@@ -169,8 +169,8 @@ export function createProfile({
       await pages.send('Storage.clearDataForOrigin', { origin: what.origin, storageTypes: types })
       // What the engine keeps of a site's answers by itself. That of a part goes with its folder.
       if (!part && (what.kinds?.includes('cache-storage') ?? true)) {
-        const origins = JSON.stringify([what.origin])
-        await extension(`chrome.browsingData.remove({ origins: ${origins} }, { cache: true })`)
+        const where = JSON.stringify(what.origin === '*' ? {} : { origins: [what.origin] })
+        await extension(`chrome.browsingData.remove(${where}, { cache: true })`)
       }
       await cleared(what)
       maybeChanged()

@@ -183,9 +183,9 @@ export function createProfiles({
       openPage: inPartition(partition),
       engineAgent: () => agentOf(engine.version()),
       fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), ownPorts, log }),
-      cleared({ origin, kinds }) {
+      async cleared({ origin, kinds }) {
         if (kinds?.includes('local-storage') ?? true) keptStorage.forget(engineFolder.path(partition))
-        return ownPorts.forget(origin)
+        if (origin !== '*') await ownPorts.forget(origin)
       },
       emptyPage,
       screen,
@@ -282,6 +282,9 @@ export function createProfiles({
       // Partitions in memory are windows of this kind. What an earlier launch allowed sites is forgotten.
       extensions: { settings: { [extensionId]: { incognito: true, content_settings: [] } } },
       ...(spellcheck !== undefined && { browser: { enable_spellchecking: spellcheck } }),
+      // Pages behind a proxy of their own are a program's: they open no dialog on the desktop, and no peer connection of
+      // theirs goes around it.
+      ...(all && { printing: { enabled: false }, webrtc: { ip_handling_policy: 'disable_non_proxied_udp' } }),
     })
     return [...engineFolder.flags(partition), ...extensionFlags(folder), ...engineFlags]
   }
@@ -421,7 +424,8 @@ export function createProfiles({
       { source, origin }: Protocol.Fetch.AuthChallenge,
     ): Protocol.Fetch.AuthChallengeResponse | undefined {
       if (!road || source !== 'Proxy' || origin !== roadAddress()) return
-      return { response: 'ProvideCredentials', username: homeOf(page).user, password: road.password }
+      const { user } = homeOf(page)
+      return { response: 'ProvideCredentials', username: user, password: road.passwordOf(user) }
     },
     /** Once the engine has ended. */
     async close() {

@@ -153,9 +153,17 @@ export function createAppWindow({
         else pane.refuseScreen()
       }),
     ]
+    // What the app itself lays over its window stays above pages that a program drives.
+    const above = pane.page.options.driven
+      ? [...panes].filter(([{ page }]) => page !== main.page && !page.options.driven)
+      : []
     panes.set(pane, () => {
       for (const off of offs) off()
     })
+    for (const [one, off] of above) {
+      panes.delete(one)
+      panes.set(one, off)
+    }
     pane.inSight(seen)
     if (pane.ready()) enter(pane)
   }
@@ -196,7 +204,7 @@ export function createAppWindow({
     for (const [pane, off] of panes) {
       off()
       pane.leave()
-      if (pane.page.alive()) pane.page.close()
+      if (pane.page.alive() && !pane.page.options.driven) pane.page.close()
     }
     native.destroy()
     heard.emit('closed', undefined)

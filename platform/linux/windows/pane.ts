@@ -57,6 +57,7 @@ const rounding = 4
 
 export function createPane(page: EnginePage): Pane {
   const events = createEmitter<PaneEvents>()
+  const { driven = false } = page.options
   let box: Box = { x: 0, y: 0, width: 1, height: 1 }
   let whole: Box | undefined
   let wantsScreen = false
@@ -74,7 +75,7 @@ export function createPane(page: EnginePage): Pane {
     painted = false
     inside = false
     now.surface.place(box)
-    now.surface.inSight(seen)
+    now.surface.inSight(seen || driven)
     now.surface.onChosen(() => events.emit('chosen', undefined))
     if (wantsScreen) wantScreen(false)
     now.surface.onFullScreen(wantScreen)
@@ -122,13 +123,16 @@ export function createPane(page: EnginePage): Pane {
       void refuse(wishes)
     },
     inSight(now) {
+      if (now === seen) return
       seen = now
-      body?.surface.inSight(now)
+      // One that would stand still there goes on where pages wait.
+      if (!driven) body?.surface.inSight(now)
+      else if (wanted && painted) events.emit('ready', now)
     },
     show(visible) {
       if (visible === wanted) return
       wanted = visible
-      if (painted) events.emit('ready', visible)
+      if (painted && (seen || !driven)) events.emit('ready', visible)
     },
     on: events.on,
   }
@@ -165,7 +169,7 @@ export function createPane(page: EnginePage): Pane {
   }
 
   function ready() {
-    return wanted && painted
+    return wanted && painted && (seen || !driven)
   }
 
   /** Some pages have nothing to paint. */
@@ -177,7 +181,7 @@ export function createPane(page: EnginePage): Pane {
   function paint(painter: Body) {
     if (painted || painter !== body || !page.alive()) return
     painted = true
-    if (wanted) events.emit('ready', true)
+    if (ready()) events.emit('ready', true)
     events.emit('painted', undefined)
   }
 }

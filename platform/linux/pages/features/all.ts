@@ -5,6 +5,7 @@ import type { Feature, FeatureHost } from '../feature.ts'
 import { capture } from './capture.ts'
 import { contextMenu } from './context-menu.ts'
 import { debug } from './debug.ts'
+import { driven } from './driven.ts'
 import { earlyPresses } from './early-presses.ts'
 import { edit } from './edit.ts'
 import { fileChoosers, type PickFiles } from './file-choosers.ts'
@@ -18,6 +19,7 @@ import { leftFrames } from './left-frames.ts'
 import { longAddresses } from './long-addresses.ts'
 import { look } from './look.ts'
 import { type NoteNeeds, notifications } from './notifications.ts'
+import { ownClipboard } from './own-clipboard.ts'
 import { printing } from './printing.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
@@ -71,6 +73,8 @@ export const pageFeatures = ({
   renaming({ engine, patience: silence }),
   longAddresses({ engine }),
   installing,
+  driven,
+  ownClipboard,
   securityKeys,
   guardedFrames({ engine, unextended }),
   printing,

@@ -17,6 +17,22 @@ interface Attachment {
   detach(): void
 }
 
+/** What the protocol can do for a page and those inside it. All else is for the engine, the desktop or other pages. */
+const ofPages =
+  /^(Accessibility|Animation|Audits|CSS|CacheStorage|DOM\w*|Debugger|Emulation|Fetch|HeapProfiler|IO|IndexedDB|Input|Inspector|LayerTree|Log|Media|Network|Overlay|Page|Performance\w*|Profiler|Runtime|Security|ServiceWorker|Storage|WebAudio|WebAuthn)\./
+const furtherOnes = ['Browser.getVersion', 'Target.setAutoAttach', 'Target.getTargetInfo']
+/** The first moves the downloads of a whole session, and the other can end the engine. */
+const withheld = ['Page.setDownloadBehavior', 'Emulation.setDisplayFeaturesOverride']
+const loadable = /^(https?|file|data|blob|javascript):|^about:blank/
+
+function isOfPage(method: string, params: object): boolean {
+  const { url, targetId } = params as Readonly<Record<string, unknown>>
+  // By its settings or a page of the app's extension, the engine could be told anything.
+  if (method === 'Page.navigate' && !loadable.test(URL.parse(`${url}`)?.href ?? '')) return false
+  if (targetId !== undefined || withheld.includes(method)) return false
+  return ofPages.test(method) || furtherOnes.includes(method)
+}
+
 /**
  * Lends the engine's protocol to the app, on a session of its own: what the app switches there doesn't touch what the
  * layer does with the same page.
@@ -28,7 +44,11 @@ export const debug =
     let attaching: Promise<Attachment> | undefined
     let attachment: Attachment | undefined
     let dialogTold = false
-    const dialogs = createDialogs({ attached: () => attachment !== undefined, told: () => dialogTold })
+    const dialogs = createDialogs({
+      answered: () => attachment !== undefined || page.options.driven === true,
+      attached: () => attachment !== undefined,
+      told: () => dialogTold,
+    })
 
     return {
       operations: {
@@ -48,6 +68,9 @@ export const debug =
             if (!attachment) throw new CommandError('No debugger is attached.', -32000)
             const target = session ? attachment.below.get(session) : attachment.own
             if (!target) throw new CommandError('Session with given id not found.', -32001)
+            if (!isOfPage(method, params)) throw new CommandError(`'${method}' wasn't found`, -32601)
+            // It would take the page to be where the person is, and let it keep their mouse.
+            if (method === 'Page.bringToFront') return {}
             return target.send(method as 'Runtime.evaluate', params as { expression: string })
           },
           on: events.on,

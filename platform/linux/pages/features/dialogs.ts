@@ -14,13 +14,18 @@ const pause = 1000
  * read, confirm and prompt are cancelled, and a page may always be left. Only in documents that begin while a debugger is
  * attached do they reach the engine: a debugger that is told of one answers it, in its own time.
  */
-export function createDialogs(debuggers: { attached(): boolean; told(): boolean }) {
+export function createDialogs(debuggers: {
+  /** Whether one answers the page's questions, now or in a moment. */
+  answered(): boolean
+  attached(): boolean
+  told(): boolean
+}) {
   const quieted = new Map<Session, Promise<string> | undefined>()
   return {
     prepare(session: Session, kind: 'page' | 'frame') {
       session.onEnd(() => quieted.delete(session))
       quieted.set(session, undefined)
-      if (!debuggers.attached()) quiet(session)
+      if (!debuggers.answered()) quiet(session)
       if (kind === 'page') answer(session)
     },
     /** From the next document on. */

@@ -13,6 +13,8 @@ export const earlyPresses = ({ page }: FeatureHost): Feature => {
   return {
     operations: {},
     prepare(session) {
+      // A program knows where it is, and each of its clicks counts.
+      if (page.options.driven) return
       runInOwnWorld(session, 'presses', presses, (message, { id: uniqueContextId }) => {
         const { what, site } = message as { what: 'begun' | 'pressed' | 'unheard'; site: string }
         const now = performance.now()

@@ -12,7 +12,12 @@ export const input = ({ page, events }: FeatureHost): Feature => {
       events.emit('input', { type, x: x / zoom, y: y / zoom })
     }),
   )
-  events.whenHeard('input', reports.want)
+  events.whenHeard('input', () => {
+    // The engine makes no difference between a person and a program.
+    if (page.options.driven)
+      page.onBody(({ surface }) => surface.onInput((type) => events.emit('input', { type, x: 0, y: 0 })))
+    else reports.want()
+  })
   return { operations: {}, prepare: reports.add }
 }
 
