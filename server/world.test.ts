@@ -65,7 +65,7 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   assert.equal((await page('/chats/b1', { cookie })).status, 200)
   const session = (headers: Record<string, string>) => ask('GET /api/auth/session', undefined, { cookie, ...headers })
   const { body } = await session({ origin: cloud.origin })
-  assert.deepEqual(body, { kind: 'session', environmentId: cloud.identity(), own: true })
+  assert.deepEqual(body, { kind: 'session', environmentId: cloud.identity(), own: true, development: true })
   assert.equal((await session({ origin: 'https://elsewhere.test' })).status, 401)
   assert.equal((await ask('POST /api/auth/logout', {}, { cookie })).status, 200)
   assert.equal((await session({})).status, 401)

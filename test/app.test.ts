@@ -425,13 +425,32 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   const proxy = { NODE_USE_ENV_PROXY: '1', HTTP_PROXY: 'http://127.0.0.1:9' }
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port), ...proxy, ...session.env }, NOTHING_AHEAD)
   const page = await pagesAt(port).showing('Your team is at home')
-  await page.run(`history.pushState(null, '', '/settings/keys'); dispatchEvent(new Event('popstate'))`)
+  await page.run(`document.querySelector('[data-to="/settings"]').click()`)
+  const titles = (await until('the sections', () =>
+    page.run(
+      `(all => all.length && all)([...document.querySelectorAll('.sections button')].map((one) => one.innerText))`,
+    ),
+  )) as string[]
+  assert.ok(!titles.includes('Bridge'), 'nobody but who works on the app sees what it is made of')
+  for (const title of [...titles, 'Keys']) {
+    await page.run(
+      `[...document.querySelectorAll('.sections button')].find((one) => one.innerText === '${title}').click()`,
+    )
+    const shown = await until(title, () =>
+      page.run(
+        `document.querySelector('main h2')?.innerText === '${title}' && document.querySelector('.group, main [role=alert]')?.className`,
+      ),
+    )
+    assert.equal(shown, 'group', `${title} can be shown`)
+  }
   const inForm = (script: string) => page.run(`{ const form = document.querySelector('[name=key]')?.form; ${script} }`)
   for (const key of ['an older one', 'a key of mine']) {
     await until('the field', () => inForm('Boolean(form)'))
     // It is typed after what stands there.
     await inForm(`form.provider.value = 'groqApiKey'; form.key.value += '${key}'; form.requestSubmit()`)
-    await until('the answer', () => inForm(`!form.querySelector('button').disabled && form.innerText.includes('Done')`))
+    await until('the answer', () =>
+      inForm(`!form.querySelector('button').disabled && form.innerText.includes('Saved')`),
+    )
   }
   assert.equal(existsSync(join(home.folder, 'data', LEASE_NAME)), true)
   assert.equal(statSync(join(home.folder, 'data')).mode & 0o007, 0, 'others could read what was copied here')

@@ -17,8 +17,8 @@ const [session, { label }, first] = await Promise.all([
   ask('GET /.well-known/marlzelk/environment'),
   ask(BOTS),
 ])
-const { damagedFile, own: isOwn } = session
-const place = { label, atHome: session.kind === 'loopback', owner: isOwn !== false, damagedFile }
+const { damagedFile, development, own: isOwn } = session
+const place = { label, atHome: session.kind === 'loopback', owner: isOwn !== false, damagedFile, development }
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)

@@ -61,7 +61,8 @@ async function signIn(given) {
 }
 
 function askForCode() {
-  line.textContent = 'You are signed out here. Ask somebody who is signed in for a code: Settings, Server, Make a code.'
+  line.textContent =
+    'You are signed out here. Ask somebody who is signed in for a code: Settings, This place, Make a code.'
   door.append(form, elsewhere)
   button.disabled = false
   input.focus()

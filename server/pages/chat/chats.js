@@ -2,7 +2,8 @@ import { h, own } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
-import { team } from './team.js'
+import { team as listOf } from './team.js'
+import { toldApart } from './told-apart.js'
 
 /** Each with its last row. */
 export const BOTS = 'GET /api/bots?messages=1'
@@ -14,12 +15,25 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   let bots = visible(first)
   let open
   let allTasks = false
+  let wasAway = false
   const list = h('nav', { 'aria-label': 'Bots' })
   /** `here`: the person has chosen this place already. */
   const make = async ({ here = false } = {}) => {
     const { newBot } = await import('./new-bot.js')
     const made = ({ id }, place) => refresh().then(() => go(place ? `/there/${place}/${id}` : `/chats/${id}`))
     newBot({ made, here })
+  }
+  async function change(id) {
+    const { changeBot } = await import('./change-bot.js')
+    async function changed() {
+      const { thread } = open
+      await refresh()
+      leave()
+      if (bots.some((one) => one.id === id)) return chats.show(id, thread)
+      history.replaceState(null, '', '/')
+      chats.show()
+    }
+    changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
   const { accountSheet, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
@@ -28,10 +42,10 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     toPlaces.onclick = () => (offered ? accountSheet.open() : workspaces.menu())
     toPlaces.hidden = false
   })
-  const told = h('div')
+  const told = h('div', { class: 'told' })
   if (damagedFile) {
     const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
-    told.append(h('p', { role: 'status' }, `${what} `, own(damagedFile)))
+    told.append(h('div', { role: 'status' }, h('p', {}, `${what} `, own(damagedFile))))
   }
   if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
   if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
@@ -44,22 +58,24 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   }
   if (placesTogether)
     import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(globalThis.fwb, { drawn: markOpen })))
+  const heading = h('h1', {}, atHome ? 'This computer' : own(label))
+  const team = atHome ? 'Your team is at home' : `Your team at ${label}`
+  const knownBy = `${team}. Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`
+  // The person gave that workspace a name.
+  if (atHome) workspaces?.state().then(({ profileName }) => profileName && heading.replaceChildren(own(profileName)))
   const around = [
     h(
       'header',
       {},
-      h('h1', {}, atHome ? 'Your team is at home' : ['Your team at ', own(label)]),
-      h('p', { class: 'soft' }, `Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`),
-      told,
+      heading,
+      // Whoever drives the app knows the page by these words.
+      h('p', { class: 'unseen', 'aria-hidden': 'true' }, knownBy),
+      owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
     ),
     h('div', { class: 'lists', onclick: writeThere }, list, others),
-    h(
-      'footer',
-      {},
-      h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'),
-      owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
-      toPlaces,
-    ),
+    // Below the list, which stays where it is when something is said later.
+    told,
+    h('footer', {}, h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'), toPlaces),
   ]
 
   /** Whoever clicks the bot that is open already writes to it next, too. */
@@ -83,7 +99,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       allTasks = true
       draw()
     }
-    list.replaceChildren(team({ bots, open, allTasks, showAll }))
+    list.replaceChildren(listOf({ bots, open, allTasks, showAll }))
     markOpen()
     if (focused) list.querySelector(`[data-to="${focused}"]`)?.focus()
     entitle()
@@ -93,8 +109,9 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   function entitle() {
     const bot = bots.find(({ id }) => id === open?.bot)
     if (!bot) return
-    if (bot.threadId === open.thread) open.conversation.entitle(bot.name, bot.title ?? 'Bot')
-    else open.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', bot.name)
+    const name = toldApart(bots)[bot.id]
+    if (bot.threadId === open.thread) open.conversation.entitle(name, bot.title ?? 'Bot')
+    else open.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', name)
   }
 
   async function markRead() {
@@ -108,9 +125,13 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     open = undefined
   }
 
-  return {
+  const chats = {
     refresh,
-    leave,
+    /** For Settings. */
+    leave() {
+      leave()
+      wasAway = true
+    },
     newBot: make,
     /** Opens a bot's chat or one of its tasks; without a bot, the conversation that was last written in. */
     show(id, thread) {
@@ -118,12 +139,15 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       const last = allOf().sort((a, b) => b.updatedAt - a.updatedAt)[0]
       const bot = asked ?? bots.find((one) => one.id === last?.bot)
       if (!side.contains(list)) side.replaceChildren(...around)
+      // Settings can bring an archived bot back.
+      if (wasAway) refresh()
+      wasAway = false
       if (!bot) return main.replaceChildren(h('p', { class: 'welcome' }, 'Nobody is here yet. Make a new bot.'))
       if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
       const shown = asked ? (thread ?? bot.threadId) : last.threadId
       if (open?.thread === shown) return
       leave()
-      const conversation = createConversation({ bot, thread: shown })
+      const conversation = createConversation({ bot, thread: shown, change: owner && change })
       open = { bot: bot.id, thread: shown, conversation }
       allTasks = false
       main.replaceChildren(conversation.element)
@@ -169,6 +193,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       refresh()
     },
   }
+  return chats
 }
 
 const newThread = () => `task-${crypto.getRandomValues(new Uint32Array(2)).join('')}`

@@ -8,9 +8,9 @@ import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsen
 
 /**
  * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
- * `sent` hears when it has taken all that was written.
+ * `sent` hears when it has taken all that was written. `change` opens what the person may change about the bot.
  */
-export function createConversation({ bot, thread, at = '', sent = () => {} }) {
+export function createConversation({ bot, thread, at = '', sent = () => {}, change }) {
   const heading = own('')
   const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
@@ -71,7 +71,12 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
       {},
       back('/', 'All bots'),
       avatar(bot),
-      h('div', { class: 'who' }, h('h2', {}, heading), h('p', { class: 'soft' }, line)),
+      h(
+        'div',
+        { class: 'who' },
+        h('h2', {}, change && !bot.movedTo ? nameToChange(heading, () => change(bot.id)) : heading),
+        h('p', { class: 'soft' }, line),
+      ),
       !at && !bot.movedTo && h('button', { class: 'quiet', 'data-to': `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
@@ -140,6 +145,14 @@ export function createConversation({ bot, thread, at = '', sent = () => {} }) {
   }
 }
 
+const nameToChange = (name, change) =>
+  h(
+    'button',
+    { class: 'name', title: 'Change the name', onclick: change },
+    name,
+    h('span', { 'aria-hidden': 'true' }, ' ›'),
+  )
+
 /** Cells of a table come as a picture, too. A picture of a website has no plain words beside it. */
 const hasWords = ({ types }) => ['text/plain', 'text/html'].every((type) => types.includes(type))
 
@@ -159,10 +172,6 @@ const welcome = (bot, send) =>
     { class: 'welcome' },
     avatar(bot),
     h('h3', {}, 'Say hello to ', own(bot.name)),
-    h('p', { class: 'soft' }, 'This bot is built in: it repeats what you write, or works for as long as you say.'),
-    h(
-      'p',
-      {},
-      ['Hello!', 'work 5'].map((text) => h('button', { class: 'quiet', onclick: () => send(text) }, text)),
-    ),
+    h('p', { class: 'soft' }, 'This bot is for trying things out: it answers with your own words.'),
+    h('button', { class: 'quiet', onclick: () => send('Hello!') }, 'Hello!'),
   )

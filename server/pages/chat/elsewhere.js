@@ -1,6 +1,7 @@
 import { h, own, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
+import { toldApart } from './told-apart.js'
 import { unsent } from './unsent.js'
 
 /** Of the places that have no name of the person's own. */
@@ -58,6 +59,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     const title = name ?? NAMES[key]
     const heading = h('h2', { class: colors[key] && 'colored' }, own(title))
     heading.style.setProperty('--place', colors[key] ?? '')
+    const names = toldApart(bots)
     return h(
       'section',
       { 'aria-label': title },
@@ -67,7 +69,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
       h(
         'ul',
         {},
-        bots.map((bot) => entry(key, bot)),
+        bots.map((bot) => entry(key, bot, names[bot.id])),
       ),
     )
   }
@@ -77,7 +79,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     return key === 'cloud' ? cloudAccount.connectHome() : together.open('', key)
   }
 
-  function entry(place, bot) {
+  function entry(place, bot, name) {
     const words = bot.waiting
       ? 'Waits for you'
       : bot.working
@@ -95,20 +97,19 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
             : { onclick: () => together.open(bot.id, place) }),
         },
         avatar(bot),
-        h('span', { class: 'who' }, h('b', {}, own(bot.name)), h('span', { class: 'soft' }, own(words))),
+        h('span', { class: 'who' }, h('b', {}, own(name)), h('span', { class: 'soft' }, own(words))),
         bot.unread && h('span', { class: 'marks' }, h('span', { class: 'unread' }, unseen('unread'))),
       ),
     )
   }
 
-  function notice({ notice, profileHome }) {
+  function notice({ notice }) {
     if (!notice) return undefined
     return h(
       'section',
       { class: 'news', 'aria-label': 'News' },
       h('p', {}, 'Your bots here and in My Cloud now stand in one list.'),
-      profileHome && h('p', { class: 'soft' }, 'This computer’s own workspace starts with the app.'),
-      h('button', { onclick: () => together.noticeDone() }, 'Got it'),
+      h('button', { class: 'quiet', onclick: () => together.noticeDone() }, 'Got it'),
       h('button', { class: 'quiet', onclick: () => together.set(false, 'notice') }, 'Turn off'),
     )
   }

@@ -10,10 +10,13 @@ const WORK = {
   wait: (there) => ['Your bots move to ', there, ' once you pause for a moment.'],
   finishing: (there) => ['The last changes go to ', there, '. Your bots are back within minutes.'],
   done: (there) => ['Your bots live in ', there, ' now.'],
-  keeping: () => ['Your bots are on their way back to this computer.'],
+  keeping: () => ['Your bots are on their way home. Then the app closes for a moment and opens again with them.'],
   'home-again': () => ['Your bots are on this computer again. What they did on My Cloud follows.'],
   back: () => ['Your bots are on this computer again.'],
 }
+/** They can still stay. */
+const GO = ['copy', 'wait']
+const toSettings = (label) => h('button', { class: 'quiet', 'data-to': '/settings/teams' }, label)
 const isOver = ({ phase }) => phase === 'done' || phase === 'back'
 
 /** How the move of all bots to My Cloud stands, for as long as there is something to say. */
@@ -21,13 +24,17 @@ export function moveLine({ cloudSendPage: moves }) {
   const element = h('div', { role: 'status' })
   const close = () => moves.dismiss('one-home').then(show)
   const retry = () => moves.moveRetry().then(show)
+  let phase
 
   function show({ move }) {
+    if (phase === 'keeping' && move?.phase === 'back') document.body.append(comingHome())
+    phase = move?.phase
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
     element.replaceChildren(
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
-      ...(move?.phase === 'choose' ? [h('button', { class: 'quiet', 'data-to': '/settings/teams' }, 'Choose')] : []),
+      ...(move?.phase === 'choose' ? [toSettings('Choose')] : []),
+      ...(said && GO.includes(move.phase) ? [toSettings('Keep them here')] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
     )
@@ -37,6 +44,15 @@ export function moveLine({ cloudSendPage: moves }) {
   moves.notice().then(show, () => {})
   return element
 }
+
+/** The app closes now, and opens again with the bots that came home. Nobody should take that for a crash. */
+const comingHome = () =>
+  h(
+    'div',
+    { class: 'moment', role: 'alert' },
+    h('h1', {}, 'Your bots are home'),
+    h('p', { class: 'soft' }, 'The app closes for a moment and opens again with them.'),
+  )
 
 /** What holds the move up, or how it ended otherwise. */
 function reason({ failing, queued, updating, waitingFor, elsewhere, gone, restored, lost, behind }, there) {

@@ -1,10 +1,12 @@
 import { h, own, unseen } from '../shared/elements.js'
 import { avatar } from './avatar.js'
+import { toldApart } from './told-apart.js'
 
 const SHOWN_TASKS = 5
 
 /** The list of bots, with the tasks of the one that is open. */
 export function team({ bots, open, allTasks, showAll }) {
+  const names = toldApart(bots)
   const entry = (bot) => {
     const chat = bot.tasks.find(({ threadId }) => threadId === bot.threadId)
     const isOpen = bot.id === open?.bot
@@ -15,7 +17,7 @@ export function team({ bots, open, allTasks, showAll }) {
         'button',
         { 'data-to': `/chats/${bot.id}`, 'aria-current': isOpen && open.thread === bot.threadId && 'page' },
         avatar(bot),
-        h('span', { class: 'who' }, h('b', {}, own(bot.name)), lastWords(bot)),
+        h('span', { class: 'who' }, h('b', {}, own(names[bot.id])), lastWords(bot)),
         h('span', { class: 'marks' }, chat?.unread && unread()),
       ),
       isOpen && taskList({ bot, open, allTasks, showAll }),

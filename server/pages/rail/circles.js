@@ -70,7 +70,7 @@ export const line = (place, { switching, onclick }) => {
   const picture = circle(place, { switching })
   return h(
     'button',
-    { class: 'line', onclick, disabled: !place.opens },
+    { class: 'line', onclick, disabled: !place.opens, autofocus: place.active },
     h('span', { class: 'place', 'data-color': place.color ?? undefined }, picture.firstChild),
     h(
       'span',
@@ -79,10 +79,12 @@ export const line = (place, { switching, onclick }) => {
       h(
         'span',
         { class: 'soft' },
-        [place.email !== place.name && place.email, stateOf(place, switching)].filter(Boolean).join(' · '),
+        [place.email !== place.name && place.email, beginning(stateOf(place, switching))].filter(Boolean).join(' · '),
       ),
     ),
   )
 }
 
+/** As a sentence begins. */
+const beginning = (words) => words.charAt(0).toUpperCase() + words.slice(1)
 const firstLetter = (name) => [...new Intl.Segmenter().segment(name)][0]?.segment.toLocaleUpperCase() ?? ''

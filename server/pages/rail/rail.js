@@ -6,12 +6,10 @@ import { add, menu, places } from './sheets.js'
 /** The rail's page: a strip of the person's places, and the sheets that need more room than it has. */
 const { fwb } = globalThis
 const DARK = ['midnight', 'foundry', 'graphite', 'dusk', 'halloween', 'diwali', 'aurora']
-/** What the page beside opens, each with its picture. */
+/** What the page beside has to open, each with its picture. */
 const FOOT = {
-  'team-map': ['Team map', 'M8 3v4M4 13V9h8v4M8 7v2'],
-  plan: ['Plan and billing', 'M2 4h12v8H2zM2 7h12'],
-  announcements: ['Announcements', 'M3 6v4h3l5 3V3L6 6z'],
-  shortcuts: ['Keyboard shortcuts', 'M2 4h12v8H2zM5 9h6'],
+  'team-map': ['Where your bots live', 'M8 3v4M4 13V9h8v4M8 7v2'],
+  plan: ['Plan', 'M2 4h12v8H2zM2 7h12'],
   about: ['About', 'M8 7v5M8 4v.1'],
 }
 
@@ -85,6 +83,14 @@ function open(id) {
   opened.catch(read).finally(() => shown?.close())
 }
 
+const KEPT = 'kiv-places-at-the-side'
+/** Whether the strip stays beside the page, as it does where places are shown all the time. */
+const side = {
+  kept: () => localStorage[KEPT] === 'yes',
+  keep(on) {
+    localStorage[KEPT] = on ? 'yes' : 'no'
+  },
+}
 const sheets = { add, menu, places }
 /** The one that is open. */
 let sheet
@@ -103,15 +109,12 @@ async function show(kind, given = {}) {
       sheet = undefined
       if (kind === 'add') fwb.cloudAdd.sheet(false)
       fwb.rail.expand(false)
-      if (kind === 'places' && !dialog.folded) fwb.accounts.sheetClosed()
+      // The strip then leaves together with its sheet.
+      if (!side.kept()) fwb.accounts.sheetClosed()
     },
   })
   sheet = dialog
-  const fold = () => {
-    dialog.folded = true
-    close()
-  }
-  const content = await sheets[kind]({ ...given, state, open, close, fold, show })
+  const content = await sheets[kind]({ ...given, state, open, close, side, show })
   if (sheet !== dialog) return
   dialog.append(
     ...[title && h('header', {}, h('h2', {}, title), h('button', { class: 'quiet', onclick: close }, 'Close')), content]
@@ -142,9 +145,6 @@ fwb.rail.onFramed((framed) => {
 // A page that hasn't said so can't open them.
 fwb.rail.onUnread((news) => {
   foot.hidden = news === null
-  foot
-    .querySelector('[data-action="announcements"]')
-    .replaceChildren(icon(FOOT.announcements[1]), ...(news ? [h('i', { class: 'needs' })] : []))
 })
 fwb.workspaces.onChanged(read)
 fwb.accounts.onOpenSheet(showIfAsked)

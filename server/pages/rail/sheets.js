@@ -1,36 +1,45 @@
-import { group, operation } from '../shared/controls.js'
+import { action, choice, entry, group, toggle } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { newCloud, newOrganization } from '../shared/new-cloud.js'
-import { byMail, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
-import { chosen, color } from '../shared/swatches.js'
+import { newServer } from '../shared/new-server.js'
+import { byMail, inBrowser, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
+import { chosen, color, SWATCHES } from '../shared/swatches.js'
 import { line } from './circles.js'
 
 const { fwb } = globalThis
 
-/** Who is signed in, and every place by name. `email` is of an account that has to sign in anew. */
-export const places = ({ state, open, fold, show, email }) => [
+/** Every place by name, and who is signed in. `email` is of an account that has to sign in anew. */
+export const places = ({ state, open, side, show, email }) => [
+  h('p', { class: 'soft' }, 'A place is where bots live and work: this computer, a server or a Cloud.'),
   placeList(state, open),
+  Object.values(state.add).includes(true) &&
+    h(
+      'button',
+      { class: 'line', onclick: () => show('add') },
+      h('span', { class: 'place', 'aria-hidden': 'true' }, h('span', {}, '+')),
+      h('span', { class: 'who' }, 'Add a place'),
+    ),
   ...accounts(email),
-  h(
-    'p',
-    { class: 'buttons' },
-    Object.values(state.add).includes(true) &&
-      h('button', { class: 'quiet', onclick: () => show('add') }, 'Add a place'),
-    // The strip then stands beside the page, as it does where places are shown all the time.
-    h('button', { class: 'quiet', onclick: fold }, 'Keep them at the side'),
-  ),
+  group(undefined, undefined, toggle('Keep them at the side', { read: side.kept, change: side.keep })),
 ]
 
+/** What few people need stands folded below the rest. */
+const folded = (title, open, ...content) => h('details', { name: 'more', open }, h('summary', {}, title), ...content)
+
 const signIn = (title, about, email) =>
-  group(
+  folded(
     title,
-    about,
-    operation('Sign in with the browser', async () => {
-      const { outcome, code } = await fwb.accounts.addBrowser()
-      if (outcome !== 'browser') throw new Error(REFUSED.failed)
-      return `Approve this computer in your browser. The page there shows ${code}.`
-    }),
-    ...byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),
+    email !== undefined,
+    group(
+      undefined,
+      about,
+      inBrowser(async () => {
+        const { outcome, code } = await fwb.accounts.addBrowser()
+        if (outcome !== 'browser') throw new Error(REFUSED.failed)
+        return `Your browser asks whether this is you. The page there shows ${code}.`
+      }),
+      byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),
+    ),
   )
 
 /** Drawn again when accounts or places come and go. */
@@ -59,9 +68,11 @@ function accounts(email) {
       ...(active
         ? [
             group(
-              active.email,
-              active.signIn ? 'Its sign-in has ended.' : 'In use now.',
-              operation('Sign out', () => fwb.accounts.signOut(active.id)),
+              undefined,
+              undefined,
+              action(own(active.email), 'Sign out', () => fwb.accounts.signOut(active.id), {
+                about: active.signIn ? 'Its sign-in has ended' : 'Signed in',
+              }),
             ),
           ]
         : []),
@@ -70,7 +81,7 @@ function accounts(email) {
     if (signedIn === Boolean(active) && !ended) return
     signedIn = Boolean(active)
     const title = email ? `Sign in again as ${email}` : signedIn ? 'Another account' : 'Sign in to Zelk Cloud'
-    more.replaceChildren(signIn(title, signedIn && 'The one in use stays signed in.', email))
+    more.replaceChildren(signIn(title, signedIn && !email ? 'The one in use stays signed in.' : undefined, email))
   }
   const off = fwb.accounts.onChanged(() => (now.isConnected ? draw() : off()))
   draw()
@@ -82,62 +93,71 @@ export function menu({ place }) {
   const { id, name, profile, renames, removable, forget, paint } = place
   const colored = paint && !paint.locked
   const { workspaces } = fwb
-  const named = { name: { label: 'Name', value: name } }
+  const rename = (to) => (profile ? workspaces.local.edit(id, { name: to.name }) : workspaces.rename(id, to.name))
+  const recolor = (color) =>
+    profile ? workspaces.local.edit(id, { color: chosen(color) }) : workspaces.recolor(id, chosen(color))
+  const rows = [
+    (renames || profile) &&
+      entry('', 'Rename', (to) => rename(to).then(saved), { name: { label: 'Name', value: name } }),
+    colored &&
+      choice('Color', {
+        options: SWATCHES,
+        value: paint.swatch ?? 'slate',
+        change: (color) => recolor(color).then(saved),
+      }),
+    removable &&
+      action(forget ? 'Forget on this computer' : 'Take off the list', 'Remove', () =>
+        workspaces.remove(id).then(saved),
+      ),
+    profile && action('With all its bots', 'Move to the Trash', () => workspaces.local.remove(id).then(saved)),
+  ].filter(Boolean)
   return [
     h('h2', {}, own(name)),
-    renames && operation('Rename', (to) => workspaces.rename(id, to.name), named),
-    profile && operation('Rename', (to) => workspaces.local.edit(id, { name: to.name }), named),
-    colored &&
-      operation(
-        'Change',
-        ({ color }) =>
-          profile
-            ? workspaces.local.edit(id, { color: chosen(color) })
-            : workspaces.recolor(id, chosen(color)).then(({ outcome }) => ({ outcome })),
-        { color: color(paint.swatch) },
-      ),
-    removable && operation(forget ? 'Forget on this computer' : 'Remove from list', () => workspaces.remove(id)),
-    profile && operation('Move to the Trash', () => workspaces.local.remove(id)),
-    !(renames || removable || profile || colored) && h('p', { class: 'soft' }, 'Nothing can be changed here.'),
+    rows.length ? group(undefined, undefined, ...rows) : h('p', { class: 'soft' }, 'Nothing can be changed here.'),
   ]
 }
 
-/** What ＋ offers. */
+/** What came of a change, where it isn't plain to see. */
+function saved({ outcome }) {
+  if (['saved', 'removed', 'gone', 'made'].includes(outcome)) return ''
+  throw new Error(outcome === 'name' ? 'A name has letters or digits.' : 'That didn’t work. Please try again later.')
+}
+
+/** What ＋ offers: a server first, and all else folded below. */
 export async function add({ state: { add: may }, close, show }) {
   const { cloudAdd, workspaces } = fwb
   const view = may.cloud ? await cloudAdd.state() : {}
+  const clouds = newCloud(cloudAdd, view)
   return [
     may.link &&
       group(
-        'A server of your own',
-        'It has a link for whoever signs in, and opens as soon as you are in.',
-        operation(
-          'Connect',
-          async ({ link }) => ((await workspaces.add('link', link)) ? close() : 'It was not connected.'),
-          { link: 'Link' },
-        ),
-        operation('Does it answer?', ({ address, code }) => workspaces.probe(address, code), {
-          address: 'Or its address',
-          code: 'and a code',
+        undefined,
+        undefined,
+        newServer(async (link) => ((await workspaces.add('link', link)) ? close() : 'It was not connected.'), {
+          main: true,
         }),
-        may.address && operation('Type its address in Settings', () => workspaces.add('address').then(close)),
       ),
     may.local &&
-      group(
+      folded(
         'A workspace on this computer',
-        undefined,
-        operation(
-          'Make it',
-          async ({ name, color }) => {
-            const made = await workspaces.local.create(name, chosen(color))
-            if (made.outcome === 'made') onceOpen(close)
-            return made
-          },
-          { name: 'Name', color: color() },
+        !may.link,
+        group(
+          undefined,
+          'It has bots and conversations of its own, as for work and for home.',
+          entry(
+            '',
+            'Make it',
+            async ({ name, color }) => {
+              const made = await workspaces.local.create(name, chosen(color))
+              if (made.outcome === 'made') onceOpen(close)
+              return saved(made)
+            },
+            { name: 'Name', color: color() },
+          ),
         ),
       ),
-    ...newCloud(cloudAdd, view),
-    may.organization && newOrganization(cloudAdd),
+    clouds.length > 0 && folded('A Cloud', false, ...clouds),
+    may.organization && folded('An organization', false, newOrganization(cloudAdd)),
     may.account &&
       h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: () => show('places') }, 'Another account')),
   ]

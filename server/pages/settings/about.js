@@ -1,29 +1,16 @@
-import { facts, group, operation, toggle } from '../shared/controls.js'
+import { action, fact, group } from '../shared/controls.js'
 
-export default ({ fwb }) => [
-  group(
-    'This app',
-    undefined,
-    facts(async () => ({
-      Version: fwb.app.version,
-      ...(fwb.desktopProfile && { 'Belongs to': (await fwb.desktopProfile.systemName()) ?? 'nobody by name' }),
-    })),
-    fwb.openAtLogin &&
-      toggle('Open Marlzelk when you sign in to this computer', {
-        read: async () => (await fwb.openAtLogin.state()).on,
-        change: async (on) => (await fwb.openAtLogin.set(on)).on,
-      }),
-  ),
-  fwb.openLogsFolder &&
+export default ({ fwb, place }) => [
+  group(undefined, undefined, fact('Version', fwb.app.version)),
+  (fwb.openLogsFolder || fwb.relaunch) &&
     group(
       'When something is wrong',
       undefined,
-      operation('Open the logs', () => fwb.openLogsFolder()),
-      operation('Save a report…', () => fwb.exportDiagnostics()),
+      place.atHome && action('Often helps', 'Start again', () => fwb.relaunch()),
+      fwb.exportDiagnostics &&
+        action('A report for whoever helps you', 'Save…', () =>
+          fwb.exportDiagnostics().then((path) => path && 'It is saved.'),
+        ),
+      fwb.openLogsFolder && action('What the app wrote down', 'Show', () => fwb.openLogsFolder()),
     ),
-  group(
-    'What this desktop can do',
-    undefined,
-    operation('Ask', () => fwb.getCapabilities()),
-  ),
 ]

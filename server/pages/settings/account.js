@@ -1,6 +1,5 @@
-import { group, live, operation } from '../shared/controls.js'
-import { h, own } from '../shared/elements.js'
-import { byMail, REFUSED } from '../shared/sign-in.js'
+import { action, fact, group, live } from '../shared/controls.js'
+import { byMail, inBrowser, REFUSED } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
@@ -26,44 +25,46 @@ const ofAccount = ({ status, message, account, enrollment, reset }) => ({
 /** The computer's sign-in to the hosted service. */
 export default ({ fwb }) => {
   const { cloudAccount } = fwb
-  const signOut = () => operation('Sign out', () => cloudAccount.signOut())
-  const askAgain = () => operation('Try again', () => cloudAccount.refresh())
+  let mail
+  const signOut = () => action('Sign out', 'Sign out', () => cloudAccount.signOut())
   const states = {
-    restoring: () => [h('p', {}, 'The saved sign-in is being read…')],
-    'signed-out': () => [
-      h('p', {}, 'Nobody is signed in.'),
-      operation('Sign in with the browser', () => cloudAccount.begin()),
-      ...byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify }),
-      h('p', { class: 'soft' }, 'In a development world, codes are in world/hosted/mail.log of its home folder.'),
-    ],
+    restoring: () => [fact('One moment', 'Your sign-in is being read…')],
+    'signed-out'() {
+      // Half a code may stand there when the service has something to say.
+      mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
+      return [inBrowser(() => cloudAccount.begin()), mail]
+    },
     connecting: ({ code }) => [
-      h('p', {}, 'Approve this computer in your browser.', code && ` The page there shows the code ${code}.`),
-      operation('Open the page again', () => cloudAccount.reopen()),
-      operation('Cancel', () => cloudAccount.cancel()),
+      fact('Your browser asks you whether this is you', code, code && 'The page there shows the same code.'),
+      action('No page there?', 'Open it again', () => cloudAccount.reopen()),
+      action('Not now', 'Cancel', () => cloudAccount.cancel()),
     ],
     connected: ({ email }) => [
-      h('p', {}, 'Signed in as ', own(email), '.'),
-      operation('Open the dashboard', () => cloudAccount.openDashboard()),
+      fact('Signed in', email),
+      action('Your account’s own page', 'Open', () => cloudAccount.openDashboard()),
       signOut(),
     ],
     'reauth-required': ({ email }) => [
-      h('p', {}, 'Your sign-in has ended', email ? [' for ', own(email)] : '', '.'),
-      operation('Sign in again', () => cloudAccount.signInAgain()),
+      fact('Your sign-in has ended', email),
+      action('Be with your Clouds again', 'Sign in again', () => cloudAccount.signInAgain()),
       signOut(),
     ],
-    unavailable: () => [h('p', {}, 'The service can’t be reached now. The app keeps trying.'), askAgain(), signOut()],
+    unavailable: () => [
+      fact('The service doesn’t answer', 'The app keeps trying'),
+      action('Try now', 'Try again', () => cloudAccount.refresh()),
+      signOut(),
+    ],
   }
   return [
     group(
-      'Zelk Cloud',
       undefined,
+      'Signed in to Zelk Cloud, your bots can go on working while this computer is off.',
       live(cloudAccount, ofAccount, (account) => {
-        const [how, ...offered] = states[account.status](account)
+        if (account.status !== 'signed-out') mail = undefined
         return [
-          how,
-          account.reason && h('p', { class: 'soft', role: 'alert' }, account.reason),
-          ...offered,
-          account.reset && operation('Clear the saved sign-in', () => cloudAccount.resetSaved()),
+          account.reason && fact(account.reason),
+          ...states[account.status](account),
+          account.reset && action('The saved sign-in', 'Clear it', () => cloudAccount.resetSaved()),
         ]
       }),
     ),

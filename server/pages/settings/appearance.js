@@ -1,4 +1,4 @@
-import { group, operation, toggle } from '../shared/controls.js'
+import { choice, fact, group, toggle } from '../shared/controls.js'
 
 const LANGUAGES = [
   'de',
@@ -25,26 +25,30 @@ const ownName = (language) => new Intl.DisplayNames(language, { type: 'language'
 
 export default ({ fwb }) => [
   group(
-    'Language',
-    'Menus, dialogs and notifications speak it. These pages know English alone.',
-    operation('Use', ({ language }) => fwb.desktopLanguage.set(language), {
-      language: {
-        label: 'Language of the desktop',
-        value: fwb.desktopLanguage.choice() ?? '',
-        options: { '': 'The system’s', ...Object.fromEntries(LANGUAGES.map((code) => [code, ownName(code)])) },
-      },
+    undefined,
+    undefined,
+    fact('Light or dark', 'As your computer has it'),
+    choice('Language', {
+      about: 'Menus and questions speak it. These pages speak English.',
+      value: fwb.desktopLanguage.choice() ?? '',
+      options: { '': 'As your computer has it', ...Object.fromEntries(LANGUAGES.map((code) => [code, ownName(code)])) },
+      change: (language) => fwb.desktopLanguage.set(language),
     }),
-  ),
-  group(
-    'Window',
-    'Light and dark follow the system.',
     // On Linux the frame is the window manager's.
     !navigator.userAgent.includes('Linux') &&
       toggle('The app draws its own window frame', {
         read: async () => (await fwb.windowFrame.state()).on,
         change: async (on) => (await fwb.windowFrame.set(on)).on,
       }),
-    operation('Maximise or restore', () => fwb.windowControls.toggleMaximize()),
-    operation('Minimise', () => fwb.windowControls.minimize()),
   ),
+  fwb.openAtLogin &&
+    group(
+      'Start',
+      undefined,
+      toggle('Open when this computer starts', {
+        about: 'Bots can then work at set times without you.',
+        read: async () => (await fwb.openAtLogin.state()).on,
+        change: async (on) => (await fwb.openAtLogin.set(on)).on,
+      }),
+    ),
 ]

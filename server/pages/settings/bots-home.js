@@ -1,30 +1,78 @@
-import { group, operation, toggle } from '../shared/controls.js'
+import { action, entry, fact, group, live, toggle } from '../shared/controls.js'
 
 /** No page knows whether several accounts are signed in. */
 const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
+const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
 export async function botsHome(moves) {
-  const [{ shown, moved }, { move }] = await Promise.all([moves.keepHere(), moves.notice()])
-  const comes = move?.phase === 'keeping'
-  // While another workspace is open here, nobody can list them. The switch works all the same.
-  const { bots } = shown && !moved && !comes ? await moves.botChoices().catch(() => ({ bots: [] })) : { bots: [] }
-  const asked = Object.fromEntries(bots.map(({ id, name }) => [id, { label: name, type: 'checkbox' }]))
-  return (
-    shown &&
-    group(
-      'Where your bots live',
-      moved ? 'On My Cloud.' : comes ? 'On their way back to this computer.' : 'On this computer.',
-      toggle('Keep this computer’s bots on this computer', {
-        read: () => moves.keepHere().then(({ on }) => on),
-        change: (on) => moves.setKeepHere(on).then((state) => state.on),
-      }),
-      !moved && operation('Move all to My Cloud', () => moves.moveEverything().then(() => ALL_GO)),
-      bots.length > 0 &&
-        operation(
+  const { shown, on } = await moves.keepHere()
+  if (!shown) return group(undefined, ABOUT, fact('Your bots', 'On this computer'))
+
+  async function read() {
+    const [{ moved, on }, { move }] = await Promise.all([moves.keepHere(), moves.notice()])
+    if (move?.phase === 'keeping' || (moved && on)) return { are: 'coming' }
+    if (moved) return { are: 'away' }
+    // While another workspace is open here, nobody can list them. The switch works all the same.
+    const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
+    return { are: 'here', bots: bots.map(({ id, name }) => [id, { label: name, type: 'checkbox' }]) }
+  }
+  let hear = () => {}
+  const now = {
+    state: read,
+    onState(run) {
+      hear = () => read().then(run, () => {})
+      return moves.onNotice(hear)
+    },
+  }
+  const states = {
+    coming: () => [
+      fact('Your bots', 'On their way home', 'Go on as usual. The app closes for a moment and opens again with them.'),
+    ],
+    away: () => [fact('Your bots', 'In My Cloud')],
+    here: ({ bots }) => [
+      fact('Your bots', 'On this computer'),
+      action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),
+      bots.length > 1 &&
+        entry(
+          'Move only some of them',
           'Move these',
           (chosen) => moves.moveBots(Object.keys(chosen)).then(() => 'They are on their way.'),
-          asked,
+          Object.fromEntries(bots),
+        ),
+    ],
+  }
+  return group(
+    undefined,
+    ABOUT,
+    toggle('Keep them on this computer', {
+      read: () => on,
+      async change(wish) {
+        const state = await moves.setKeepHere(wish)
+        hear()
+        return state.on
+      },
+    }),
+    live(
+      now,
+      (state) => state,
+      (state) => states[state.are](state),
+    ),
+  )
+}
+
+/** Servers of the person's own that could be their bots' home. */
+export async function ownHomes({ environments, workspaces }) {
+  const [{ environments: saved }, homes] = await Promise.all([environments.state(), workspaces.homeOffers()])
+  return (
+    homes.length > 0 &&
+    group(
+      'A server of your own as their home',
+      'All of them move there, and work there from then on.',
+      ...saved
+        .filter(({ id }) => homes.includes(id))
+        .map(({ id, name }) =>
+          action(name, 'Move them there', () => workspaces.makeHome(id).then(() => 'They are on their way.')),
         ),
     )
   )

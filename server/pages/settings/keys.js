@@ -1,4 +1,4 @@
-import { group, operation } from '../shared/controls.js'
+import { action, entry, group } from '../shared/controls.js'
 
 const PROVIDERS = {
   openaiApiKey: 'OpenAI',
@@ -9,19 +9,24 @@ const PROVIDERS = {
   xaiApiKey: 'xAI',
 }
 
-export default ({ fwb }) => [
-  group(
-    'Providers',
-    'Keys are kept encrypted on this computer. An empty one takes the saved key away.',
-    operation('Save', ({ provider, key }) => fwb.setCredential(provider, key), {
-      provider: { label: 'Provider', options: PROVIDERS },
-      key: { label: 'Key', type: 'password' },
-    }),
-  ),
-  group(
-    'Saved keys',
-    undefined,
-    operation('Can any not be read?', () => fwb.credentialStore.unreadable()),
-    operation('Start again without them…', () => fwb.credentialStore.reset()),
-  ),
-]
+export default async ({ fwb }) => {
+  const isDamaged = await fwb.credentialStore.unreadable().catch(() => false)
+  return [
+    group(
+      undefined,
+      'With a key from one of these companies, your bots can use its AI.',
+      entry(
+        'Save a key',
+        'Save',
+        ({ provider, key }) => fwb.setCredential(provider, key).then(() => (key ? 'Saved.' : 'It is gone.')),
+        {
+          provider: { label: 'Company', options: PROVIDERS },
+          key: { label: 'Key', type: 'password' },
+        },
+        { about: 'It stays on this computer, encrypted. Saved empty, the one before is gone.', main: true },
+      ),
+      isDamaged &&
+        action('Some saved keys can’t be read', 'Start again without them…', () => fwb.credentialStore.reset()),
+    ),
+  ]
+}

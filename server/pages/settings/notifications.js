@@ -1,55 +1,25 @@
-import { facts, group, operation } from '../shared/controls.js'
+import { action, fact, group } from '../shared/controls.js'
 
-export default ({ fwb }) => [
-  group(
-    'Notifications',
-    undefined,
-    operation('Show one', async () => {
-      if ((await Notification.requestPermission()) !== 'granted') throw new Error('They are turned off.')
-      const note = new Notification('Zelk', { body: 'The report is ready.' })
-      return new Promise((done) => {
-        note.onshow = () => done('It shows.')
-        note.onerror = () => done('The system shows none.')
-      })
-    }),
-    operation('Count as unread', ({ count }) => fwb.setUnreadCount(Number(count)), {
-      count: { label: 'Conversations', type: 'number', value: 3 },
-    }),
-    fwb.needsYou &&
-      operation('Somebody waits for you', () =>
-        fwb.needsYou.show({
-          count: 1,
-          id: 'sample',
-          title: 'May I send it?',
-          from: 'Zelk',
-          summary: 'Zelk waits. This shows while you are in another program.',
-          actions: [],
-        }),
-      ),
-  ),
-  group(
-    'Permissions',
-    undefined,
-    facts(async () => {
-      const { mic, pageMic } = await fwb.permStatus()
-      return {
-        Notifications: Notification.permission,
-        'Microphone, by the system': mic,
-        'Microphone, for this page': pageMic,
-      }
-    }),
-    fwb.permRequestMic && operation('Ask for the microphone', () => fwb.permRequestMic()),
-    operation('Listen for a moment', async () => {
-      const sound = await navigator.mediaDevices.getUserMedia({ audio: true })
-      for (const track of sound.getTracks()) track.stop()
-      return 'The page can hear you.'
-    }),
-    fwb.permOpenSettings &&
-      operation('Open the system’s settings', ({ pane }) => fwb.permOpenSettings(pane), {
-        pane: {
-          label: 'Permission',
-          options: { mic: 'Microphone', screen: 'Screen', speech: 'Speech', accessibility: 'Accessibility' },
-        },
-      }),
-  ),
-]
+const WORDS = { granted: 'Allowed', allowed: 'Allowed', 'not-determined': 'Not asked yet', default: 'Not asked yet' }
+const inWords = (state) => WORDS[state] ?? 'Not allowed'
+
+/** What the app may do on this computer. */
+export default async ({ fwb }) => {
+  const { mic, pageMic } = await fwb.permStatus()
+  return [
+    group(
+      undefined,
+      undefined,
+      fact('Show notifications', inWords(Notification.permission), 'A note tells you that a bot has something to say.'),
+      fwb.platform === 'darwin' && mic !== 'granted'
+        ? microphone(fwb, mic)
+        : fact('Hear you', inWords(pageMic), 'Only while you talk to a bot.'),
+    ),
+  ]
+}
+
+/** This system asks once. After a no, only its own settings can allow it. */
+const microphone = (fwb, state) =>
+  state === 'not-determined'
+    ? action('Hear you', 'Allow…', () => fwb.permRequestMic(), { about: inWords(state) })
+    : action('Hear you', 'Open the system’s settings', () => fwb.permOpenSettings('mic'), { about: inWords(state) })

@@ -1,6 +1,5 @@
-import { group, live, operation } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
-import { toChoose } from '../shared/new-cloud.js'
+import { action, entry, fact, group, live } from '../shared/controls.js'
+import { newCloud, newOrganization, inWords as paid, toChoose } from '../shared/new-cloud.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
@@ -8,7 +7,7 @@ const reasons = { '': 'No answer', price: 'Price', feature: 'Something is missin
 const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
 
 const WORDS = {
-  none: 'You have no plan yet.',
+  none: 'You pay for no plan.',
   signin: 'Sign in again under Account to see your plan.',
   checking: 'Your plan is being checked.',
   attention: 'There is a problem with your payment. The service’s page says what.',
@@ -46,27 +45,39 @@ export default async ({ fwb }) => {
   const buying = ({ checkout, purchase }) => [
     ...(checkout && !purchase
       ? [
-          operation('Open the checkout again', () => cloudAccount.reopenCheckout(checkout.plan, source)),
-          operation('Copy its link', () => cloudAccount.copyCheckoutLink()),
+          action('Your payment in the browser', 'Open it again', () =>
+            cloudAccount.reopenCheckout(checkout.plan, source),
+          ),
+          action('Or in another browser', 'Copy its link', () =>
+            cloudAccount.copyCheckoutLink().then((done) => done !== false && 'Copied.'),
+          ),
         ]
       : []),
     (checkout || purchase) &&
-      operation('Name my Cloud', ({ name, color }) => cloudAccount.setLook(name, color), {
-        name: 'Name',
-        color: { label: 'Color', options: colors },
-      }),
+      entry(
+        'Name your Cloud',
+        'Save',
+        ({ name, color }) => cloudAccount.setLook(name, color).then((came) => came ?? 'Saved.'),
+        {
+          name: 'Name',
+          color: { label: 'Color', options: colors },
+        },
+      ),
     // It has a page of its own, and both could be paid.
     !purchase &&
-      operation(
-        checkout ? 'Buy another plan instead' : 'Buy',
-        (chosen) => cloudAccount.checkout(chosen.plan, source),
+      entry(
+        checkout ? 'Buy another plan instead' : 'A Cloud for your bots',
+        'Buy',
+        (chosen) => cloudAccount.checkout(chosen.plan, source).then(paid),
         choice(offer.plans, offer.recommended),
+        { about: 'You pay in your browser.' },
       ),
   ]
   const changing = ({ usage, renewal }) => [
     ...(usage?.upgrades.length
       ? [
-          operation(
+          entry(
+            'A larger plan',
             'Show the price',
             async (chosen) => {
               priced = chosen.plan
@@ -76,32 +87,41 @@ export default async ({ fwb }) => {
             },
             choice(usage.upgrades),
           ),
-          operation('Move up for that price', () => cloudPlan.upgrade(priced, source)),
+          action('Change to it for that price', 'Change', () => cloudPlan.upgrade(priced, source)),
         ]
       : []),
     renewal?.cancelled
-      ? operation('Keep my plan', () => cloudPlan.keep())
+      ? action('Go on after all', 'Keep my plan', () => cloudPlan.keep())
       : renewal &&
-        operation('Cancel my plan', ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }), {
-          answer: { label: 'Why?', options: reasons },
-          expected: 'What did you expect?',
-        }),
+        entry(
+          'Cancel',
+          'Cancel my plan',
+          ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }),
+          {
+            answer: { label: 'Why?', options: reasons },
+            expected: 'What did you expect?',
+          },
+        ),
   ]
+  const add = await fwb.cloudAdd?.state().catch(() => undefined)
 
   return [
     group(
-      'Your plan',
-      'You pay in your browser.',
+      undefined,
+      undefined,
       live(
         plan,
         (now) => now,
         (now) => [
-          h('p', {}, inWords(now)),
+          fact(inWords(now)),
           ...(now.status === 'paid' ? changing(now) : []),
           ...(now.status === 'none' && offer?.plans.length ? buying(now) : []),
-          operation('Open the service’s page', () => cloudPlan.manage()),
+          action('Bills and payment', 'Open in the browser', () => cloudPlan.manage()),
         ],
       ),
     ),
+    // Whoever has none begins with a plan.
+    ...(add?.hasCloud ? newCloud(fwb.cloudAdd, add, source) : []),
+    add?.organizations?.canAdd && newOrganization(fwb.cloudAdd),
   ]
 }

@@ -1,28 +1,27 @@
 /**
- * The sections of Settings. For one more, add its name and title here and a module of that name beside this file:
+ * The sections of Settings, in groups as a person thinks of them. For one more, add its name and title here and a module of
+ * that name beside this file:
  *
- *     import { operation } from '../shared/controls.js'
+ *     import { action, group, toggle } from '../shared/controls.js'
  *
  *     export default ({ fwb }) => [
- *       operation('Choose a folder', () => fwb.pickFolder()),
- *       operation('Open', ({ path }) => fwb.openFolder(path), { path: 'Folder' }),
+ *       group(
+ *         'This app',
+ *         undefined,
+ *         toggle('Open by itself', { read: () => fwb.openAtLogin.state(), change: (on) => fwb.openAtLogin.set(on) }),
+ *         action('Log files', 'Open', () => fwb.openLogsFolder()),
+ *       ),
  *     ]
  *
- * Each button calls its operation and shows what the desktop answers; `live` shows how an area stands.
+ * `shared/controls.js` has all kinds of rows. What only somebody who works on the app needs stands in `bridge.js`.
  */
-export const sections = {
-  account: 'Account',
-  plan: 'Plan',
-  clouds: 'Clouds',
-  appearance: 'Look and language',
-  notifications: 'Notifications and permissions',
-  keys: 'Keys',
-  files: 'Files and folders',
-  workspaces: 'Places',
-  teams: 'Bots and teams',
-  server: 'Server',
-  privacy: 'Privacy',
-  about: 'About',
+export const groups = {
+  You: { account: 'Account', plan: 'Plan' },
+  Places: { workspaces: 'Your places', server: 'This place' },
+  Bots: { teams: 'Where your bots live', keys: 'Keys' },
+  'This computer': { notifications: 'Permissions' },
+  App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
+  Development: { bridge: 'Bridge' },
 }
 
 /** Pages of Settings that the desktop asks for by other names. */
@@ -31,16 +30,17 @@ export const otherNames = {
   'cloud-settings': 'account',
   'cloud-add': 'plan',
   'cloud-add-howto': 'plan',
+  clouds: 'workspaces',
   phone: 'server',
 }
 
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */
 export const needs = {
-  account: 'cloudAccount',
-  clouds: 'cloudAccount',
-  keys: 'credentialStore',
-  files: 'pickFolder',
-  teams: 'cloudSendPage',
+  account: ({ cloudAccount }) => cloudAccount,
+  workspaces: ({ cloudAccount }) => cloudAccount,
+  keys: ({ credentialStore }) => credentialStore,
+  teams: ({ cloudSendPage }) => cloudSendPage,
+  privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */

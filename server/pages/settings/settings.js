@@ -1,36 +1,62 @@
-import { back, h } from '../shared/elements.js'
-import { anywhere, needs, otherNames, sections } from './sections.js'
+import { back, h, own } from '../shared/elements.js'
+import { anywhere, groups, needs, otherNames } from './sections.js'
+
+const titles = Object.assign({}, ...Object.values(groups))
 
 /** The list of sections on the left, and the chosen one beside it. */
 export async function showSettings({ side, main, place, section }) {
   const { fwb } = globalThis
   const again = () => showSettings({ side, main, place, section })
-  const isThere = (id) => (fwb ? !needs[id] || needs[id] in fwb : anywhere.includes(id))
-  const offered = Object.keys(sections).filter(isThere)
+  const isThere = (id) => {
+    if (id === 'bridge') return Boolean(fwb && place.development)
+    // This computer's own server is the app itself, and nobody else gets in.
+    if (id === 'server' && place.atHome) return false
+    return fwb ? !needs[id] || Boolean(needs[id](fwb)) : anywhere.includes(id)
+  }
+  const offered = Object.keys(titles).filter(isThere)
   const wanted = otherNames[section] ?? section
   const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
 
-  const link = (id) =>
-    h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, sections[id])
-  const hasKeyboard = side.contains(document.activeElement)
-  side.replaceChildren(
-    h('header', {}, h('h1', {}, 'Settings')),
+  const link = (id) => h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, titles[id])
+  /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
+  const there = (id) => h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(id) }, titles[id])
+  const list = (title, ids, entry) =>
+    ids.length > 0 &&
     h(
-      'nav',
-      { 'aria-label': 'Settings' },
+      'section',
+      { 'aria-label': title },
+      h('h2', {}, title),
       h(
         'ul',
         {},
-        offered.map((id) => h('li', {}, link(id))),
+        ids.map((id) => h('li', {}, entry(id))),
       ),
+    )
+  const hasKeyboard = side.contains(document.activeElement)
+  side.replaceChildren(
+    h('header', {}, h('h1', {}, 'Settings'), !place.atHome && h('p', { class: 'soft' }, 'of ', own(place.label))),
+    h(
+      'nav',
+      { class: 'sections', 'aria-label': 'Settings' },
+      ...Object.entries(groups)
+        .map(([title, sections]) => list(title, Object.keys(sections).filter(isThere), link))
+        .filter(Boolean),
+      ...[
+        fwb?.rail &&
+          !fwb.app.ownPage &&
+          list(
+            'On this computer',
+            Object.keys(needs).filter((id) => !isThere(id)),
+            there,
+          ),
+      ].filter(Boolean),
     ),
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
   if (hasKeyboard) side.querySelector('[aria-current]').focus()
-  const heading = h('header', {}, back('/settings', 'All settings'), h('h2', {}, sections[shown]))
-  const content = h('div')
-  main.replaceChildren(h('section', { class: 'settings' }, heading, content))
+  const content = h('div', {}, h('header', {}, back('/settings', 'All settings'), h('h2', {}, titles[shown])))
+  main.replaceChildren(h('section', { class: 'settings' }, content))
   try {
     content.append(...(await controls({ fwb, place, again })).filter(Boolean))
   } catch {

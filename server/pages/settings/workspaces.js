@@ -1,111 +1,63 @@
-import { group, operation, toggle } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
-import { chosen, color } from '../shared/swatches.js'
+import { action, entry, fact, group, live } from '../shared/controls.js'
+import { newServer } from '../shared/new-server.js'
+import { placeColor, toOthers } from './this-place.js'
 
+/** Only this computer's page learns what other places there are. */
 export default async ({ fwb, again }) => {
-  const menu = operation('Menu of places…', () => fwb.workspaces.menu())
-  const look = await fwb.workspaces.look()
-  const paint =
-    look?.change &&
-    group(
-      'The color of this place',
-      undefined,
-      operation('Change', ({ color }) => fwb.workspaces.color(chosen(color)), { color: color(look.swatch) }),
-    )
-  // Only this computer's page learns what other places there are.
-  if (!fwb.app.ownPage) return [group('Go to', undefined, menu), await oneList(fwb.placesTogether), paint]
-
-  const [{ environments }, homes] = await Promise.all([fwb.environments.state(), fwb.workspaces.homeOffers()])
-  const named = (places) =>
-    Object.fromEntries(places.map(({ id, name, origin, dataDir }) => [id, `${name} (${origin ?? dataDir})`]))
-  const saved = named(environments)
+  const { workspaces, environments } = fwb
+  const [{ environments: saved }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
   return [
-    paint,
-    await oneList(fwb.placesTogether, { servers: environments.some(({ origin }) => origin) }),
-    commandsBetween(fwb.placesTogether),
     group(
-      'Your places',
       undefined,
-      operation('Go there', ({ id }) => fwb.environments.switch(id), {
-        id: { label: 'Place', options: { local: 'This computer', ...saved } },
-      }),
-      environments.length > 0 &&
-        operation('Forget', ({ id }) => fwb.environments.forget(id).then(again), {
-          id: { label: 'Place', options: saved },
+      'A place is where bots live and work: this computer, a server or a Cloud.',
+      fact('This computer', 'On screen'),
+      fwb.cloudAccount && clouds(fwb.cloudAccount),
+      ...saved.filter(isOwn).map(({ id, name, origin, dataDir }) =>
+        action(name, 'Forget', () => environments.forget(id).then(again), {
+          about: origin ? new URL(origin).host : dataDir,
         }),
-      menu,
+      ),
+      saved.length > 0 && toOthers(fwb),
     ),
     group(
-      'A server of your own',
-      'Its address, or the link that it gives to somebody who signs in.',
-      homes.length > 0 &&
-        operation('Move all bots there', ({ id }) => fwb.workspaces.makeHome(id).then(() => 'They are on their way.'), {
-          id: { label: 'Server', options: named(environments.filter(({ id }) => homes.includes(id))) },
-        }),
-      operation('Add', ({ link, name }) => fwb.environments.addFromLink(link, name || undefined), {
-        link: 'Address or link',
-        name: 'Name, if you like',
-      }),
+      'Add a place',
+      undefined,
+      newServer((link) => environments.addFromLink(link)),
+      entry(
+        'A workspace on this computer',
+        'Make it',
+        ({ name }) => workspaces.local.create(name),
+        { name: 'Its name' },
+        { about: 'It has bots and conversations of its own, as for work and for home.' },
+      ),
     ),
-    group(
-      'Workspaces on this computer',
-      'Each has bots and conversations of its own.',
-      operation('New workspace', ({ name }) => fwb.workspaces.local.create(name), { name: 'Name' }),
-      operation('New folder', ({ name }) => fwb.environments.create(name), { name: 'Name' }),
-    ),
+    hasCloud && phone(fwb),
+    await placeColor(fwb),
   ]
 }
 
-/** The switch for all, and one for each place that the list holds. */
-async function oneList(list, { servers = false } = {}) {
-  const { available, on, places = [] } = (await list?.state().catch(() => undefined)) ?? {}
-  if (!available && !servers) return undefined
-  return group(
-    'One list of bots',
-    'Bots that live here and elsewhere stand side by side.',
-    toggle(available ? 'This computer and My Cloud together' : 'This computer and your servers together', {
-      read: () => on,
-      change: async (now) => (await list.set(now)).on,
-    }),
-    ...places
-      .filter(({ here }) => !here)
-      .flatMap(({ key, name, off, link }) => [
-        toggle(name ?? 'My Cloud', { read: () => !off, change: (now) => list.setPlace(key, now).then(() => now) }),
-        link && h('p', { class: 'soft' }, linkInWords(link)),
-      ]),
+/** Clouds and teams come and go with the person's account. */
+const isOwn = ({ home, cloud, team }) => !home && !cloud && !team
+const STATUS = {
+  checkout: 'Waits for its payment',
+  setting_up: 'Being set up',
+  ready: 'Ready',
+  stopped: 'Stopped',
+  payment_problem: 'Its payment has a problem',
+  ended: 'Ended',
+  offline: 'Doesn’t answer',
+}
+const clouds = (account) =>
+  live(
+    account,
+    ({ clouds = [] }) => clouds.map(({ name, status, teamId }) => [name, STATUS[status], teamId ? 'Team' : 'Cloud']),
+    (all) => all.map(([name, status, kind]) => fact(name, status, kind)),
   )
-}
 
-/** How the bots of a server work together with those here and in My Cloud. */
-function linkInWords({ link, cloud }) {
-  if (link !== 'linked') return link ? `Not linked with this computer now (${link})` : 'Not linked yet'
-  return `Linked with this computer${cloud === 'linked' ? ' and with My Cloud' : cloud ? ` (My Cloud: ${cloud})` : ''}`
-}
-
-/** Which place may run commands on which. It comes once the places have said so. */
-function commandsBetween(list) {
-  const place = h('div', { hidden: true })
-  const read = async () => {
-    const [{ places = [] }, rows] = await Promise.all([list.state(), list.commandsBetween()])
-    if (rows.length > 0) place.replaceWith(commandSwitches(list, places, rows))
-  }
-  read().catch(() => {})
-  return place
-}
-
-function commandSwitches(list, places, rows) {
-  const nameOf = (wanted) => places.find(({ key }) => key === wanted)?.name ?? 'My Cloud'
-  return group(
-    'Commands between places',
-    'Bots of one place can run commands on another, as you could there yourself.',
-    ...rows.map(({ from, to, on, state }) =>
-      toggle(`${nameOf(from)} may run commands on ${nameOf(to)}${state === 'ready' ? '' : ` (${state})`}`, {
-        read: () => on,
-        async change(now) {
-          const rows = await list.setCommandsBetween(from, to, now)
-          return rows.find((row) => row.from === from && row.to === to)?.on
-        },
-      }),
-    ),
+/** It finds the bots in My Cloud, which is there when this computer is off. */
+const phone = ({ cloudAccount }) =>
+  group(
+    'Your phone',
+    undefined,
+    action('Talk to your bots in My Cloud from a phone', 'Connect…', () => cloudAccount.connectHomeForPhone()),
   )
-}

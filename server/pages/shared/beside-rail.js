@@ -1,6 +1,6 @@
 import { go } from './route.js'
 
-/** Where each leads; of news and shortcuts these pages have none. */
+/** Where each leads. */
 const SECTIONS = { 'team-map': 'teams', plan: 'plan' }
 
 /** Tells the desktop what the rail beside this page should know, and does what its foot asks for. */

@@ -1,35 +1,86 @@
 import { h } from './elements.js'
 import { inWords } from './in-words.js'
 
-/** What belongs together, under a heading and a line about it. */
-export const group = (title, about, ...controls) =>
-  h('fieldset', {}, h('legend', {}, title), about && h('p', { class: 'soft' }, about), controls)
+/** Rows that belong together, under a heading and at most one sentence. */
+export const group = (title, about, ...rows) =>
+  h(
+    'section',
+    { class: 'group', 'aria-label': title },
+    title && h('h3', {}, title),
+    about && h('p', { class: 'soft' }, about),
+    h('div', { class: 'rows' }, rows),
+  )
+
+/** A state in words. `state` may still be on its way. */
+export function fact(name, state, about) {
+  const value = h('span', { class: 'state', dir: 'auto' })
+  attempt(() => state).then(({ value: came, trouble }) => value.append(trouble ?? came ?? ''))
+  return h('div', { class: 'setting' }, named(name, about), value)
+}
 
 /**
- * A button that calls an operation and shows its answer. `asked` names what the person fills in first: a label alone,
+ * A button at the end of a row. What `run` answers in words is shown below, and so is why it failed. `main`: it is what most
+ * people come here for.
+ */
+export function action(name, button, run, { about, main = false } = {}) {
+  const answer = h('output')
+  const end = h('button', { class: !main && 'quiet', onclick: () => tell(answer, end, run) }, button)
+  return h('div', { class: 'setting' }, named(name, about), end, answer)
+}
+
+/** A switch for something that is on or off. `read` answers how it is, and `change` may. */
+export function toggle(name, { about, read, change }) {
+  const answer = h('output')
+  const title = named(name, about)
+  title.id = `switch-${++switches}`
+  const box = h('input', { type: 'checkbox', role: 'switch', 'aria-labelledby': title.id, onchange: turn })
+  async function turn() {
+    const { value, trouble } = await attempt(() => change(box.checked))
+    // What was refused stands as before.
+    if (trouble) box.checked = !box.checked
+    if (typeof value === 'boolean') box.checked = value
+    say(answer, { value: '', trouble })
+  }
+  attempt(read).then(({ value }) => {
+    box.checked = value === true
+  })
+  return h('label', { class: 'setting' }, title, box, answer)
+}
+let switches = 0
+
+/** One of several, by their texts. It counts as soon as it is chosen. */
+export function choice(name, { about, options, value, change }) {
+  const answer = h('output')
+  const menu = field('choice', { label: name, options, value }).querySelector('select')
+  menu.ariaLabel = name
+  menu.addEventListener('change', () => tell(answer, menu, () => change(menu.value)))
+  return h('div', { class: 'setting' }, named(name, about), menu, answer)
+}
+
+/** Something to type, and the button that sends it. `asked` is as `operation` has it, `main` as `action` does. */
+export const entry = (name, button, run, asked, { about, main } = {}) =>
+  h('div', { class: 'setting' }, (name || about) && named(name, about), operation(button, run, asked, { main }))
+
+/**
+ * A button that stands by itself and shows what came of it. `asked` names what the person fills in first: a label alone,
  * or a label with `type`, `value` or `options` (texts by their values).
  */
-export function operation(label, run, asked = {}) {
+export function operation(label, run, asked = {}, { main = false } = {}) {
   const answer = h('output')
   const fields = Object.entries(asked).map(([name, given]) =>
     field(name, typeof given === 'string' ? { label: given } : given),
   )
-  const button = h('button', { class: fields.length > 0 ? '' : 'quiet' }, label)
+  const button = h('button', { class: !main && 'quiet' }, label)
   const form = h(
     'form',
     {
       class: 'operation',
-      onsubmit(event) {
+      async onsubmit(event) {
         event.preventDefault()
-        // At once, while this still counts as the person's click.
-        const answered = attempt(() => run(Object.fromEntries(new FormData(event.target))))
-        button.disabled = true
-        answered.then((came) => {
-          show(answer)(came)
-          button.disabled = false
-          // The next one would be typed after it, unseen.
-          if (!came.trouble) for (const secret of form.querySelectorAll('[type=password]')) secret.value = ''
-        })
+        const given = Object.fromEntries(new FormData(event.target))
+        // The next one would be typed after it, unseen.
+        if (await tell(answer, button, () => run(given)))
+          for (const secret of form.querySelectorAll('[type=password]')) secret.value = ''
       },
     },
     fields,
@@ -39,39 +90,44 @@ export function operation(label, run, asked = {}) {
   return form
 }
 
-/** A switch for something that is on or off. `read` answers how it is, and `change` may. */
-export function toggle(label, { read, change }) {
-  const answer = h('output')
-  const box = h('input', { type: 'checkbox', role: 'switch', onchange: turn })
-  async function turn() {
-    const { value, trouble } = await attempt(() => change(box.checked))
-    // What was refused stands as before.
-    if (trouble) box.checked = !box.checked
-    if (typeof value === 'boolean') box.checked = value
-    if (trouble || typeof value === 'object') show(answer)({ value, trouble })
-    else answer.textContent = ''
-  }
-  attempt(read).then(({ value }) => {
-    box.checked = value === true
-  })
-  return h('div', { class: 'operation' }, h('label', {}, box, label), answer)
+const PLAIN = ['opened', 'saved', 'removed', 'gone', 'made', 'added']
+/** What came of a wish, for the person: a sentence, or nothing where it is plain to see. */
+function spoken(value) {
+  if (typeof value === 'string') return value
+  const { ok, outcome, message } = value ?? {}
+  if (value === false || ok === false || ['failed', 'unsupported'].includes(outcome))
+    throw new Error(message ?? 'That didn’t work. Please try again later.')
+  return message ?? (outcome && !PLAIN.includes(outcome) ? inWords(value) : '')
 }
 
-/** What `read` answers, by name. */
-export function facts(read) {
-  const list = h('dl')
-  attempt(read).then(({ value, trouble }) => {
-    const entries = Object.entries(value ?? { Trouble: trouble })
-    list.append(...entries.map(([name, fact]) => h('div', {}, h('dt', {}, name), h('dd', {}, inWords(fact)))))
-  })
-  return list
+/** Has the person's wish done, and tells what came of it. True when it did. */
+async function tell(answer, control, run) {
+  // At once, while this still counts as the person's click.
+  const answered = attempt(async () => spoken(await run()))
+  // What came of the time before is no news any more.
+  say(answer, { value: '' })
+  const hadKeyboard = control === document.activeElement
+  control.disabled = true
+  const came = await answered
+  control.disabled = false
+  if (hadKeyboard && document.activeElement === document.body) control.focus()
+  say(answer, came)
+  return !came.trouble
 }
+
+function say(output, { value, trouble }) {
+  output.className = trouble ? 'trouble' : ''
+  output.textContent = trouble ?? value
+}
+
+const named = (name, about) =>
+  h('div', { class: 'named' }, name && h('span', {}, name), about && h('span', { class: 'soft' }, about))
 
 /**
  * How an area of the desktop stands, drawn again with each change: `live(fwb.cloudAccount, ({ status }) => status)`.
- * `read` picks what counts here, and `draw` makes elements of it.
+ * `read` picks what counts here, and `draw` makes rows of it.
  */
-export function live({ state, onState }, read, draw = (value) => [h('output', {}, inWords(value))]) {
+export function live({ state, onState }, read, draw) {
   const now = h('div', { class: 'live' })
   let drawn
   let seen = false
@@ -89,18 +145,18 @@ export function live({ state, onState }, read, draw = (value) => [h('output', {}
     seen = now.isConnected
     update(value)
   })
-  attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(trouble) : update(value)))
+  attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(fact(trouble)) : update(value)))
   return now
 }
 
-function field(name, { label, options, value, type = 'text' }) {
+function field(name, { label, options, value, type = 'text', placeholder }) {
   const control = options
     ? h(
         'select',
         { name },
         Object.entries(options).map(([code, text]) => h('option', { value: code, selected: code === value }, text)),
       )
-    : h('input', { name, type, value, autocomplete: 'off', dir: 'auto' })
+    : h('input', { name, type, value, placeholder, autocomplete: 'off', dir: 'auto' })
   return h('label', {}, ...(type === 'checkbox' ? [control, label] : [label, control]))
 }
 
@@ -110,15 +166,8 @@ const CHANNEL = /^Error invoking remote method '[^']*': (\w*Error: )?/
 /** Settles with what came of it, whether that was thrown, promised or simply answered. */
 export const attempt = async (run) => {
   try {
-    return { value: await run() }
+    return { value: await (typeof run === 'function' ? run() : run) }
   } catch (error) {
     return { trouble: error.message.replace(CHANNEL, '') }
   }
 }
-
-const show =
-  (output) =>
-  ({ value, trouble }) => {
-    output.className = trouble ? 'trouble' : ''
-    output.textContent = trouble ?? inWords(value)
-  }

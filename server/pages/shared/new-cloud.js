@@ -1,17 +1,24 @@
-import { group, operation } from './controls.js'
+import { action, entry, fact, group } from './controls.js'
 import { chosen, color } from './swatches.js'
 
 const STATUS = {
-  checkout: 'It waits for its payment in your browser.',
-  setting_up: 'It is being set up.',
-  ready: 'It is ready.',
-  problem: 'Something is wrong with it. Your plan says what.',
+  checkout: 'Waits for its payment in your browser',
+  setting_up: 'Being set up',
+  ready: 'Ready',
+  problem: 'Something is wrong. Your plan says what.',
 }
 const BLOCKED = {
   cap: 'You have as many Clouds as one account can have.',
   checkout_open: 'Another one still waits for its payment.',
   rate: 'You bought several just now. Try again later.',
   signups_closed: 'No further Cloud is sold now.',
+}
+
+/** What came of a checkout. */
+export function inWords({ outcome, blocked }) {
+  if (outcome === 'opened') return 'Your browser goes on with it.'
+  if (outcome === 'signing-in') return 'Your browser asks you to sign in first.'
+  throw new Error(BLOCKED[blocked] ?? 'That didn’t work. Please try again later.')
 }
 
 /** Plans to choose from, by name and price. */
@@ -21,26 +28,38 @@ export const toChoose = (plans) =>
 /** Buying a further Cloud, and the one that is on its way. Nothing for somebody who isn't signed in. */
 export function newCloud(cloudAdd, { signedIn, canAdd, blocked, count, offer, adding }, source) {
   if (!signedIn) return []
-  const progress = adding?.progress === undefined ? '' : ` ${Math.round(adding.progress * 100)} % are done.`
+  const percent = adding?.progress === undefined ? '' : `, ${Math.round(adding.progress * 100)} %`
   return [
     adding &&
       group(
-        `“${adding.name}” is on its way`,
-        `${STATUS[adding.status]}${progress}`,
-        adding.link && operation('Reopen checkout', () => cloudAdd.reopen()),
-        adding.link && operation('Copy link', () => cloudAdd.copyLink()),
-        adding.status === 'ready' && operation('Open', () => cloudAdd.open()),
+        adding.name,
+        undefined,
+        adding.status === 'ready'
+          ? action(STATUS.ready, 'Open', () => cloudAdd.open())
+          : fact('Your new Cloud', `${STATUS[adding.status]}${percent}`),
+        adding.link && action('Pay for it', 'Reopen checkout', () => cloudAdd.reopen()),
+        adding.link &&
+          action('Or in another browser', 'Copy link', () =>
+            cloudAdd.copyLink().then((done) => done !== false && 'Copied.'),
+          ),
       ),
     group(
       'Another Cloud',
-      canAdd ? 'You pay for it in your browser.' : (BLOCKED[blocked] ?? BLOCKED.signups_closed),
+      canAdd ? 'You pay for it in your browser.' : undefined,
       canAdd
-        ? operation('Continue to checkout', (to) => cloudAdd.start(to.tier, to.name, chosen(to.color), source), {
-            tier: { label: 'Plan', options: toChoose(offer?.plans ?? []) },
-            name: { label: 'Name', value: `Cloud ${count + 1}` },
-            color: color(),
-          })
-        : operation('Tell me once I can', () => cloudAdd.interest()),
+        ? entry(
+            '',
+            'Continue to checkout',
+            (to) => cloudAdd.start(to.tier, to.name, chosen(to.color), source).then(inWords),
+            {
+              tier: { label: 'Plan', options: toChoose(offer?.plans ?? []) },
+              name: { label: 'Name', value: `Cloud ${count + 1}` },
+              color: color(),
+            },
+          )
+        : action(BLOCKED[blocked] ?? BLOCKED.signups_closed, 'Tell me once I can', () =>
+            cloudAdd.interest().then(() => 'You will hear of it.'),
+          ),
     ),
   ]
 }
@@ -49,7 +68,7 @@ export const newOrganization = (cloudAdd) =>
   group(
     'A new organization',
     'Your Team plan pays for it.',
-    operation('Create organization', (to) => cloudAdd.organization(to.name, chosen(to.color)), {
+    entry('', 'Create organization', (to) => cloudAdd.organization(to.name, chosen(to.color)), {
       name: 'Name',
       color: color(),
     }),

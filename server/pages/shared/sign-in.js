@@ -1,4 +1,5 @@
-import { operation } from './controls.js'
+import { action, entry } from './controls.js'
+import { h, own } from './elements.js'
 
 const TRY_AGAIN = 'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.'
 /** What came of a sign-in, or of one of its steps. */
@@ -27,13 +28,38 @@ const inWords = ({ outcome }) => {
   throw new Error(REFUSED[outcome] ?? TRY_AGAIN)
 }
 
-/** Signing in by a code that the service mails. */
-export const byMail = ({ start, verify, email }) => [
-  operation('Send a code', (to) => start(to.email).then(inWords), {
-    email: { label: 'Or by e-mail', type: 'email', value: email },
-  }),
-  operation('Sign in', ({ code }) => verify(code).then(inWords), { code: 'The code from the e-mail' }),
-]
+/** The first way to sign in: the person's browser knows them already. */
+export const inBrowser = (begin, about = 'Your browser opens and asks you there.') =>
+  action('Sign in', 'Open my browser', begin, { about, main: true })
+
+/** Signing in by a code that the service mails. The field for it comes once one is on its way. */
+export function byMail({ start, verify, email }) {
+  const step = h('div', { class: 'live' })
+  const code = (to) => [
+    entry(
+      'A code is on its way',
+      'Sign in',
+      (given) => verify(given.code).then(inWords),
+      { code: 'The code from the e-mail' },
+      { about: own(to) },
+    ),
+    action('It didn’t come?', 'Ask again', ask),
+  ]
+  function ask() {
+    const send = async (to) => {
+      await start(to.email).then(inWords)
+      step.replaceChildren(...code(to.email))
+      step.querySelector('input').focus()
+    }
+    step.replaceChildren(
+      entry('Or by e-mail', 'Send a code', send, {
+        email: { label: 'Your e-mail address', type: 'email', value: email },
+      }),
+    )
+  }
+  ask()
+  return step
+}
 
 /** Begins a sign-in from one of the app's own pages. The browser goes on with it, unless it had nothing to open. */
 export async function signIn({ home, cloudAccount }) {

@@ -1,5 +1,5 @@
 /** The colours that places are offered. */
-const SWATCHES = {
+export const SWATCHES = {
   slate: 'None',
   blue: 'Blue',
   green: 'Green',

@@ -9,7 +9,9 @@ const DAY_MS = 86_400_000
 const label = v.pipe(v.string(), v.maxLength(120))
 
 export const rows: Rows<Place> = (place) => {
-  const { kind, identity, sessions, random, clock, workspace } = place
+  const { kind, identity, sessions, random, clock, workspace, runsFile } = place
+  /** Its pages then show what whoever works on the app needs. */
+  const world = runsFile !== undefined && { development: true }
   /** By session. The desktop asks every minute, and would write a new one down each time. */
   const renewedAt = new Map<string, number>()
   const renewed = (id: string, headers: IncomingHttpHeaders): Record<string, string> => {
@@ -38,9 +40,10 @@ export const rows: Rows<Place> = (place) => {
       who: ['owner', 'member'],
       answer({ caller, headers }) {
         const session = caller.id && sessions.get(caller.id)
-        if (!session) return { kind: 'loopback', environmentId: identity(), damagedFile: workspace.store.damagedFile() }
+        if (!session)
+          return { kind: 'loopback', environmentId: identity(), damagedFile: workspace.store.damagedFile(), ...world }
         const own = session.role === 'owner' && kind !== 'team'
-        const said = { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own }
+        const said = { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own, ...world }
         return answered(said, { headers: renewed(session.id, headers) })
       },
     }),

@@ -1,0 +1,59 @@
+import { group, toggle } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
+
+/** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
+export async function oneList(list, { servers }) {
+  const { available, on, places = [] } = (await list?.state().catch(() => undefined)) ?? {}
+  const others = places.filter(({ here }) => !here)
+  if (!available && !servers) return undefined
+  return group(
+    'The list of bots',
+    undefined,
+    toggle('Show the bots of all your places in one list', {
+      read: () => on,
+      change: async (now) => (await list.set(now)).on,
+    }),
+    ...others.map(({ key, name, off, link }) =>
+      toggle(name ?? 'My Cloud', {
+        about: link && linkInWords(link),
+        read: () => !off,
+        change: (now) => list.setPlace(key, now).then(() => now),
+      }),
+    ),
+  )
+}
+
+/** How the bots of a server work together with those here and in My Cloud. */
+function linkInWords({ link, cloud }) {
+  if (link !== 'linked') return 'Its bots and yours don’t give each other work.'
+  return `Its bots and yours give each other work${cloud === 'linked' ? ', also in My Cloud' : ''}.`
+}
+
+/** Which place may run commands on which. It comes once the places have said so. */
+export function commandsBetween(list) {
+  const place = h('div', { hidden: true })
+  const read = async () => {
+    const [{ places = [] }, rows] = await Promise.all([list.state(), list.commandsBetween()])
+    if (rows.length > 0) place.replaceWith(commandSwitches(list, places, rows))
+  }
+  read().catch(() => {})
+  return place
+}
+
+function commandSwitches(list, places, rows) {
+  const nameOf = (wanted) => places.find(({ key }) => key === wanted)?.name ?? 'My Cloud'
+  return group(
+    'Commands on other places',
+    'Bots of one place can then do there whatever you can.',
+    ...rows.map(({ from, to, on, state }) =>
+      toggle(`From ${nameOf(from)} on ${nameOf(to)}`, {
+        about: state === 'ready' ? undefined : 'Not possible now',
+        read: () => on,
+        async change(now) {
+          const rows = await list.setCommandsBetween(from, to, now)
+          return rows.find((row) => row.from === from && row.to === to)?.on
+        },
+      }),
+    ),
+  )
+}

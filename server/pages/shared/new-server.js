@@ -1,0 +1,11 @@
+import { entry } from './controls.js'
+
+/** Adding a server: one field takes its address, or the link that it gives to whoever signs in. */
+export const newServer = (connect, { main } = {}) =>
+  entry(
+    'A server',
+    'Connect',
+    ({ link }) => connect(link.trim()),
+    { link: { label: 'Its address, or the link that you were given', placeholder: 'https://' } },
+    { about: 'Your own, or one that somebody lets you into.', main },
+  )
