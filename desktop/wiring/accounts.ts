@@ -58,7 +58,10 @@ export function wireAccounts({
     // This computer would send it straight back to the Cloud that it leaves.
     if (home.away()) return home.leave()
     await succeeds(openPlace(LOCAL_ID, stays))
-    if (!stays() && !isHere()) await mainWindow.navigate(mainWindow.ownPage())
+    // A place that was clicked since has the window, although it may not show it yet.
+    const { activeId } = places.current()
+    const isTaken = activeId !== LOCAL_ID && left.every(({ id }) => id !== activeId)
+    if (!isTaken && !stays() && !isHere()) await mainWindow.navigate(mainWindow.ownPage())
   }
 
   async function open() {

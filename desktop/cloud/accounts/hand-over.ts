@@ -54,6 +54,15 @@ export function createHandOver(needs: Needs) {
     if (failures.length > 0) throw failures[0]
   }
 
+  /** The window is as it should be. What isn't noted is emptied once more at the next start. */
+  function tryNote(write: () => void) {
+    try {
+      write()
+    } catch (error) {
+      log(`accounts: places not noted (${reasonOf(error)})`)
+    }
+  }
+
   /** Whose things the window may hold, but for one account. */
   const inWindow = (but?: string) => [...stash.all()].filter(([id, kept]) => kept.inWindow && id !== but)
 
@@ -64,10 +73,8 @@ export function createHandOver(needs: Needs) {
   ) {
     const left = accounts.reduce((all, [, { inWindow = [] }]) => withPlaces(all, inWindow), also)
     await leave(left, overtaken)
-    for (const [account, { places, rows }] of accounts) {
-      if (places.length > 0) stash.put(account, { places, rows })
-      else stash.drop(account)
-    }
+    for (const [account, { places, rows }] of accounts)
+      tryNote(() => (places.length > 0 ? stash.put(account, { places, rows }) : stash.drop(account)))
   }
 
   /** An account is in use: its places are on the list, and the window can be signed in at each of them. */
@@ -76,7 +83,7 @@ export function createHandOver(needs: Needs) {
     save(withPlacesBack(places.current(), kept.places))
     const inWindow = withPlaces(kept.inWindow ?? [], accountPlaces(places.current(), mine()))
     const next = { ...NOTHING_KEPT, inWindow }
-    if (JSON.stringify(next) !== JSON.stringify(kept)) stash.put(account, next)
+    if (JSON.stringify(next) !== JSON.stringify(kept)) tryNote(() => stash.put(account, next))
   }
 
   return {
