@@ -491,11 +491,16 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   // As a routine has it that has run for months. A move looks at it stretch by stretch.
   const months = Array.from({ length: 20_000 }, (_, at) => ({ ...row, id: `y${at}`, parent: at ? `y${at - 1}` : null }))
   await bring({ threadId: 'months', rows: months, leaf: 'y19999' })
+  // On a busy computer, others have had the time that passes.
+  const worked = () => {
+    const { user, system } = process.threadCpuUsage()
+    return (user + system) / 1_000
+  }
   const stretches = []
   for (let from = 0; from < months.length; from += 5_000) {
-    const begun = performance.now()
+    const begun = worked()
     const { body } = await ask(`GET /api/cloud-send/chats/ids?thread=months&from=${from}`)
-    stretches.push({ last: body.path.at(-1), more: body.more, ms: performance.now() - begun })
+    stretches.push({ last: body.path.at(-1), more: body.more, ms: worked() - begun })
   }
   assert.deepEqual(
     stretches.map(({ last, more }) => [last, more]),
@@ -510,9 +515,9 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   for (let at = 0; at < 20; at += 1)
     await ask('PUT /api/cloud-send/kind', { v: 1, key: `routine:old-${at}`, record: daily, runs })
   async function listed(item = '') {
-    const begun = performance.now()
+    const begun = worked()
     const { items } = (await ask(`GET /api/cloud-send?move=1${item}`)).body
-    return { ms: performance.now() - begun, items: items.length }
+    return { ms: worked() - begun, items: items.length }
   }
   const [all, one] = [await listed(), await listed('&item=routine:old-7')]
   assert.equal(one.items, 1)

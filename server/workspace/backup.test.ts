@@ -486,7 +486,7 @@ test('others are answered while years of conversations and files are read, packe
   const elsewhere = join(dataDir, 'elsewhere')
   const project = join(elsewhere, 'workspaces/ada/project')
   mkdirSync(project, { recursive: true })
-  for (let at = 0; at < 2_000; at += 1) writeFileSync(join(project, `${at}.txt`), 'x')
+  for (let at = 0; at < 6_000; at += 1) writeFileSync(join(project, `${at}.txt`), 'x')
 
   /** The longest that nobody was answered, as a part of it all. */
   async function silence(work: () => Promise<unknown>) {

@@ -7,8 +7,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
  * Files of tests run side by side, but every app wants the same few ports. So whoever imports this runs in a network of
  * its own, where that is allowed. Elsewhere it waits for its turn, and has it until its process ends.
  */
-const OWN_NETWORK = ['unshare', '--net', 'sh', '-c', 'ip link set lo up && exec "$@"', 'sh'] as const
-const [enter, ...how] = OWN_NETWORK
+const asOrdinaryUser = process.getuid?.() ? ['--user', '--map-current-user', '--keep-caps'] : []
+// What an ordinary user may do in there to make that network is nothing for the app.
+const begin = 'ip link set lo up && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"'
+const [enter, ...how] = ['unshare', ...asOrdinaryUser, '--net', 'sh', '-c', begin, 'sh'] as const
 if (!process.env.KIV_TEST_IN_OWN_NETWORK) {
   if (spawnSync(enter, [...how, 'true']).status === 0) await runAnew()
   else await takeTurn()

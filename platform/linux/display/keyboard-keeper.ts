@@ -2,6 +2,8 @@ import type { Display } from './display.ts'
 
 /** In its first moments, in milliseconds, nobody has gone to a dialog by themselves. */
 const justThere = 1000
+/** On the way from one window to another, they are in none for so long at most. */
+const between = 100
 const asPerson = 2
 const remove = 0
 
@@ -17,7 +19,7 @@ interface Dialog {
  * goes back, and the dialog waits on the screen.
  */
 export function createKeyboardKeeper({ X, root, atoms, on, property, time }: Display) {
-  let [active, former] = [0, 0]
+  let [active, former, since] = [0, 0, 0]
   const dialogs = new Map<number, Dialog>()
 
   on(root, ({ name, atom }) => {
@@ -27,7 +29,11 @@ export function createKeyboardKeeper({ X, root, atoms, on, property, time }: Dis
 
   async function look() {
     const now = (await property(root, atoms._NET_ACTIVE_WINDOW))?.readUInt32LE() ?? 0
-    if (now !== active) [active, former] = [now, active]
+    if (now !== active) {
+      if (active || performance.now() - since > between) former = active
+      active = now
+      since = performance.now()
+    }
     await giveBack()
   }
 
