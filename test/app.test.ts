@@ -343,6 +343,25 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     'no other place keeps the page busy with more than it asked for, or once it is left',
   )
 
+  const told = await again.run(`(async () => {
+    const own = fetch
+    let messages = []
+    globalThis.fetch = (url, asked) =>
+      url.includes('made-up') ? Promise.resolve(Response.json({ messages })) : own(url, asked)
+    const { createTalk } = await import('/chat/talk.js')
+    const told = []
+    const answered = (rows) => told.push(...rows.map(({ text }) => text))
+    const talk = createTalk({ bot: {}, thread: 'made-up', at: '', welcome: '', answered })
+    await talk.refresh()
+    messages = [['user', 'Hi'], ['bot', 'Hello']].map(([role, text], at) => ({ id: 'm' + at, role, text, at }))
+    await talk.refresh()
+    await talk.refresh()
+    globalThis.fetch = own
+    talk.close()
+    return told
+  })()`)
+  assert.deepEqual(told, ['Hello'], 'whoever hears the page is told of the first answer, and only once')
+
   // All as another place says that its bot sent and did.
   const row = { at: Date.now(), role: 'bot' }
   const sent = { ...row, id: 'sent', kind: 'text', text: 'Look', parent: null, attachments: Array(1_000).fill('a.png') }

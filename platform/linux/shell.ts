@@ -8,6 +8,7 @@ import { createNotes } from './bus/notes.ts'
 import { createOpening } from './bus/opening.ts'
 import { createPower } from './bus/power.ts'
 import { hearProxyChanges } from './bus/proxy-changes.ts'
+import { watchReadAloud } from './bus/read-aloud.ts'
 import { createSecrets } from './bus/secrets.ts'
 import { createTheme } from './bus/theme.ts'
 import { createTrays } from './bus/tray.ts'
@@ -48,6 +49,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   ])
   const session = createBus({ address: sessionBusAddress(env), log })
   endVainWait({ engine, bus: session })
+  const readAloud = watchReadAloud(session)
   const system = createBus({ address: systemBusAddress(env), shared: true, log })
 
   const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })
@@ -120,6 +122,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     appName: facts.name,
     texts,
     quit: life.quit,
+    readAloud,
     log,
   })
   const power = createPower({ system, session, idle, app: facts.name, env })

@@ -61,6 +61,7 @@ button.main:hover { background: var(--accent-hover); }
 button.main:active { background: var(--accent-press); }
 button:disabled { opacity: .45; pointer-events: none; }
 :focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
+main:focus { outline: 0; }
 ::-webkit-scrollbar { width: 12px; }
 ::-webkit-scrollbar-thumb { background: var(--edge); border: 3px solid transparent; border-radius: 6px; background-clip: content-box; }
 `

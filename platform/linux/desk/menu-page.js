@@ -6,6 +6,7 @@ shell.on('draw', (turn, markup, room) => {
   document.body.innerHTML = markup
   over = -1
   const menu = document.body.firstElementChild
+  menu.focus()
   menu.style.maxHeight = `${room}px`
   const { width, height } = menu.getBoundingClientRect()
   const places = [...menu.children].map((row) => row.getBoundingClientRect()).map(({ top, bottom }) => [top, bottom])
@@ -17,7 +18,20 @@ shell.on('mark', (row) => {
   document.querySelector('.marked')?.classList.remove('marked')
   const marked = document.querySelector(`[data-row="${row}"]`)
   marked?.classList.add('marked')
+  if (known) marked?.focus()
   marked?.scrollIntoView({ block: 'nearest' })
+})
+
+/** Whoever has menus read out hears of the menu first, and would miss a row that comes at the same moment. */
+let known = false
+addEventListener('blur', () => {
+  known = false
+})
+addEventListener('focus', () => {
+  setTimeout(() => {
+    known = true
+    document.querySelector('.marked')?.focus()
+  }, 300)
 })
 
 addEventListener('mousemove', (event) => {

@@ -62,11 +62,11 @@ export function menuPlace(size: Size, from: Point | Box, free: Box): Point {
 export function drawRows(rows: readonly MenuItem[]): Markup {
   const marks = rows.some(({ kind }) => kind === 'checkbox' || kind === 'radio')
   const icons = rows.some(({ icon }) => icon && !icon.empty())
-  return html`<main role="menu">${rows.map((item, index) => {
+  return html`<main role="menu" tabindex="-1">${rows.map((item, index) => {
     const { id, label, kind, checked, icon, items } = item
     if (kind === 'separator') return html`<hr>`
     const role = kind ? `menuitem${kind}` : 'menuitem'
-    return html`<div role="${role}" data-row="${index}" data-id="${id ?? ''}" aria-disabled="${String(!offers(item))}" aria-checked="${kind ? String(checked === true) : ''}">
+    return html`<div role="${role}" tabindex="-1" data-row="${index}" data-id="${id ?? ''}" aria-disabled="${String(!offers(item))}" aria-checked="${kind ? String(checked === true) : ''}">
       ${marks && html`<span class="mark">${checked && (kind === 'radio' ? dot : tick)}</span>`}
       ${icons && html`<span class="icon">${icon && !icon.empty() && html`<img src="${icon.dataUrl()}" alt="">`}</span>`}
       <span class="label">${label}</span>
@@ -98,6 +98,7 @@ main > div { display: flex; align-items: center; gap: 8px; min-height: 30px; pad
 .keys:empty { padding: 0; }
 .marked .keys { color: inherit; opacity: .85; }
 .mark, .icon { width: 16px; height: 16px; flex: none; }
+:focus-visible { outline: 0; }
 img { width: 16px; height: 16px; object-fit: contain; }
 main > div > svg { margin: 0 -4px 0 20px; }
 hr { height: 1px; margin: 5px 8px; border: 0; background: var(--line); }

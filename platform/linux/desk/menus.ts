@@ -5,7 +5,9 @@ import type { Box, Point, Size } from '../../geometry.ts'
 import { sized } from '../../sized.ts'
 import type { AppWindow } from '../../windows.ts'
 import { displayAt } from '../display/screens.ts'
+import type { Surface } from '../display/surface.ts'
 import type { Hurry } from '../engine/held-pages.ts'
+import type { EnginePage } from '../pages/engine-page.ts'
 import { background, blankPage } from './look.ts'
 import type { MenuKey } from './menu-keys.ts'
 import { drawRows, menuPlace, menuStyle, offers, rowAfter } from './menu-rows.ts'
@@ -34,6 +36,7 @@ interface MenuOptions {
 /** One level's window, kept for the next menu. */
 interface Pane {
   readonly window: AppWindow
+  readonly surface: Surface
   draw(rows: readonly MenuItem[], room: number): Promise<Size>
   /** The row that stands so far below its top, or -1. Nobody here knows how far a menu has scrolled. */
   rowAt(y: number): number
@@ -72,6 +75,9 @@ export function createMenus({
   takeKeys,
   asksToPrint,
   shown,
+  name,
+  readAloud,
+  pageIn,
 }: {
   windows: SheetWindows
   hurry: Hurry
@@ -81,6 +87,12 @@ export function createMenus({
   /** Whether the person is being asked how to print the window's page. */
   asksToPrint: (window: AppWindow) => Promise<boolean>
   shown: Shown
+  /** What a menu's window is called. Without a name, the engine calls it by the whole address of its page. */
+  name: string
+  /** Whether somebody has pages read out to them. */
+  readAloud: () => boolean
+  /** The page in which they are. */
+  pageIn: (window: AppWindow) => EnginePage
 }): Menus {
   const panes: (Promise<Pane> | undefined)[] = []
   let menu: Open | undefined
@@ -88,6 +100,8 @@ export function createMenus({
   let hovering: NodeJS.Timeout | undefined
   /** When a menu's page last told of one, whatever came of it: the person can still let go elsewhere. */
   let heardOfPress = Number.NEGATIVE_INFINITY
+  /** The menu that is read out. */
+  let heard: Surface | undefined
 
   return {
     open(items, { over, at, byKey, choose }) {
@@ -159,12 +173,28 @@ export function createMenus({
     if (!isWanted()) return
     opened.levels.push({ pane, rows, marked: -1 })
     pane.window.show('quiet')
+    readOut(opened)
     shown(pane.window, opened.over)
     if (rows.some(({ items }) => items)) paneAt(depth + 1).catch(() => {})
   }
 
   function shut(opened: Open, depth: number) {
     for (const { pane } of opened.levels.splice(depth)) if (pane.window.alive()) pane.window.hide()
+    readOut(opened)
+  }
+
+  /** Only what has the keyboard is read out, and a menu never has it. So the engine believes so of the last one. */
+  function readOut({ levels, over }: Open) {
+    const last = levels.at(-1)?.pane.surface
+    if (last === heard || (!heard && !readAloud())) return
+    heard?.feelKeyboard(false)
+    heard = last
+    if (last) return last.feelKeyboard(true)
+    if (!over.alive() || !over.state().focused) return
+    // Nobody would read on in the page under them before it comes back to it.
+    void pageIn(over)
+      .surface()
+      .then(({ feelKeyboard }) => [false, true].forEach(feelKeyboard))
   }
 
   function mark({ levels }: Open, depth: number, row: number) {
@@ -294,11 +324,12 @@ export function createMenus({
       drawing.resolve({ width: Number(width), height: Number(height) })
     })
     const painted = new Promise<void>((done) => window.on('painted', done))
-    await page.load(blankPage('', menuStyle))
+    await page.load(blankPage(name, menuStyle))
     // Until then it would be an empty window that hears no click.
     await painted
     return {
       window,
+      surface: await (page as EnginePage).surface(),
       draw(rows, room) {
         drawing = Promise.withResolvers()
         turn += 1

@@ -28,6 +28,7 @@ shell.on('folder', (folder) => {
   by('path').scrollLeft = by('path').scrollWidth
   by('up').disabled = folder.top
   by('list').classList.toggle('empty', entries.length === 0)
+  by('rows').replaceChildren()
   by('rows').style.height = `${entries.length * rowHeight + 8}px`
   by('list').scrollTop = 0
   stopMaking()
@@ -45,26 +46,36 @@ function note(text) {
   by('note').textContent = text
 }
 
-/** Only the rows in sight are in the page. */
+/** Only the rows in sight are in the page. Those that stay are the same ones: a new one would be read out anew. */
 function drawRows() {
   const list = by('list')
   const top = Math.max(0, Math.floor(list.scrollTop / rowHeight) - 5)
   const last = Math.min(entries.length, top + Math.ceil(list.clientHeight / rowHeight) + 10)
-  const rows = entries.slice(top, last).map(({ name, folder }, offset) => {
-    const index = top + offset
-    const row = document.createElement('div')
-    row.className = folder ? 'row folder' : 'row file'
-    row.role = 'option'
-    row.id = `row-${index}`
-    row.title = name
+  const drawn = new Map([...by('rows').children].map((row) => [Number(row.dataset.index), row]))
+  for (const [index, row] of drawn) if (index < top || index >= last) row.remove()
+  let next = null
+  for (let index = last - 1; index >= top; index -= 1) {
+    const row = drawn.get(index) ?? by('rows').insertBefore(drawRow(index), next)
     row.ariaSelected = String(all.has(index))
-    row.dataset.index = index
-    row.style.top = `${index * rowHeight + 4}px`
-    row.append(document.createElement('span'))
-    row.firstChild.textContent = name
-    return row
-  })
-  by('rows').replaceChildren(...rows)
+    next = row
+  }
+}
+
+function drawRow(index) {
+  const { name, folder } = entries[index]
+  const row = document.createElement('div')
+  row.className = folder ? 'row folder' : 'row file'
+  row.role = 'option'
+  row.id = `row-${index}`
+  row.title = name
+  row.ariaPosInSet = index + 1
+  row.ariaSetSize = entries.length
+  if (folder) row.ariaDescription = by('path').ariaLabel
+  row.dataset.index = index
+  row.style.top = `${index * rowHeight + 4}px`
+  row.append(document.createElement('span'))
+  row.firstChild.textContent = name
+  return row
 }
 
 function choose(index, how) {

@@ -222,7 +222,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
 function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts): Markup {
   const { message, name, filters = [], button, files, endings = [] } = options
   const ending = name === undefined ? '' : extname(name)
-  return html`<main data-picks="${name !== undefined ? 'name' : files ? kindOf(files) : 'folder'}">
+  return html`<main role="dialog" aria-label="${options.title}" data-picks="${name !== undefined ? 'name' : files ? kindOf(files) : 'folder'}">
     <nav aria-label="${texts.places}">${places.map(
       (place, index) =>
         html`<button data-place="${index}" title="${place.path}">${placeIcons[place.icon]}<span>${place.name}</span></button>`,
@@ -240,7 +240,7 @@ function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts)
         ${!files && html`<button id="new" class="small">${texts.newFolder}</button>`}
       </div>
       <form id="making" hidden><input id="made" aria-label="${texts.newFolder}" placeholder="${texts.newFolder}" spellcheck="false" autocomplete="off"><button class="small" type="button" id="create">${texts.create}</button></form>
-      <div id="list" role="listbox" aria-multiselectable="${String(files?.many === true)}" tabindex="0" ${name === undefined && html`data-first`} data-empty="${texts.empty}"><div id="rows"></div></div>
+      <div id="list" role="listbox" aria-label="${options.title}" aria-multiselectable="${String(files?.many === true)}" tabindex="0" ${name === undefined && html`data-first`} data-empty="${texts.empty}"><div id="rows"></div></div>
     </section>
     <footer>
       <label class="hidden"><input type="checkbox" id="hidden">${texts.hiddenFiles}</label>

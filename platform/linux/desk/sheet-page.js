@@ -1,10 +1,27 @@
 // Draws what the main process sends and tells it what the person presses. Runs as a bridge: `shell` is given.
 shell.on('draw', (markup) => {
   document.body.innerHTML = markup
-  const { width, height } = document.body.firstElementChild.getBoundingClientRect()
-  document.querySelector('[data-first]')?.focus()
+  const main = document.body.firstElementChild
+  const { width, height } = main.getBoundingClientRect()
+  main.tabIndex = -1
+  main.focus()
+  if (isKnown || document.querySelector('input[data-first]')) goToFirst()
   shell.tell('drawn', Math.ceil(width), Math.ceil(height))
 })
+
+/**
+ * Whoever has pages read out to them hears first that a window has come, and what is in it, and would miss a button that
+ * has the keyboard from the beginning.
+ */
+const news = 300
+let isKnown = false
+addEventListener('focus', () => {
+  setTimeout(() => {
+    isKnown = true
+    if (document.activeElement === document.body.firstElementChild) goToFirst()
+  }, news)
+})
+const goToFirst = () => document.querySelector('[data-first]')?.focus()
 
 /** Milliseconds without a press in which the person can have seen what is asked. */
 const seen = 500

@@ -32,6 +32,7 @@ let app: AppWindow
 let other: () => AppWindow
 let stop: () => Promise<void>
 let endEngine: (signal?: NodeJS.Signals) => void
+let isRead = false
 
 before(async () => {
   home = await mkdtemp(join(tmpdir(), 'sheets-'))
@@ -57,7 +58,7 @@ before(async () => {
     ...{ onMade: ignore, onFocus: (window) => sheets.entered(window), onEmpty: ignore },
   })
   const needs = { windows, pages, display, engine, surfaces, manager, log }
-  sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore })
+  sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore, readAloud: () => isRead })
   app = windows.make({ title: 'App', box: { width: 800, height: 600 } })
   other = () => windows.make({ title: 'Other', box: { width: 300, height: 200 } })
   stop = async () => {
@@ -210,6 +211,57 @@ test('a menu is walked by keys, while its window stays the active one; its rows 
   for (const off of offs) off()
 })
 
+test('whoever has pages read out to them hears menus row by row, then the page again, and boxes from their beginning', {
+  timeout: 60_000,
+}, async () => {
+  isRead = true
+  await app.page.load(`data:text/html,<input autofocus><script>heard = []
+    for (const name of ['blur', 'focus']) addEventListener(name, () => heard.push(name))</script>`)
+  await goTo(app)
+  await until(app.page.focused, Boolean)
+  await app.page.run('heard = []')
+  /** What has the keyboard in the window on top, by what the engine tells others of it. */
+  const read = (name: string) => async () => {
+    const window = sheets.all().findLast((one) => one.state().visible)
+    const active =
+      '[document.hasFocus(), document.activeElement.ariaLabel || document.activeElement.innerText.trim()].join()'
+    return until(
+      () => window?.page.run(active),
+      (found) => found === `true,${name}`,
+    )
+  }
+  const rows = [{ label: 'Copy' }, { label: 'More', items: [{ label: 'First' }, { label: 'Second' }] }]
+  const closed = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
+  await shown(1)
+  press('Down')
+  await read('Copy')()
+  press('Down')
+  await read('More')()
+  press('Right')
+  await shown(2)
+  await read('First')()
+  press('Left')
+  await shown(1)
+  await read('More')()
+  press('Escape')
+  await closed
+  await until(
+    () => app.page.run('heard.join()'),
+    (heard) => heard === 'blur,focus',
+  )
+  isRead = false
+
+  const asked = sheets.ask({ kind: 'question', message: 'Let them listen?', buttons: ['Yes', 'No'], cancel: 1 }, app)
+  const box = await shown(1)
+  const order = await box.page.run(`new Promise((done) => {
+    const heard = [document.activeElement.role]
+    addEventListener('focusin', ({ target }) => target.matches('button') && done([...heard, target.innerText]))
+  })`)
+  box.close()
+  assert.equal(await asked, 1)
+  assert.deepEqual(order, ['alertdialog', 'Yes'])
+})
+
 test('a menu hears the person’s click also where the page has a picker open under it, or asks how to print it', {
   timeout: 40_000,
 }, async () => {
@@ -328,7 +380,15 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
   await pause(picker)
   press('p', 'Return')
   await rows('a.png,b.png,d.png')
-  press('Down', 'shift+Down', 'Return')
+  await picker.page.run(`void (document.querySelector('.row').isKept = true)`)
+  press('Down', 'shift+Down')
+  await until(
+    () => picker.page.run(`document.querySelectorAll('[aria-selected=true]').length`),
+    (chosen) => chosen === 2,
+  )
+  // Drawn anew, it would be read out anew.
+  assert.equal(await picker.page.run(`document.querySelector('.row').isKept`), true)
+  press('Return')
   assert.deepEqual(
     await picked,
     ['a.png', 'b.png'].map((name) => join(home, 'Pictures', name)),

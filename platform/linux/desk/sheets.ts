@@ -6,7 +6,7 @@ import type { AppWindow } from '../../windows.ts'
 import type { Engine } from '../engine/engine.ts'
 import { createHurry } from '../engine/held-pages.ts'
 import { endStuckDrawing } from '../engine/stuck-drawing.ts'
-import type { EnginePages } from '../pages/engine-page.ts'
+import type { EnginePage, EnginePages } from '../pages/engine-page.ts'
 import type { ApartOptions, LinuxWindows } from '../windows/windows.ts'
 import { createAppMenu } from './app-menu.ts'
 import { createBoxes } from './boxes.ts'
@@ -35,6 +35,8 @@ interface SheetsNeeds extends ToolsNeeds {
   /** Read anew for each box. */
   readonly texts?: DeskTexts
   readonly quit: () => void
+  /** Whether somebody has pages read out to them. */
+  readonly readAloud?: () => boolean
   readonly log: (line: string) => void
 }
 
@@ -49,7 +51,7 @@ const coming = 500
 
 /** The questions, menus and pickers that the layer draws itself. Make it before the first page opens. */
 export function createSheets(needs: SheetsNeeds): Sheets {
-  const { windows, pages, folder, appName, texts = englishTexts, quit, log } = needs
+  const { windows, pages, folder, appName, texts = englishTexts, quit, readAloud = () => false, log } = needs
   const own = new Set<AppWindow>()
   let warmed = false
   const ownWindows = {
@@ -75,6 +77,9 @@ export function createSheets(needs: SheetsNeeds): Sheets {
     windows: ownWindows,
     hurry,
     shown,
+    name: appName,
+    readAloud,
+    pageIn: (window) => focusedPage(window) as EnginePage,
     takeKeys: (run) => grabKeys(needs.display, run),
     async asksToPrint({ page }) {
       const surface = await pages

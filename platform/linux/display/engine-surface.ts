@@ -93,6 +93,16 @@ export function createEngineSurface({
     takeKeyboard() {
       if (!gone) X.SetInputFocus(id, revertToParent)
     },
+    feelKeyboard(now) {
+      if (gone) return
+      const [focusIn, focusOut, nonlinear] = [9, 10, 3]
+      const event = Buffer.alloc(32)
+      event.writeUInt8(now ? focusIn : focusOut, 0)
+      event.writeUInt8(nonlinear, 1)
+      event.writeUInt32LE(id, 4)
+      // With no mask it reaches the engine alone.
+      X.SendEvent(id, 0, 0, event)
+    },
     raise() {
       if (!gone) X.ConfigureWindow(id, { stackMode: stackAbove })
     },

@@ -25,6 +25,8 @@ export interface Surface {
   focus(): void
   /** Gives it the keyboard at once, whoever has it now. */
   takeKeyboard(): void
+  /** Has its page believe that it has the keyboard, or no longer, while another one goes on having it. */
+  feelKeyboard(now: boolean): void
   /** Puts it on top of what else stands in its window. */
   raise(): void
   /** Tells the page whether it fills the screen, as it had asked. */

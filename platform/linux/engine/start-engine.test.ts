@@ -74,12 +74,12 @@ test('an engine that waits for a program of the desktop that hangs makes way for
     endVainWait({ engine, bus: { call: (_, member) => (busHangs && member !== 'Get' ? hangs() : answers(member)) } })
     engine.start(async () => []).catch(() => {})
     const told = () => (existsSync(`${program}-told`) ? readFileSync(`${program}-told`, 'utf8') : '')
-    while (told().split('\n').length < (busHangs ? 3 : 4)) await sleep(50)
+    while (told().split('\n').length < 3) await sleep(50)
     const stopped = engine.stop()
     process.kill(-(engine.pid() ?? 0), 'SIGKILL')
     await stopped
     return told()
   }
   const starts = await Promise.all([false, true].map(startsWhere))
-  assert.deepEqual(starts, [' the bus\n1 the bus\n0 the bus\n', ' the bus\n disabled:\n'])
+  assert.deepEqual(starts, ['1 the bus\n0 the bus\n', '1 the bus\n disabled:\n'])
 })

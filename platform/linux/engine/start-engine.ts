@@ -70,8 +70,8 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
   /** What it last wrote before it ended. */
   let said = ''
   let stopping = false
-  /** Saves it a wait in vain. */
-  let more: NodeJS.ProcessEnv = {}
+  /** Saves it a wait in vain. Told that nobody has pages read out, it would stay silent to whoever does so later on. */
+  let more: NodeJS.ProcessEnv = { ACCESSIBILITY_ENABLED: '1' }
   let direct: DirectStart | undefined
   next.promise.catch(() => {})
 

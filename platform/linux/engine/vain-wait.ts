@@ -11,9 +11,9 @@ const honest = 2000
 const looks = 4
 
 /**
- * Before its first window, the engine asks the desktop whether somebody has pages read out to them, and stands still until
- * it hears: where a program there hangs, for half a minute. So the app asks the same, and the next engine needn't. It is
- * told that somebody has, since pages would stay silent to them otherwise.
+ * Before its first window, the engine asks the desktop where to read pages out, unless the screen tells, as it doesn't under
+ * Wayland. It stands still until it hears: where a program there hangs, for half a minute. So the app asks the same program,
+ * and the next engine needn't: it is told that nobody has pages read out to them. They would hear nothing anyway.
  */
 export function endVainWait({
   engine,
@@ -22,11 +22,6 @@ export function endVainWait({
   engine: Pick<Engine, 'onUp' | 'pid' | 'startWith'>
   bus: Pick<Bus, 'call'>
 }) {
-  /**
-   * Whether somebody has, for the next one. It then asks that program where to read pages out, unless the screen tells, as it
-   * doesn't under Wayland: one that waits for that, too, is told that nobody has. They would hear nothing anyway.
-   */
-  let isRead = '1'
   engine.onUp(async (root) => {
     let isSilent = true
     const heard = () => {
@@ -44,7 +39,6 @@ export function endVainWait({
     )
     if (!isSilent || root.ended()) return
     if (!hasBus) return engine.startWith({ DBUS_SESSION_BUS_ADDRESS: 'disabled:' })
-    engine.startWith({ ACCESSIBILITY_ENABLED: isRead })
-    isRead = '0'
+    engine.startWith({ ACCESSIBILITY_ENABLED: '0' })
   })
 }

@@ -15,10 +15,11 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
   const paused = !before || said - before.at > PAUSE_MS
   const time = said && paused && h('time', { datetime: new Date(said).toISOString() }, moment(said))
   const style = `--room: ${roomFor(text)}px`
-  if (kind === 'activity') return h('div', { class: 'row', style }, time, words(text, { class: 'activity' }))
+  if (kind === 'activity')
+    return h('div', { class: 'row', role: 'listitem', style }, time, words(text, { class: 'activity' }))
   return h(
     'div',
-    { class: `row ${role}`, style },
+    { class: `row ${role}`, role: 'listitem', style },
     time,
     unseen(role === 'user' ? 'You: ' : `${bot}: `),
     words(text),

@@ -10,11 +10,12 @@ const areOlder = ({ messages, more }) => messages.length === PAGE || (more && me
 /** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
 export function createTalk({ bot, thread, at, welcome, answered }) {
   let rows = []
+  let wasRead = false
   let busy = false
   let writing = ''
   let place
   const top = h('div')
-  const list = h('div')
+  const list = h('div', { role: 'list' })
   const coming = h('div')
   const element = h(
     'div',
@@ -59,19 +60,22 @@ export function createTalk({ bot, thread, at, welcome, answered }) {
     const { messages, busy: atIt = false, waitsFor } = answer
     const known = messages.findIndex(({ id }) => id === rows.at(-1)?.id)
     const fresh = messages.slice(known + 1)
+    // The first answer can be there before anything else was.
+    const isNews = wasRead && (known >= 0 || !rows.length)
+    wasRead = true
     // Another path is shown since a message was edited, or too much was written to join it on.
     if (known < 0) {
       rows = []
       list.replaceChildren()
     }
     list.append(...drawn(fresh, rows.at(-1)))
-    const isNews = rows.length > 0
     rows.push(...fresh)
     busy = atIt
     place = waitsFor
     if (fresh.some(({ role }) => role === 'bot')) writing = ''
     drawComing()
-    if (isNews) answered(fresh.filter(({ role }) => role === 'bot'))
+    const answers = fresh.filter(({ role }) => role === 'bot')
+    if (isNews && answers.length) answered(answers)
     if (known < 0 && areOlder(answer)) nearTop.observe(top)
   })
 

@@ -24,15 +24,17 @@ export function fact(name, state, about) {
  */
 export function action(name, button, run, { about, main = false } = {}) {
   const answer = h('output')
-  const end = h('button', { class: !main && 'quiet', onclick: () => tell(answer, end, run) }, button)
-  return h('div', { class: 'setting' }, named(name, about), end, answer)
+  const title = named(name, about)
+  // By itself, a button's own word says too little to whoever hears the page.
+  const look = { class: !main && 'quiet', 'aria-describedby': title.id }
+  const end = h('button', { ...look, onclick: () => tell(answer, end, run) }, button)
+  return h('div', { class: 'setting' }, title, end, answer)
 }
 
 /** A switch for something that is on or off. `read` answers how it is, and `change` may. */
 export function toggle(name, { about, read, change }) {
   const answer = h('output')
   const title = named(name, about)
-  title.id = `switch-${++switches}`
   const box = h('input', { type: 'checkbox', role: 'switch', 'aria-labelledby': title.id, onchange: turn })
   async function turn() {
     const { value, trouble } = await attempt(() => change(box.checked))
@@ -46,7 +48,6 @@ export function toggle(name, { about, read, change }) {
   })
   return h('label', { class: 'setting' }, title, box, answer)
 }
-let switches = 0
 
 /** One of several, by their texts. It counts as soon as it is chosen. */
 export function choice(name, { about, options, value, change }) {
@@ -120,8 +121,14 @@ function say(output, { value, trouble }) {
   output.textContent = trouble ?? value
 }
 
+let rows = 0
 const named = (name, about) =>
-  h('div', { class: 'named' }, name && h('span', {}, name), about && h('span', { class: 'soft' }, about))
+  h(
+    'div',
+    { class: 'named', id: `row-${++rows}` },
+    name && h('span', {}, name),
+    about && h('span', { class: 'soft' }, about),
+  )
 
 /**
  * How an area of the desktop stands, drawn again with each change: `live(fwb.cloudAccount, ({ status }) => status)`.
