@@ -85,10 +85,17 @@ const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
 
 // The app's modules name each other by their files, so there is nothing to look for: that halves the time they take to
-// load. Packages are found as ever.
+// load. Packages are found as ever, but only once: dozens of modules name the same ones.
+/** @type {Map<string, nodeModule.ResolveFnOutput>} */
+const packagesFound = new Map()
 nodeModule.registerHooks({
   resolve(specifier, { parentURL = '', importAttributes }, next) {
-    if (!specifier.startsWith('.') || parentURL.includes('/node_modules/')) return next(specifier)
+    if (parentURL.includes('/node_modules/')) return next(specifier)
+    if (!specifier.startsWith('.')) {
+      const found = packagesFound.get(specifier) ?? { ...next(specifier), shortCircuit: true }
+      packagesFound.set(specifier, found)
+      return found
+    }
     const format = specifier.endsWith('.ts') ? 'module-typescript' : specifier.endsWith('.json') ? 'json' : 'module'
     return { url: new URL(specifier, parentURL).href, format, importAttributes, shortCircuit: true }
   },
@@ -131,8 +138,8 @@ try {
     await vouchForServers({ path: join(userData, cloudTarget(env).environments), switches: begun.life.switches })
     // The engine comes up while the app loads.
     if (!launching.hidden) await begun.startEngine()
-    const { DESKTOP_PORTS } = await import('./this-computer/server-child/local-server.ts')
-    if (packaged) begun.ahead.begin('marlzelk-server', DESKTOP_PORTS)
+    const { serverAhead } = await import('./this-computer/server-child/server-child-entry.ts')
+    if (packaged) begun.ahead.begin('marlzelk-server', serverAhead({ resourcesPath: root, userData }))
     const { startApp } = await import('./main.ts')
     const { completeShell } = await import('../platform/linux/shell.ts')
     startApp(await completeShell(begun), launching)

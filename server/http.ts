@@ -103,9 +103,13 @@ export const redirected = (to: string) => new Answer({ status: 302, headers: { l
 
 /** Every area's rows: those of each file in a folder. */
 export async function rowsIn<Server>(folder: URL, server: Server): Promise<readonly Row[]> {
-  const files = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
-  const areas: { rows: Rows<Server> }[] = await Promise.all(files.map((name) => import(new URL(name, folder).href)))
+  const areas = await areasIn<Server>(folder)
   return areas.flatMap(({ rows }) => rows(server))
+}
+
+export function areasIn<Server>(folder: URL): Promise<{ rows: Rows<Server> }[]> {
+  const files = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  return Promise.all(files.map((name) => import(new URL(name, folder).href)))
 }
 
 interface HandlerNeeds {

@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
 import { Answer } from './http.ts'
 
@@ -23,19 +24,33 @@ const POLICY = [
   "form-action 'self'",
 ].join('; ')
 
+/**
+ * Where pages have the files that belong to them, under a name that changes with any of these. So a browser keeps them, and a
+ * start of the app asks for none.
+ */
+export function keptFiles(): string {
+  const files = readdirSync(FOLDER, { recursive: true, encoding: 'utf8' }).map((name) => {
+    const { size, mtimeMs } = statSync(new URL(name, FOLDER))
+    return [name, size, mtimeMs]
+  })
+  return `/kept/${createHash('sha1').update(JSON.stringify(files)).digest('base64url')}/`
+}
+
 /** A file of `pages/` by its path there; a page also without its ".html". Nothing when there is none. */
 export function pageFile(path: string): Answer | undefined {
-  const name = path.replace(/^\/+/, '')
+  const [, kept, name = ''] = /^\/*(kept\/[\w-]+\/)?(.*)/.exec(path) ?? []
   if (!/^[\w-]+(?:[./][\w-]+)*$/.test(name)) return undefined
   const type = TYPES[extname(name)]
   try {
+    const file = readFileSync(new URL(type ? name : `${name}.html`, FOLDER))
     return new Answer({
       headers: {
         'content-type': type ?? 'text/html; charset=utf-8',
         'content-security-policy': POLICY,
-        'cache-control': 'no-cache',
+        // A page from before an update may still ask for its files.
+        'cache-control': kept && `/${kept}` === keptFiles() ? 'max-age=31536000, immutable' : 'no-cache',
       },
-      body: readFileSync(new URL(type ? name : `${name}.html`, FOLDER)),
+      body: type ? file : file.toString().replace(/(?<=(?:href|src)=")\/(?=[^"]+\.(?:css|js)")/g, keptFiles()),
     })
   } catch {
     return undefined

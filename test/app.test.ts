@@ -23,6 +23,7 @@ import { ANY_CONTROL } from '../desktop/places/switching/way-out.ts'
 import { LEASE_NAME } from '../desktop/this-computer/lease/lease-record.ts'
 import { DESKTOP_PORTS } from '../desktop/this-computer/server-child/local-server.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
+import { keptFiles } from '../server/page-files.ts'
 import { freePort, freshHome, type Home, NOTHING_AHEAD, startApp, until } from './support/app.ts'
 import { pagesAt } from './support/devtools.ts'
 import { startSession } from './support/session.ts'
@@ -504,13 +505,14 @@ const SOON = {
 }
 
 test('a server that dies or stands still comes back with its page, and nobody takes its port meanwhile; one that won’t stop doesn’t hold the quit for ever', async (t) => {
-  // The page first lacks an answer, as while the computer comes into its network.
-  const home = freshHome({ wishes: [{ at: 'GET /api/bots', times: 1, fate: 'cut' }] })
+  // The page first lacks an answer, as while the computer comes into its network, and its look for longer.
+  const noLook = { at: `GET ${keptFiles()}look.css`, fate: 'lost' }
+  const home = freshHome({ wishes: [{ at: 'GET /api/bots', times: 1, fate: 'cut' }, noLook] })
   t.after(home.remove)
   const port = await freePort()
   const app = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, SOON)
   const page = await pagesAt(port).showing('Your team is at home')
-  home.wish({ wishes: [{ at: 'GET /look.css', fate: 'lost' }] })
+  home.wish({ wishes: [noLook] })
   const toServer = (signal: NodeJS.Signals) =>
     process.kill(Number(/.*server ready pid=(\d+)/s.exec(home.log())?.[1]), signal)
   toServer('SIGKILL')

@@ -14,6 +14,8 @@ interface Start {
   readonly name: string
   readonly env: NodeJS.ProcessEnv
   readonly port?: KeptPort | undefined
+  /** A module of its program's that it loads at once. */
+  readonly first?: string | undefined
 }
 
 const waiting = fileURLToPath(new URL('./waiting-child.js', import.meta.url))
@@ -28,11 +30,14 @@ export function createChildAhead() {
   let ahead: (Start & { readonly child: ChildProcess }) | undefined
 
   return {
-    /** It has the first of these ports that is to be had. */
-    begin(name: string, ports: readonly number[] = []) {
+    /** It has the first of these ports that is to be had, and meanwhile loads what its program will need. */
+    begin(
+      name: string,
+      { ports = [], first, env }: { ports?: readonly number[]; first?: string; env?: NodeJS.ProcessEnv } = {},
+    ) {
       let port: KeptPort | undefined
       for (const wanted of ports) port ??= keepPort(wanted)
-      const start = { name, env: { ...process.env }, port }
+      const start = { name, env: { ...process.env, ...env }, port, first }
       const child = spawnChild(start)
       child.on('error', () => {}) // Then the program is started by itself.
       ahead = { ...start, child }
@@ -62,10 +67,10 @@ export function createChildAhead() {
  * Each child begins as `waiting-child.js`, which then runs the program that it is sent. No signal opens it to debuggers, for
  * the reason that `boot.js` gives.
  */
-export function spawnChild({ name, env, port }: Start): ChildProcess {
+export function spawnChild({ name, env, port, first = '' }: Start): ChildProcess {
   // The first free number after the four that every child has.
-  const [args, more] = port ? [['4'], [port.descriptor]] : [[], []]
-  return spawn(process.execPath, ['--disable-sigusr1', waiting, ...args], {
+  const [socket, more] = port ? ['4', [port.descriptor]] : ['', []]
+  return spawn(process.execPath, ['--disable-sigusr1', waiting, socket, first], {
     argv0: name,
     // Ctrl+C in a terminal is the app's to answer.
     detached: true,

@@ -1,15 +1,17 @@
 import { readdirSync, readlinkSync } from 'node:fs'
+import type { KeptPort } from '../../children.ts'
 import { allProcesses } from '../processes.ts'
-import { socketTable } from './socket-table.js'
+import { socketTables } from './socket-table.js'
 
 /** How the system writes the addresses on which a socket hears connections to 127.0.0.1. */
 const heard = ['0100007F', '00000000', '0'.repeat(32), '0000000000000000FFFF00000100007F']
 
 /**
- * Whether a process takes the connections to a port of this computer. It is found once; after that a look costs some
- * microseconds. A process that has let go of its port never counts again: others may have had it meanwhile.
+ * Whether a process takes the connections to a port of this computer. It is found once, at once where it has the port's own
+ * socket from the app; after that a look costs some microseconds. A process that has let go of its port never counts again:
+ * others may have had it meanwhile.
  */
-export function watchListeningSocket(pid: number, port: number): () => boolean {
+export function watchListeningSocket(pid: number, port: number, kept?: KeptPort): () => boolean {
   let socket: { readonly descriptor: string; readonly name: string } | undefined
   let lost = false
 
@@ -22,7 +24,7 @@ export function watchListeningSocket(pid: number, port: number): () => boolean {
   }
 
   function find() {
-    const names = new Set(socketsOn(port))
+    const names = new Set(kept ? [nameOf(`/proc/self/fd/${kept.descriptor}`)] : socketsOn(port))
     const folder = `/proc/${pid}/fd`
     for (const entry of entriesOf(folder)) {
       const descriptor = `${folder}/${entry}`
@@ -42,9 +44,9 @@ const socketsOn = (port: number) =>
 export function listenersOn(port: number) {
   const at = port.toString(16).toUpperCase().padStart(4, '0')
   // Only these rows are taken apart: any user's program can have the list hold tens of thousands.
-  const rows = socketTable().matchAll(
-    new RegExp(`: (\\w+):${at} \\w+:0000 0A \\S+ \\S+ \\S+ +(\\d+) +\\d+ (\\d+)`, 'g'),
-  )
+  const rows = [...socketTables()]
+    .join('')
+    .matchAll(new RegExp(`: (\\w+):${at} \\w+:0000 0A \\S+ \\S+ \\S+ +(\\d+) +\\d+ (\\d+)`, 'g'))
   return Array.from(rows, ([, address = '', user, inode]) => ({
     address,
     user: Number(user),
@@ -74,7 +76,11 @@ export function* holdersOf(name: string) {
 }
 
 /** False for programs in a sandbox, and for those of other users. */
-export const seesOurFiles = (pid: number) => nameOf(`/proc/${pid}/ns/mnt`) === nameOf('/proc/self/ns/mnt')
+export const seesOurFiles = (pid: number) => {
+  ours ??= nameOf('/proc/self/ns/mnt')
+  return nameOf(`/proc/${pid}/ns/mnt`) === ours
+}
+let ours: string | undefined
 
 function entriesOf(folder: string): string[] {
   try {

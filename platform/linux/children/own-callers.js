@@ -1,6 +1,6 @@
 // @ts-check
 import { readdirSync, readlinkSync } from 'node:fs'
-import { isOwn, socketTable } from './socket-table.js'
+import { isOwn, socketTables } from './socket-table.js'
 
 /** Far more than the person's browsers and tools need. */
 const mostOthers = 500
@@ -23,12 +23,13 @@ export function admitOwnCallers(server, port) {
   let waiting = []
   /** The system's list leaves out some while others come and go. */
   let missed = new Set()
-  let rest = 0
+  /** When the next look may be. */
+  let rested = 0
   let admitted = 0
   server.emit = (/** @type {string} */ name, /** @type {any[]} */ ...given) => {
     if (name !== 'connection') return emit.call(server, name, ...given)
     given[0].on('error', () => {})
-    if (waiting.push(given[0]) === 1) setTimeout(look, rest)
+    if (waiting.push(given[0]) === 1) setTimeout(look, Math.max(0, rested - performance.now()))
     else if (waiting.length > mostWaiting) look()
     return true
   }
@@ -37,7 +38,7 @@ export function admitOwnCallers(server, port) {
     const begun = performance.now()
     const callers = waiting
     waiting = []
-    const found = callersOf(port)
+    const found = whoCalls(callers, port)
     const apps = admitted + callers.length > mostOthers ? socketsOf(process.ppid) : undefined
     for (const caller of callers) {
       // From another address of this computer, anybody can have the same port as one of the person's own programs.
@@ -47,9 +48,10 @@ export function admitOwnCallers(server, port) {
       else caller.resetAndDestroy()
     }
     // With thousands of connections a look takes long. Half of the time is the server's own.
-    rest = performance.now() - begun
+    const now = performance.now()
+    rested = now + now - begun
     missed = new Set(waiting)
-    if (missed.size) setTimeout(look, rest)
+    if (missed.size) setTimeout(look, now - begun)
   }
 
   /** @param {import('node:net').Socket} caller */
@@ -64,21 +66,22 @@ export function admitOwnCallers(server, port) {
 
 /**
  * Who has a connection to a port of 127.0.0.1 from within this computer: the user and the socket, by the caller's own port.
+ * @param {import('node:net').Socket[]} callers
  * @param {number} port
- * @returns {Map<number, { user: number, socket: string }>}
  */
-function callersOf(port) {
+function whoCalls(callers, port) {
   const at = port.toString(16).toUpperCase().padStart(4, '0')
-  // Of a connection that its program has closed, the system says that it is root's. Some programs, such as those in Java,
-  // use sockets for the newer kind of address for everything.
+  // Of a connection that its program has closed, the system says that it is root's.
   const open = new RegExp(`0100007F:(\\w{4}) \\w*0100007F:${at} 01 \\S+ \\S+ \\S+ +(\\d+) +\\d+ (\\d+)`, 'g')
-  const rows = socketTable().matchAll(open)
-  return new Map(
-    Array.from(rows, ([, from = '', user, inode]) => [
-      Number.parseInt(from, 16),
-      { user: Number(user), socket: `socket:[${inode}]` },
-    ]),
-  )
+  /** @type {Map<number, { user: number, socket: string }>} */
+  const found = new Map()
+  for (const table of socketTables()) {
+    for (const [, from = '', user, inode] of table.matchAll(open))
+      found.set(Number.parseInt(from, 16), { user: Number(user), socket: `socket:[${inode}]` })
+    // Only some programs, such as those in Java, use sockets for the newer kind of address for everything.
+    if (callers.every(({ remotePort }) => found.has(remotePort ?? 0))) break
+  }
+  return found
 }
 
 /** @param {number} pid */

@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { BoundSocket, connect, createServer } from 'node:net'
+import { closeSync, existsSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, BoundSocket, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Child } from '../../children.ts'
 import { until } from '../display/test-screen.ts'
 import { createChildAhead } from './child-ahead.ts'
+import { admitOwnCallers } from './own-callers.js'
 import { createStartChild } from './start-child.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'children-'))
@@ -56,11 +58,21 @@ test('a child that was started ahead is like any other, and is passed over where
   const ahead = createChildAhead()
   const start = createStartChild({ ahead, log() {} })
   const { HOME, ...inherited } = process.env as Record<string, string>
+  const loaded = join(folder, 'loaded')
+  const first = write(
+    'first.ts',
+    `import { writeFileSync } from 'node:fs'
+    writeFileSync(${JSON.stringify(loaded)}, process.env.ONLY_FIRST ?? '')`,
+  )
   for (const [zone, fits] of [
     [inherited.TZ, true],
     ['Asia/Tokyo', false],
   ] as const) {
-    const pid = ahead.begin('told')
+    const pid = ahead.begin('told', { first, env: { ONLY_FIRST: `before ${zone}` } })
+    await until(
+      () => existsSync(loaded) && readFileSync(loaded, 'utf8'),
+      (said) => said === `before ${zone}`,
+    )
     const env = { ...inherited, ONE: '1', ...(zone && { TZ: zone }) }
     const child = start(entry, { name: 'told', env })
     await next(child, 'spawn')
@@ -125,7 +137,7 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   const free = new BoundSocket({ host: '127.0.0.1' })
   const { port: wanted } = free.address()
   free.close()
-  const pid = ahead.begin('serve', [wanted])
+  const pid = ahead.begin('serve', { ports: [wanted] })
   const port = ahead.keepPort(wanted)
   assert.ok(port)
   t.after(port.release)
@@ -183,6 +195,24 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
 })
 
+test('whoever calls after a pause is let in at once, however long the last look at callers took', async (t) => {
+  const server = createServer((caller) => caller.end()).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  t.after(() => server.close())
+  const { port } = server.address() as AddressInfo
+  admitOwnCallers(server, port)
+  const waits = t.mock.method(globalThis, 'setTimeout').mock
+  const call = async () => {
+    const begun = performance.now()
+    await text(connect(port, '127.0.0.1'))
+    return performance.now() - begun
+  }
+  await sleep(await call())
+  waits.resetCalls()
+  await call()
+  assert.equal(waits.calls[0]?.arguments[1], 0)
+})
+
 test('a child that can not be started ends with a line in the log', async () => {
   const child = startChild('none.ts', { name: 'huge', env: { HUGE: 'x'.repeat(3_000_000) } })
   assert.equal(await next(child, 'exit'), -1)
@@ -208,7 +238,7 @@ test('a child ends when the process that started it is killed, also one that has
     'parent.ts',
     `import { createChildAhead } from ${from('./child-ahead.ts')}
     import { createStartChild } from ${from('./start-child.ts')}
-    const waiting = createChildAhead().begin('waiting', [0])
+    const waiting = createChildAhead().begin('waiting', { ports: [0] })
     createStartChild({ log() {} })(${JSON.stringify(entry)}, { name: 'loyal', env: {} })
       .on('message', (pid) => process.send?.([pid, waiting]))`,
   )

@@ -30,10 +30,10 @@ export function createStartChild({
   ahead?: ChildAhead
   log: (line: string) => void
 }): StartChild {
-  return (entry, { name, env, args = [], port }) => {
+  return (entry, { name, env, args = [], port: kept }) => {
     const { on, emit } = createEmitter<Events>()
     const program = { entry, args, env }
-    const begun = ahead?.take({ name, env, port }, program)
+    const begun = ahead?.take({ name, env, port: kept }, program)
     const child = begun ?? start()
     const listening = new Map<number, () => boolean>()
     let usedDisk: (() => boolean) | undefined
@@ -60,7 +60,8 @@ export function createStartChild({
       stop: (how) => child?.kill(how ? 'SIGKILL' : 'SIGTERM') ?? false,
       listensOn(port) {
         if (!child?.pid) return false
-        const listens = listening.get(port) ?? watchListeningSocket(child.pid, port)
+        const listens =
+          listening.get(port) ?? watchListeningSocket(child.pid, port, kept?.number === port ? kept : undefined)
         listening.set(port, listens)
         return listens()
       },
@@ -74,7 +75,7 @@ export function createStartChild({
 
     function start(): ChildProcess | undefined {
       try {
-        const started = spawnChild({ name, env, port })
+        const started = spawnChild({ name, env, port: kept })
         // Where no file can be opened for it, it has nothing but an error, which comes soon.
         started.send?.(program, () => {})
         return started

@@ -6,7 +6,7 @@ import { admitOwnCallers, mostWaiting } from './own-callers.js'
 
 // What every child runs first. Its program comes with the first message, since a child can be started before it is known
 // what it will run; the program finds all as if it had been started by itself. Later messages wait until it listens.
-const [, , socket] = process.argv
+const [, , socket, first] = process.argv
 // Where a program crashes, many systems keep its memory and its environment, in files or in a log that others read, too. Those
 // of the app and its children hold the person's keys. With a limit of one byte, the system keeps nothing.
 const limit = 'for each; do prlimit --core=1: --pid "$each"; done'
@@ -20,6 +20,8 @@ process.once('message', (/** @type {import('./child-ahead.ts').Program} */ { ent
   process.argv.splice(1, process.argv.length, entry, ...args)
   import(pathToFileURL(entry).href)
 })
+// What fails there fails again in the program, which says so.
+if (first) import(pathToFileURL(first).href).catch(() => {})
 
 /**
  * Has the program listen on the socket that the app keeps for it, once it asks for that port. Whoever comes before that is

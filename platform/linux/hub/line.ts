@@ -150,16 +150,15 @@ export function openLine({
    */
   async function welcome(top: Protocol.Debugger.CallFrame, script: { context: number; frame: string }, place: string) {
     world = undefined
-    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
-      callFrameId: top.callFrameId,
-      expression: '_hear',
-    })
-    if (!result.objectId || !frame(script.frame)?.main) return
+    if (!frame(script.frame)?.main) return
     const way = `way-${randomUUID()}`
     const welcome: Welcome = { way, switches: switches() }
     session.send('Runtime.addBinding', { name: way, executionContextId: script.context })
-    await callHear(result.objectId, write(['answer', true, welcome]))
-    world = { ...script, place, way, hear: result.objectId, question: undefined }
+    const { result } = await session.send('Debugger.evaluateOnCallFrame', {
+      callFrameId: top.callFrameId,
+      expression: `_hear(${JSON.stringify(write(['answer', true, welcome]))}), _hear`,
+    })
+    if (result.objectId) world = { ...script, place, way, hear: result.objectId, question: undefined }
   }
 
   function answerNow({ frame: from }: World, { channel, values }: Exclude<Question, 'file'>): string {
