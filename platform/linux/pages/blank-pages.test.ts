@@ -23,7 +23,7 @@ test('a spare page soon lets the engine rest, and one that was taken goes on', a
   await turn()
   for (const url of asked) {
     const send = async (method: string) => method === 'Page.stopLoading' && stopped.push(url)
-    const session = { ended: () => false, send } as unknown as Session
+    const session = { ended: () => false, onEnd() {}, send } as unknown as Session
     blanks.meet({ targetId: url, url } as Protocol.Target.TargetInfo, session)
   }
   const taken = await blanks.take(undefined)
@@ -54,7 +54,7 @@ test('an engine whose pages all end is ended too, and whoever waits hears that i
       down = run
     },
   } as unknown as Engine
-  const session = { ended: () => true } as Session
+  const session = { ended: () => true, onEnd() {} } as unknown as Session
   const blanks = createBlankPages({ engine, flags: async () => [], log() {} })
 
   for (const targetId of ['first', 'second', 'third']) {
@@ -71,4 +71,37 @@ test('an engine whose pages all end is ended too, and whoever waits hears that i
   start = () => Promise.reject(off)
   down()
   await assert.rejects(page, off)
+})
+
+test('pages have few names in turn, and no two at a time the same one: the engine keeps a note for each for good', async () => {
+  const engine = {
+    version: () => '',
+    start: async () => {},
+    openPage: async (flags: string[]) => {
+      url = flags.at(-1)?.replace('--app=', '') ?? ''
+    },
+    onUp() {},
+    onDown() {},
+  } as unknown as Engine
+  const blanks = createBlankPages({ engine, flags: async () => [], log() {} })
+  const all = new Set<string>()
+  const there = new Set<string>()
+  let url = ''
+
+  for (let count = 0; count < 2_000; count += 1) {
+    const page = blanks.take(undefined)
+    await new Promise(setImmediate)
+    assert.ok(!there.has(url))
+    all.add(url)
+    there.add(url)
+    const ends: (() => void)[] = []
+    const session = { ended: () => false, onEnd: (run: () => void) => ends.push(run) } as unknown as Session
+    assert.ok(blanks.meet({ targetId: url, url } as Protocol.Target.TargetInfo, session))
+    await page
+    // Every hundredth stays open.
+    if (count % 100 === 0) continue
+    there.delete(url)
+    for (const end of ends) end()
+  }
+  assert.ok(all.size < 100, `${all.size} names`)
 })

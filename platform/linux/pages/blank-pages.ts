@@ -35,6 +35,8 @@ const patience = 20_000
  * times a second to turn a wheel for it.
  */
 const turning = 5000
+/** After so many further pages, a name can't be mistaken for the one that had it. */
+const fewNames = 50
 /** So many pages in a row that end before they are ready are no accident. */
 const mostStillborn = 3
 
@@ -51,6 +53,8 @@ export function createBlankPages({
   /** By the names that their pages will come with. */
   const orders = new Map<string, Order>()
   const spares = new Map<string | undefined, Promise<BlankPage | undefined>[]>()
+  /** Of the pages that may be there. */
+  const names = new Set<string>()
   let lastNumber = 0
   /** How many pages in a row ended before they were ready. */
   let stillborn = 0
@@ -88,6 +92,7 @@ export function createBlankPages({
       const order = orders.get(name)
       if (!order) return false
       orders.delete(name)
+      session.onEnd(() => names.delete(name))
       order.resolve({
         target: info.targetId,
         context: info.browserContextId ?? '',
@@ -112,9 +117,7 @@ export function createBlankPages({
   }
 
   async function ask(order: Order) {
-    // Numbers, since the engine keeps a note for each name that it ever saw.
-    lastNumber += 1
-    const name = `blank-page-${lastNumber}`
+    const name = newName()
     orders.set(name, order)
     try {
       // One that ended comes back by itself, on a computer short of something as soon as it can.
@@ -133,6 +136,15 @@ export function createBlankPages({
       log('the engine opened no page: asking once more')
       askAgain(name)
     }, patience).unref()
+  }
+
+  /** The same ones over and over: the engine keeps a note for each that it ever saw, and writes them all down each time. */
+  function newName(): string {
+    lastNumber = (lastNumber % (fewNames + names.size)) + 1
+    const name = `blank-page-${lastNumber}`
+    if (names.has(name)) return newName()
+    names.add(name)
+    return name
   }
 
   function askAgain(name: string) {

@@ -37,6 +37,8 @@ export function retire({ page }: KeptPage, body: Body, { engine, close }: { engi
   }
 
   function end() {
+    // Both of what it waits for can come, the later one when the page is gone.
+    if (isOver) return
     isOver = true
     for (const off of offs.splice(0)) off()
     close()

@@ -1,5 +1,5 @@
 import { action, choice, entry, group, toggle } from '../shared/controls.js'
-import { h, own } from '../shared/elements.js'
+import { h, hears, own } from '../shared/elements.js'
 import { newCloud, newOrganization } from '../shared/new-cloud.js'
 import { newServer } from '../shared/new-server.js'
 import { byMail, inBrowser, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
@@ -49,7 +49,7 @@ function placeList(state, open) {
     list.replaceChildren(
       ...now.places.map((place) => h('li', {}, line(place, { ...now, onclick: () => open(place.id) }))),
     )
-  const off = fwb.workspaces.onChanged(async () => (list.isConnected ? draw(await fwb.workspaces.places()) : off()))
+  hears(list, fwb.workspaces.onChanged, async () => draw(await fwb.workspaces.places()))
   draw(state)
   return list
 }
@@ -83,7 +83,7 @@ function accounts(email) {
     const title = email ? `Sign in again as ${email}` : signedIn ? 'Another account' : 'Sign in to Zelk Cloud'
     more.replaceChildren(signIn(title, signedIn && !email ? 'The one in use stays signed in.' : undefined, email))
   }
-  const off = fwb.accounts.onChanged(() => (now.isConnected ? draw() : off()))
+  hears(now, fwb.accounts.onChanged, draw)
   draw()
   return [now, more]
 }

@@ -1,4 +1,4 @@
-import { h } from './elements.js'
+import { h, hears } from './elements.js'
 import { inWords } from './in-words.js'
 
 /** Rows that belong together, under a heading and at most one sentence. */
@@ -137,7 +137,6 @@ const named = (name, about) =>
 export function live({ state, onState }, read, draw) {
   const now = h('div', { class: 'live' })
   let drawn
-  let seen = false
   function update(value) {
     const picked = read(value)
     const news = JSON.stringify(picked)
@@ -146,12 +145,7 @@ export function live({ state, onState }, read, draw) {
     drawn = news
     now.replaceChildren(...draw(picked).filter(Boolean))
   }
-  const off = onState((value) => {
-    // The person has gone on to another section.
-    if (seen && !now.isConnected) return off()
-    seen = now.isConnected
-    update(value)
-  })
+  hears(now, onState, update)
   attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(fact(trouble)) : update(value)))
   return now
 }

@@ -9,6 +9,22 @@ export function h(tag, given = {}, ...children) {
   return element
 }
 
+const hearing = new WeakMap()
+
+/**
+ * Has an element hear news, such as `fwb.accounts.onChanged`, for as long as anybody has a use for it. One that was left
+ * would otherwise stay, with all around it, until the page is loaded anew.
+ */
+export function hears(element, news, run) {
+  hearing.set(element, run)
+  const there = new WeakRef(element)
+  const off = news((...said) => {
+    const left = there.deref()
+    if (left) hearing.get(left)(...said)
+    else off()
+  })
+}
+
 /** A text of the person's: it may run the other way than the page, and stays where the page puts it. */
 export const own = (text) => h('bdi', {}, text)
 

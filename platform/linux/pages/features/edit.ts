@@ -34,7 +34,9 @@ export const edit =
             if (png) copyPicture(Buffer.from(png, 'base64'))
           }),
       },
-      prepare(session) {
+      prepare(session, kind) {
+        // A new body has frames of its own.
+        if (kind === 'page') homes.clear()
         session.on('Page.frameNavigated', ({ frame }) => void homes.set(frame.id, session))
         session.on('Page.frameDetached', ({ frameId, reason }) => {
           if (reason === 'remove') homes.delete(frameId)

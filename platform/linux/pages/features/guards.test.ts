@@ -3,8 +3,15 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import type { Navigation } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
+import type { Session } from '../../engine/session.ts'
+import type { EnginePage } from '../engine-page.ts'
+import type { FeatureHost } from '../feature.ts'
+import { edit } from './edit.ts'
+import { createGuards } from './guards.ts'
 import { startSite } from './sample-site.ts'
 
 /** The programs by which the engine would open an e-mail: it first asks one whether it is to be written in a page. */
@@ -254,4 +261,25 @@ test('a link to another app is the guards’ and the app’s to open, never the 
   await until(() => existsSync(join(programs, 'xdg-settings.ran')), Boolean)
   await new Promise((done) => setTimeout(done, 500))
   assert.ok(!existsSync(join(programs, 'xdg-email.ran')))
+})
+
+test('a page that goes from process to process keeps none of those that it left', async () => {
+  const page = {} as EnginePage
+  const guards = createGuards(page)
+  const editing = edit({ copyPicture() {} })({ page } as FeatureHost)
+  function begin() {
+    const on = (method: string, run: (event: object) => void) =>
+      method === 'Page.frameNavigated' && run({ frame: { id: `${Math.random()}` } })
+    const session = { on } as unknown as Session
+    guards.follow(session, 'page')
+    editing.prepare?.(session, 'page')
+    return new WeakRef(session)
+  }
+  const left = begin()
+  begin()
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc')
+  await new Promise(setImmediate)
+  collectGarbage()
+  assert.equal(left.deref(), undefined)
 })

@@ -76,7 +76,9 @@ export function createGuards(page: EnginePage) {
       wishes.set(frameId, { url: bare(url), redirect: true, ...(initiator && { initiator }) })
     },
     /** Learns who navigates what. */
-    follow(session: Session) {
+    follow(session: Session, kind: 'page' | 'frame') {
+      // A new body has frames of its own.
+      if (kind === 'page') for (const known of [homes, wishes, begun, saved, cleared]) known.clear()
       session.on('Page.frameNavigated', ({ frame }) => void homes.set(frame.id, session))
       session.on('Page.frameDetached', ({ frameId, reason }) => {
         if (reason !== 'remove') return

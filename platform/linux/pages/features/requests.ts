@@ -95,7 +95,7 @@ export function requests({
         },
       },
       prepare(session, kind) {
-        guards.follow(session)
+        guards.follow(session, kind)
         session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
           if (navigationType.startsWith('reload')) reloading.add(frameId)
           else reloading.delete(frameId)
