@@ -126,11 +126,12 @@ test('whoever drives a page reaches that page alone', { timeout: 60_000 }, async
 test('a driven page goes on wherever it stands, and shows nothing on the desktop', { timeout: 90_000 }, async () => {
   const { display } = screen
   const seen: string[] = []
-  display.on(display.root, async ({ name, wid }) => {
-    if (name !== 'MapNotify') return
-    const ask = display.ask<{ xPos: number; yPos: number }>((done) => display.X.GetGeometry(wid, done as never))
-    const place = await ask.catch(() => undefined)
-    if (place && place.yPos < 900) seen.push(`${place.xPos},${place.yPos}`)
+  // As the display told them: a list that is taken off the screen would answer with its place in another window.
+  const places = new Map<number, { x: number; y: number }>()
+  display.on(display.root, ({ name, wid, wid1, x, y }) => {
+    if (name === 'CreateNotify' || name === 'ConfigureNotify') places.set(wid1 ?? wid, { x, y })
+    const place = places.get(wid)
+    if (name === 'MapNotify' && place && place.y < 900) seen.push(`${place.x},${place.y}`)
   })
   const view = await drive('/fields')
   const { page } = view
@@ -148,13 +149,15 @@ test('a driven page goes on wherever it stands, and shows nothing on the desktop
       await pause(200)
       await page.debug.command('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Escape', windowsVirtualKeyCode: 27 })
     }
-    assert.equal(await page.run('!!document.fullscreenElement'), true)
+    await until(() => page.run('!!document.fullscreenElement'), Boolean)
     await page.run('document.exitFullscreen()')
     assert.deepEqual(seen, [], where)
   }
   await goesOn('before there is any window')
-  const window = windows.make({ title: 'App', box })
+  const window = windows.make({ title: 'App', box, hidden: true })
   window.attach(view)
+  await goesOn('in a window that has never shown')
+  window.show()
   await until(() => window.state().visible, Boolean)
   await pause(300)
   window.set('minimised')

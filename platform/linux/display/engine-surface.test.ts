@@ -34,6 +34,22 @@ for (const early of [false, true]) {
   })
 }
 
+test('a surface that a window manager took before anybody held it is parked again', async () => {
+  const { display, stop } = await startScreen()
+  const engine = await openDisplay({ log: assert.fail })
+  const [id, parking] = [engine.X.AllocID(), display.X.AllocID()]
+  display.X.CreateWindow(parking, display.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
+  engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+  await engine.time()
+  createEngineSurface({ display, id, parking })
+  await until(
+    () => display.ask<{ parent: number }>((done) => display.X.QueryTree(id, done)),
+    ({ parent }) => parent === parking,
+  )
+  engine.close()
+  await stop()
+})
+
 test('a surface stays where it was put when its page moves it', async () => {
   const { display, stop } = await startScreen()
   const engine = await openDisplay({ log: assert.fail })

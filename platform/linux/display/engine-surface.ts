@@ -69,8 +69,8 @@ export function createEngineSurface({
     backgroundPixmap: NO_PICTURE,
   })
   const off = display.on(id, hear)
-  // No event tells of one that went before its events were asked for.
-  display.ask((done) => X.GetGeometry(id, done as never)).catch(end)
+  // No event tells of one that went, or that a window manager took, before its events were asked for.
+  display.ask<{ parent: number }>((done) => X.QueryTree(id, done)).then((now) => reparented(now.parent), end)
 
   return {
     id,

@@ -37,6 +37,8 @@ declare module 'x11' {
     rawData: Buffer
     /** The window that the event is about; what else there is depends on the event's name. */
     wid: number
+    /** The one that a `ConfigureNotify` is about: its `wid` is the one that was asked to tell. */
+    wid1: number
     event: number
     parent: number
     x: number

@@ -65,7 +65,8 @@ export function createAppWindow({
   let title = firstTitle
   let alive = true
   let active = false
-  let seen = true
+  /** Unknown until it first shows. Pages draw before that; one that a program drives would open its lists on the desktop. */
+  let seen: boolean | undefined = neverFocused || undefined
 
   const window = living<AppWindow>('window', {
     page,
@@ -164,7 +165,7 @@ export function createAppWindow({
       panes.delete(one)
       panes.set(one, off)
     }
-    pane.inSight(seen)
+    pane.inSight(seen ?? !pane.page.options.driven)
     if (pane.ready()) enter(pane)
   }
 
