@@ -24,10 +24,12 @@ const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: f
     X.require('res', (_, /** @type {any} */ resources) => {
       /** Those that haven't named their process yet. @type {Set<number>} */
       const unnamed = new Set()
-      X.on('event', ({ name, wid, overrideRedirect, atom }) => {
+      X.on('event', ({ name, wid, parent, overrideRedirect, atom }) => {
         if (name === 'CreateNotify' && !overrideRedirect) consider(wid)
         if (name === 'PropertyNotify' && atom === processNote) readNote(wid)
-        if (name === 'DestroyNotify') unnamed.delete(wid)
+        if (name === 'DestroyNotify') for (const windows of [unnamed, taken]) windows.delete(wid)
+        // A window manager that was a moment quicker lets go of it by putting it back on the screen.
+        if (name === 'ReparentNotify' && parent === root && taken.has(wid)) X.ReparentWindow(wid, parking, 0, 0)
       })
       X.ChangeWindowAttributes(root, { eventMask: SubstructureNotify })
       X.GetInputFocus(() => parentPort?.postMessage({ parking }))
@@ -64,6 +66,8 @@ const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: f
     })
   })
 
+  /** Those that were taken. @type {Set<number>} */
+  const taken = new Set()
   let languageNote = 0
   X.InternAtom(false, 'WM_LOCALE_NAME', (_, atom) => {
     languageNote = atom
@@ -78,6 +82,7 @@ const connection = x11.createClient({ display: process.env.DISPLAY ?? '', shm: f
         parentPort?.postMessage({ dialog: window })
         return true
       }
+      taken.add(window)
       X.ChangeWindowAttributes(window, { overrideRedirect: true })
       X.ReparentWindow(window, parking, 0, 0)
       return true
