@@ -9,7 +9,7 @@ import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.
 import { reasonOf, succeeds } from '../ground/steps.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
-import type { wireMoves } from './moves.ts'
+import type { wireMoves } from './moves/moves.ts'
 import type { wireRail } from './rail.ts'
 
 const CHANGE_WAIT_MS = 2_500

@@ -14,8 +14,8 @@ import { placeAt } from '../places/places-together/shown-place.ts'
 import { createTogetherBackground } from '../places/places-together/together-background.ts'
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
 import { togetherPrefFile } from '../places/places-together/together-file.ts'
-import type { wireBotLinks } from './bot-links.ts'
 import type { Everywhere } from './everywhere.ts'
+import type { wireBotLinks } from './moves/bot-links.ts'
 import type { wireRail } from './rail.ts'
 
 /** The person's bots in one list, wherever they live. */

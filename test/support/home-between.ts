@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readFile } from '../../desktop/ground/cloud-answer.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
-import { createCarriers } from '../../desktop/moves/cloud-send/carriers.ts'
+import { createCarriers } from '../../desktop/moves/cloud-send/carriers/carriers.ts'
 import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import { createBackupHome } from '../../desktop/moves/one-home/backup-home.ts'
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'

@@ -1,5 +1,5 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
-import { answerRows } from '../../pages/files/channel-rows.ts'
+import { answerRows } from '../../pages/senders/channel-rows.ts'
 import { type Guard, guard } from '../../pages/senders/local-origin.ts'
 import type { WindowRail } from '../../places/rail/window-rail.ts'
 

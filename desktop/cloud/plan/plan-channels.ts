@@ -1,6 +1,6 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { answerRows, type Row } from '../../pages/files/channel-rows.ts'
+import { answerRows, type Row } from '../../pages/senders/channel-rows.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
 import { UPGRADE_SOURCES } from '../cloud-account/checkout-sources.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'

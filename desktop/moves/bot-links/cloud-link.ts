@@ -5,10 +5,10 @@ import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { askSignedInBehind } from '../../places/places-together/ask-signed-in.ts'
-import type { CloudOfLinks } from '../../places/places-together/server-cloud-links.ts'
-import { OUTDATED_MS, PAIR_ROUTE, REFUSED_MS, UNREACHED_MS } from '../../places/places-together/server-pairing.ts'
-import { type LinkState, shortName, type ThisServer } from '../../places/places-together/this-server.ts'
 import type { CloudWord } from './cloud-word.ts'
+import type { CloudOfLinks } from './server-cloud-links.ts'
+import { OUTDATED_MS, PAIR_ROUTE, REFUSED_MS, UNREACHED_MS } from './server-pairing.ts'
+import { type LinkState, shortName, type ThisServer } from './this-server.ts'
 
 const PAIR_MS = 30_000
 /** What some answers mean. Any other that isn't a link is a refusal. */

@@ -11,10 +11,10 @@ import { jsonFile } from '../../ground/json-file.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { englishText } from '../../ground/words/native-text.ts'
-import { createLinkConsent } from '../../places/places-together/link-consent.ts'
 import { createOwnServers } from '../../places/places-together/own-servers.ts'
 import type { TunnelState } from '../../places/places-together/tunnel.ts'
 import { createBotLinks } from './bot-links.ts'
+import { createLinkConsent } from './link-consent.ts'
 
 const YEAR_2026 = Date.UTC(2026, 0, 1)
 export const MINUTE = 60_000

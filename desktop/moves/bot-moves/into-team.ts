@@ -3,7 +3,7 @@ import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account
 import type { Clock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Fetch } from '../../ground/requests.ts'
-import { createCarriers } from '../cloud-send/carriers.ts'
+import { createCarriers } from '../cloud-send/carriers/carriers.ts'
 import { type CloudSend, createCloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'

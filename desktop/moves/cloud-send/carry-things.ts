@@ -1,6 +1,6 @@
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
-import { createCarriers } from './carriers.ts'
+import { createCarriers } from './carriers/carriers.ts'
 import { aboutKind, type SendKind, type SendSummary } from './kinds.ts'
 import { emptyResult, type SendResult } from './outcome.ts'
 import type { Pass } from './pass.ts'

@@ -4,7 +4,7 @@ import { contentOf } from '../../../server/workspace/content.ts'
 import { ownerAt } from '../../../test/support/pass-between.ts'
 import { sendBetween } from '../../../test/support/send-between.ts'
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
-import { createCarriers } from './carriers.ts'
+import { createCarriers } from './carriers/carriers.ts'
 import { sendNotice } from './notice.ts'
 import { createSource } from './source.ts'
 

@@ -5,7 +5,7 @@ import { bothEnds } from '../../../test/support/both-ends.ts'
 import { createBlade, type Moving, surviveCuts } from '../../../test/support/cuts.ts'
 import { changeHome, fillHome } from '../../../test/support/full-home.ts'
 import { openTwoPlaces } from '../../../test/support/send-between.ts'
-import { createCarriers } from './carriers.ts'
+import { createCarriers } from './carriers/carriers.ts'
 
 const sentPair = v.strictTuple([v.string(), v.string()])
 

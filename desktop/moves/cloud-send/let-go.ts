@@ -1,4 +1,4 @@
-import { letGoOfSignIn } from './connections/sign-ins.ts'
+import { letGoOfSignIn } from './carriers/connections/sign-ins.ts'
 import { copyRoute } from './own-copy.ts'
 import type { Pass } from './pass.ts'
 

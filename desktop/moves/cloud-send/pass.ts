@@ -1,4 +1,5 @@
 import type { NativeText } from '../../ground/words/native-text.ts'
+import type { PrivateAnswer, PrivateQuestion } from '../../this-computer/server-child/private-ask.ts'
 import type { CallOptions, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import type { PlanRow, SendItem, SendKind } from './kinds.ts'
 import type { SendResult } from './outcome.ts'
@@ -12,7 +13,7 @@ export interface SendSource {
   bytes(route: string): Promise<Uint8Array | undefined>
   remove(route: string): Promise<{ readonly ok: boolean; readonly status: number }>
   /** Asks for one secret over the server's private port. Nothing of the answer may be kept or logged. */
-  secret(what: { readonly kind: string; readonly [field: string]: unknown }): Promise<Readonly<Record<string, unknown>>>
+  secret(what: PrivateQuestion): Promise<PrivateAnswer>
 }
 
 /** One bot on its way into a team. */

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { sendBetween } from '../../../test/support/send-between.ts'
-import { createCarriers } from './carriers.ts'
+import { createCarriers } from './carriers/carriers.ts'
 
 const CHATS = 300
 const FILES = 30

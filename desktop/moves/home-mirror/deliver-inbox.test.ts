@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { sendBetween } from '../../../test/support/send-between.ts'
-import { createCarriers } from '../cloud-send/carriers.ts'
+import { createCarriers } from '../cloud-send/carriers/carriers.ts'
 import { deliverInbox } from './deliver-inbox.ts'
 
 const LEASE = '/api/home-lease'

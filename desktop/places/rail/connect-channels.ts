@@ -1,6 +1,6 @@
 import type { Hub } from '../../../platform/hub.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { answerRows } from '../../pages/files/channel-rows.ts'
+import { answerRows } from '../../pages/senders/channel-rows.ts'
 import { type RailAskers, taking, text } from './rail-askers.ts'
 import type { AddChoices } from './rail-channels.ts'
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../ground/forms.ts'
 import { switchOn } from '../../one-home/automations.ts'
+import { isOn } from '../carriers/moved-items.ts'
 import type { SendItem } from '../kinds.ts'
-import { isOn } from '../moved-items.ts'
 import { failureOf, mayPass, refusedError } from '../outcome.ts'
 import { copyRoute, parseCopy, readCopy } from '../own-copy.ts'
 import type { Pass } from '../pass.ts'

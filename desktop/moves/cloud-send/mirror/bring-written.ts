@@ -1,7 +1,7 @@
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { FILES_ROUTE, readFiles } from '../bot-file.ts'
-import { sendMemoryOf } from '../memory.ts'
+import { sendMemoryOf } from '../carriers/memory.ts'
 import { createPass, FILES_STEP } from '../one-pass.ts'
 import { emptyResult, type SendFailure } from '../outcome.ts'
 import type { Carriers, Pass, SendSource } from '../pass.ts'

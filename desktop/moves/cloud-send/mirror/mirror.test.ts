@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { createBlade } from '../../../../test/support/cuts.ts'
 import { sendBetween } from '../../../../test/support/send-between.ts'
 import { jsonFile } from '../../../ground/json-file.ts'
-import { createCarriers } from '../carriers.ts'
+import { createCarriers } from '../carriers/carriers.ts'
 
 const ROUTINES = '/api/routines'
 /** My Cloud fails at telling how a single thing stands there. */

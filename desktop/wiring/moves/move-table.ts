@@ -1,0 +1,34 @@
+import { join } from 'node:path'
+import { readMoves } from '../../moves/bot-moves/move-record.ts'
+import { createMoveTable, travellersOf } from '../../moves/bot-moves/move-table.ts'
+import { moveFile } from '../../moves/one-home/move-file.ts'
+import { decidesHome, phaseIn } from '../../moves/one-home/phases.ts'
+import { readHomeChoice } from '../../moves/own-home/home-choice.ts'
+import type { Ground } from '../ground.ts'
+
+/** Every kind of move by its own file, so that none of them has to be loaded to know which bots it carries. */
+export function openMoveTable({ shell: { life }, log }: Pick<Ground, 'shell' | 'log'>) {
+  const file = (name: string) => moveFile({ path: join(life.folder('data'), name), log })
+  const travellersIn = (name: string) => {
+    const journal = file(name)
+    return () => travellersOf(readMoves(journal.read()))
+  }
+  const [toCloud, toServer, choice] = [file('one-home.json'), file('own-home.json'), file('own-home-choice.json')]
+  return createMoveTable({
+    everything: {
+      travellers: () => [],
+      decides: () => decidesHome(phaseIn(toCloud.read())),
+      after: ['server'],
+    },
+    /** Everything goes to a server of the person's own. */
+    server: {
+      travellers: () => [],
+      decides: () => readHomeChoice(choice.read()) !== null || decidesHome(phaseIn(toServer.read())),
+      after: ['everything'],
+    },
+    chosen: { here: true, after: ['everything', 'server'], travellers: travellersIn('bot-moves.json') },
+    place: { here: true, after: ['everything', 'server'], travellers: travellersIn('place-moves.json') },
+    /** A bot that My Cloud shares with this computer is held here, too. */
+    team: { here: true, travellers: travellersIn('team-moves.json') },
+  })
+}

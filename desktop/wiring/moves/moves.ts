@@ -1,0 +1,103 @@
+import type { WaitingAccount } from '../../cloud/accounts/account-circles.ts'
+import { runSteps } from '../../ground/steps.ts'
+import type { PlacesTogether } from '../../places/places-together/places-together.ts'
+import type { Everywhere } from '../everywhere.ts'
+import { wireBotLinks } from './bot-links.ts'
+import { wireOneHome } from './one-home.ts'
+import { wireOwnHome } from './own-home.ts'
+import { wirePlaceMoves } from './place-moves.ts'
+import { wireTeamMoves } from './team-moves.ts'
+import { wireTwoPlaces } from './two-places.ts'
+
+/** Bots on their way, all together or one by one, and the links between those that live apart. */
+export function wireMoves(
+  needs: Everywhere & {
+    /** Who is signed in here. */
+    readonly accounts: () => { several(): boolean; readonly waiting: () => readonly WaitingAccount[] }
+    readonly together: () => PlacesTogether
+  },
+) {
+  const { switching, accounts, together, tell, log } = needs
+  const ownHome = wireOwnHome({
+    ...needs,
+    changed: [
+      { name: 'rail', run: tell.circlesChanged },
+      { name: 'line of the move', run: () => toCloud.tell() },
+    ],
+    isSharing: () => toCloud.isSharing(),
+    chosen: [
+      { name: 'move to My Cloud', run: () => toCloud.look() },
+      { name: 'bots between places', run: () => single.look() },
+    ],
+  })
+  const intoTeams = wireTeamMoves({
+    ...needs,
+    openTeam: switching.openTeam,
+    shared: async () => (await toCloud.open()).shared,
+    changed: () => toCloud.tell(),
+  })
+  const toCloud = wireOneHome({
+    ...needs,
+    severalAccounts: () => accounts().several(),
+    waitingAccounts: () => accounts().waiting(),
+    ownHome,
+    teamMove: intoTeams.line,
+    // One that waits for another account must not keep this one in use.
+    botsMoving: () => intoTeams.underWay() || (single.underWay() && !toCloud.isAnothers()),
+    cancelSingle: () => single.cancelAll(),
+    livesAt: (server, bot) => single.livesAt(server, bot),
+  })
+  const single = wirePlaceMoves({
+    ...needs,
+    ownServers: () => together().ownServers,
+    shared: async () => (await toCloud.open()).shared,
+    backFromCloud: async (move) => (await toCloud.open()).backFromCloud(move),
+  })
+  const links = wireBotLinks(needs)
+  const twoPlaces = wireTwoPlaces({ ...needs, ownHome })
+
+  const allToCloud = { name: 'move to My Cloud', run: toCloud.look }
+  const allToServer = { name: 'own home', run: ownHome.look }
+  const oneByOne = { name: 'bots between places', run: single.look }
+
+  return {
+    ownHome,
+    links,
+    holding: toCloud.holding,
+    underWay: toCloud.underWay,
+    comingHome: toCloud.comingHome,
+    aboutToLeave: toCloud.aboutToLeave,
+    leaving: toCloud.leaving,
+    endServer: toCloud.endServer,
+    /** Who looks again at what has changed, in order. */
+    placesChanged: single.look,
+    serverReady: () =>
+      runSteps(
+        [
+          { name: 'links between bots', run: links.serverChanged },
+          oneByOne,
+          allToServer,
+          { name: 'move to My Cloud', run: toCloud.serverReady },
+        ],
+        log,
+      ),
+    accountChanged: () =>
+      runSteps(
+        [
+          { name: 'bots into teams', run: intoTeams.look },
+          oneByOne,
+          { name: 'links between bots', run: links.lookAnew },
+          allToCloud,
+        ],
+        log,
+      ),
+    workspaceChanged: () => runSteps([allToCloud, allToServer], log),
+    closers: [
+      { name: 'move to My Cloud', run: toCloud.close },
+      { name: 'own home', run: ownHome.close },
+      { name: 'bots in two places', run: twoPlaces.close },
+      { name: 'links between bots', run: links.close },
+    ],
+    stops: [intoTeams.stop, toCloud.stop, single.stop],
+  }
+}

@@ -1,0 +1,77 @@
+import { createCarriers } from '../../moves/cloud-send/carriers/carriers.ts'
+import { createCloudSend } from '../../moves/cloud-send/cloud-send.ts'
+import { createSendRecords } from '../../moves/cloud-send/send-records.ts'
+import { createOneHome } from '../../moves/one-home/one-home.ts'
+import { createThisComputer } from '../../moves/one-home/this-computer.ts'
+import { cameFromServer } from '../../moves/own-home/home-removed.ts'
+import type { OwnHome } from '../../moves/own-home/own-home.ts'
+import { openServerSession } from '../../places/servers/own-server.ts'
+import type { Everywhere } from '../everywhere.ts'
+import { openLeavingHome } from './leaving-home.ts'
+import { openMoveTable } from './move-table.ts'
+
+interface Needs extends Everywhere {
+  readonly home: Pick<OwnHome, 'chosen' | 'target' | 'goesOn'>
+  readonly changed: () => void
+  /** My Cloud runs copies of these bots, and has still to stop them. */
+  readonly isSharing: () => boolean
+}
+
+/** Makes the one move that takes all bots to the server that the person chose. */
+export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
+  const { cookieRequests, knownServers, t, log } = given
+  const { path, file, source, needs } = openLeavingHome(given)
+  const table = openMoveTable(given)
+  const net = { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }
+
+  /** Each one proves anew that the same server answers and is the person's alone. */
+  async function open() {
+    const server = chosen()
+    if (!server) throw new Error(t('native.home.serverGone'))
+    return openServerSession(server, { ...net, t })
+  }
+  const send = createCloudSend({
+    source,
+    cloud: {
+      origin: () => chosen()?.origin ?? null,
+      asleep: () => false,
+      read: async (route) => (await open()).call('GET', route),
+      open,
+    },
+    records: createSendRecords({ path: path('own-home-send.json'), log }),
+    carriers: createCarriers(),
+    onChange: changed,
+    t,
+  })
+
+  return createOneHome({
+    files: { journal: file('own-home.json'), keep: NOTHING_KEPT },
+    needs: {
+      ...needs,
+      signInKnown: () => true,
+      cloud: target,
+      send: { ...send, move: (options) => send.send({ ...options, reason: 'move' }) },
+      local: {
+        ...needs.local,
+        async freeze(origin, place) {
+          const bot = table.needsHere()
+          if (isSharing()) return { busy: '' }
+          return bot ? { busy: bot.name, what: 'bot' } : needs.local.freeze(origin, place)
+        },
+      },
+      session: open,
+      release: async () => {},
+      // Bots that came from there by themselves left lines that lead to this computer.
+      installation: createThisComputer({ local: needs.local }).installation,
+      // The server needn't know more of it.
+      me: async () => null,
+    },
+    ways: { ended: cameFromServer({ goesOn, isReplaced: () => chosen()?.isLeft === true }) },
+    onChange: changed,
+    log,
+    t,
+  })
+}
+
+/** Whoever moves to a server of their own has no switch that keeps the bots here. */
+const NOTHING_KEPT = { read: () => null, write() {} }

@@ -1,0 +1,87 @@
+import { join } from 'node:path'
+import { onFirstUse } from '../../ground/first-use.ts'
+import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
+import type { MoveLine } from '../../moves/cloud-send/send-pages.ts'
+import { moveFile } from '../../moves/one-home/move-file.ts'
+import type { OneHome } from '../../moves/one-home/one-home.ts'
+import { decidesHome, phaseIn } from '../../moves/one-home/phases.ts'
+import { createOwnHome } from '../../moves/own-home/own-home.ts'
+import { noteUnknownHome } from '../../moves/own-home/unknown-home.ts'
+import { readFreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
+import type { Everywhere } from '../everywhere.ts'
+import type { openOwnHome } from './open-own-home.ts'
+
+interface Needs extends Everywhere {
+  /** What draws anything of it, in order. */
+  readonly changed: readonly Step[]
+  readonly isSharing: () => boolean
+  /** What stops because everything goes to the server that the person has just chosen. */
+  readonly chosen: readonly Step[]
+}
+
+/** A server of the person's own where their bots live, or go. */
+export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
+  const { shell, places, cookieRequests, knownServers, t, log } = needs
+  const changed = () => runSteps(drawn, log)
+  const file = (name: string) => moveFile({ path: join(shell.life.folder('data'), name), log })
+  const [journal, toCloud] = [file('own-home.json'), file('one-home.json')]
+  let opened: ReturnType<typeof openOwnHome> | undefined
+  /** The launch doesn't wait for all this to load. */
+  const { open } = onFirstUse(async () => {
+    const { openOwnHome } = await import('./open-own-home.ts')
+    opened = openOwnHome({ ...needs, home, changed })
+    return opened
+  })
+
+  const home = createOwnHome({
+    fetch: knownServers.plainFetch,
+    cookieFetch: cookieRequests.fetch,
+    environments: () => places.current().environments,
+    isWhole: places.isWhole,
+    choice: file('own-home-choice.json'),
+    met: file('own-home-servers.json'),
+    phase: () => (opened ? opened.journal()?.phase : phaseIn(journal.read())),
+    move: open,
+    movingToCloud: () => decidesHome(phaseIn(toCloud.read())),
+    changed,
+    begun: () => runSteps(chosen, log),
+    async leaves(name) {
+      const question = {
+        kind: 'warning',
+        message: t('native.home.serverChanged', { name }),
+        buttons: [t('native.dialog.hanging.leave'), t('native.common.cancel')],
+        preferred: 1,
+        cancel: 1,
+      } as const
+      if ((await shell.desk.ask(question, needs.mainWindow.current())) !== 0) return false
+      // The window follows the bots only where nobody looks at another place.
+      places.stayHere()
+      return true
+    },
+    log,
+    t,
+  })
+
+  return {
+    ...home,
+    look(): void {
+      try {
+        const { environments } = places.current()
+        const marker = readFreezeMarker(needs.defaultDir)
+        if (!opened && !home.active()) noteUnknownHome({ marker, journal, environments, stayHere: places.stayHere })
+      } catch (error) {
+        log(`own home: ${reasonOf(error)}`)
+      }
+      home.look()
+    },
+    /** Another page stands in the window. */
+    arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
+    /** What pages show of the move; nothing before there is one. */
+    line: (): (MoveLine & Pick<OneHome, 'retry' | 'journal'>) | undefined => opened,
+    close() {
+      home.close()
+      opened?.close()
+    },
+  }
+}
+export type OwnHomeWiring = ReturnType<typeof wireOwnHome>

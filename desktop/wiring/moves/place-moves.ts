@@ -1,0 +1,71 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Sender } from '../../../platform/hub.ts'
+import { onFirstUse } from '../../ground/first-use.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import type { openPlaceMoves, PlaceMovesNeeds } from './open-place-moves.ts'
+
+/** A quit waits so long for My Cloud to sign a move out. */
+const SIGN_OUT_MS = 2_500
+const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] as const
+
+/** Single bots on their way between this computer and the person's other places. */
+export function wirePlaceMoves(needs: PlaceMovesNeeds) {
+  const { shell, senders, log } = needs
+  const journal = join(shell.life.folder('data'), 'place-moves.json')
+  let opened: ReturnType<typeof openPlaceMoves> | undefined
+
+  /** The launch doesn't wait for all this to load. */
+  const { open, opening } = onFirstUse(async () => {
+    const { openPlaceMoves } = await import('./open-place-moves.ts')
+    opened = openPlaceMoves(needs)
+    return opened
+  })
+
+  /** Nothing loads for moves that are over and have been told of. */
+  async function goOn() {
+    if (!opening()) {
+      const [{ moveFile }, { readMoves }] = await Promise.all([
+        import('../../moves/one-home/move-file.ts'),
+        import('../../moves/bot-moves/move-record.ts'),
+      ])
+      const moves = readMoves(moveFile({ path: journal, log }).read())
+      if (moves.every(({ phase, reported }) => phase === 'done' && reported)) return
+    }
+    const { moves } = await open()
+    await moves.kick()
+  }
+
+  for (const verb of CHANNELS) {
+    const channel = `place-move:${verb}` as const
+    shell.hub.answer(channel, async (from: Sender, ...given) => {
+      const isHere = senders.cloudPageAsking(from) === 'local'
+      if (!isHere && verb === 'state') return { on: false, places: [], moves: [] }
+      if (!isHere) throw new Error(`${channel} is only available on this computer's page`)
+      const { pages } = await open()
+      return pages[channel](...given)
+    })
+  }
+
+  return {
+    /** A bot is on its way, for which the app needs the account that is signed in. */
+    underWay: () => opened?.moves.underWay() === true,
+    livesAt: async (server: string, bot: string) => (await open()).livesAt(server, bot),
+    /** All bots go together instead. One at its switch goes on. */
+    cancelAll() {
+      for (const { bot } of opened?.moves.moving() ?? []) opened?.moves.cancel(bot.id)
+    },
+    /** Something may have changed for a move: the places, the sign-in, or where all bots go. */
+    look() {
+      if (opening() || existsSync(journal)) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))
+    },
+    stop: {
+      name: 'bots between places',
+      async run() {
+        opened?.moves.close()
+        await opened?.end()
+      },
+      limitMs: SIGN_OUT_MS,
+    },
+  }
+}

@@ -1,0 +1,133 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Sender } from '../../../platform/hub.ts'
+import { onFirstUse } from '../../ground/first-use.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import type { SharedHere } from '../../moves/bot-moves/into-team.ts'
+import { TEAM_CHANNELS } from '../../moves/bot-moves/team-channels.ts'
+import type { ConfirmWords } from '../../moves/bot-moves/team-pages.ts'
+import type { MoveLine } from '../../moves/cloud-send/send-pages.ts'
+import type { Everywhere } from '../everywhere.ts'
+
+/** A quit waits so long for My Cloud to sign a move out. */
+const SIGN_OUT_MS = 2_500
+
+/** Bots of My Cloud's on their way into teams. */
+export function wireTeamMoves({
+  shell,
+  mainWindow,
+  senders,
+  account,
+  openTeam,
+  shared,
+  changed,
+  t,
+  log,
+}: Everywhere & {
+  openTeam: (team: { readonly id: string; readonly name: string }) => unknown
+  shared: () => Promise<SharedHere & { isGone(move: object): Promise<boolean> }>
+  /** The move's line reads anew. */
+  changed: () => void
+}) {
+  const { hub, life, profiles, desk } = shell
+  const path = (name: string) => join(life.folder('data'), name)
+
+  async function open() {
+    const [
+      { createTeamMoves },
+      { createTeamPages },
+      { moveFile },
+      { createSendRecords },
+      { openOwnerSession },
+      { openMoveTable },
+      { isOnTheWay },
+    ] = await Promise.all([
+      import('../../moves/bot-moves/team-moves.ts'),
+      import('../../moves/bot-moves/team-pages.ts'),
+      import('../../moves/one-home/move-file.ts'),
+      import('../../moves/cloud-send/send-records.ts'),
+      import('../../moves/cloud-sessions/owner-session.ts'),
+      import('./move-table.ts'),
+      import('../../moves/one-home/phases.ts'),
+    ])
+    const { fetch } = profiles.get()
+    const table = openMoveTable({ shell, log })
+    const toCloud = moveFile({ path: path('one-home.json'), log })
+    function myCloud() {
+      const [origin, client] = [account.myCloud(), account.client()]
+      return origin && client ? { origin, grant: () => client.pairHome() } : undefined
+    }
+    const moves = createTeamMoves({
+      journal: moveFile({ path: path('team-moves.json'), log }),
+      records: createSendRecords({ path: path('team-move-send.json'), log }),
+      account: account.client,
+      myCloud,
+      shared,
+      isGone: async (move) => (await shared()).isGone(move),
+      elsewhere: (bot) => table.elsewhere('team', bot),
+      isArriving: (account) => isOnTheWay(toCloud.read(), account),
+      fetch,
+      onChange: changed,
+      log,
+    })
+    const pages = createTeamPages({
+      moves,
+      state: () => account.client()?.state(),
+      openMyCloud(label) {
+        const target = myCloud()
+        return target && openOwnerSession(target, { fetch, label, background: false })
+      },
+      confirm,
+      openTeam,
+      t,
+    })
+    loaded = moves
+    return { moves, pages }
+  }
+
+  /** Over the page, which can't draw or answer it. */
+  async function confirm({ message, detail, buttons }: ConfirmWords): Promise<boolean> {
+    const window = mainWindow.current()
+    if (!window) return false
+    return (await desk.ask({ kind: 'warning', message, detail, buttons, preferred: 1, cancel: 1 }, window)) === 0
+  }
+
+  let loaded: Awaited<ReturnType<typeof open>>['moves'] | undefined
+  /** The launch doesn't wait for all this to load. */
+  const { open: opened, opening } = onFirstUse(open)
+
+  /** Nothing loads for moves that are over and that the person has seen. */
+  async function goOn() {
+    if (!opening()) {
+      const [{ moveFile }, { lineOf, readMoves }] = await Promise.all([
+        import('../../moves/one-home/move-file.ts'),
+        import('../../moves/bot-moves/move-record.ts'),
+      ])
+      const moves = readMoves(moveFile({ path: path('team-moves.json'), log }).read())
+      if (!lineOf(moves) && moves.every(({ phase }) => phase === 'done')) return
+    }
+    const { moves } = await opened()
+    await moves.kick()
+  }
+
+  for (const channel of TEAM_CHANNELS) {
+    hub.answer(channel, async (from: Sender, ...given) => {
+      // While the page that asked is still on screen.
+      const asking = { page: senders.cloudPageAsking(from), origin: senders.activePageOrigin(from) }
+      return (await opened()).pages[channel](asking, ...given)
+    })
+  }
+
+  return {
+    /** What My Cloud's page shows of the latest move; nothing before there is one. */
+    line: (): MoveLine | undefined => loaded,
+    underWay: () => loaded?.underWay() === true,
+    /** Something may have changed for a move: the sign-in, or what it lists. */
+    look() {
+      const isSignedIn = account.client()?.state().status === 'connected'
+      if (opening() || (isSignedIn && existsSync(path('team-moves.json'))))
+        goOn().catch((error) => log(`team move: ${reasonOf(error)}`))
+    },
+    stop: { name: 'bots into teams', run: () => loaded?.close(), limitMs: SIGN_OUT_MS },
+  }
+}
