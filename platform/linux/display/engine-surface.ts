@@ -245,9 +245,21 @@ export function createEngineSurface({
   }
 
   function reparented(to: number) {
-    if (to === parking || display.owns(to)) return
+    if (to === parking) return parked()
+    if (display.owns(to)) return
     // A window manager was quicker. Unmapping makes it give the window back to the root, and from there we take it.
     if (to !== root) return X.UnmapWindow(id)
+    takeBack()
+  }
+
+  /** Whoever catches the engine's windows does so again when a manager puts one back, and can be later than we are. */
+  async function parked() {
+    if (parent === parking) return
+    const now = await display.ask<{ parent: number }>((done) => X.QueryTree(id, done)).catch(() => undefined)
+    if (now?.parent === parking && parent !== parking && !gone) takeBack()
+  }
+
+  function takeBack() {
     moveTo(parent)
     X.MapWindow(id)
   }
