@@ -4,15 +4,24 @@
  */
 export function onFirstUse<Opened>(make: () => Promise<Opened>) {
   let opening: Promise<Opened> | undefined
+  let opened: Opened | undefined
   return {
     open(): Promise<Opened> {
-      opening ??= make().catch((error) => {
-        opening = undefined
-        throw error
-      })
+      opening ??= make().then(
+        (made) => {
+          opened = made
+          return made
+        },
+        (error) => {
+          opening = undefined
+          throw error
+        },
+      )
       return opening
     },
     /** Nothing before somebody needed it. */
     opening: () => opening,
+    /** What is open now. */
+    opened: () => opened,
   }
 }

@@ -1,5 +1,4 @@
 import { hostname } from 'node:os'
-import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import type { AccountChannel, CloudAccountClient, CloudAccountOptions } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudOnThisComputer, cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
@@ -52,6 +51,8 @@ interface SignIns {
 export function wireAccount({
   shell,
   env,
+  path,
+  isRemoteClient,
   appWindows,
   places,
   cookieRequests,
@@ -69,25 +70,27 @@ export function wireAccount({
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
-  const allowed = cloudOnThisComputer({ packaged: life.facts.packaged, remoteClient: false, env })
+  const allowed = () => cloudOnThisComputer({ packaged: life.facts.packaged, isRemoteClient, env })
   const opened = Promise.withResolvers<SignIns>()
   const restored = Promise.withResolvers<void>()
   /** It is known who is signed in, also while the service says nothing. */
   const told = Promise.withResolvers<void>()
   let account: CloudAccountClient | undefined
-  let isRestored = !allowed
+  let wasRestored = false
   let remembered: RememberedCloudHome | undefined
+
+  const isRestored = () => wasRestored || !allowed()
 
   /** Says whether background work may call My Cloud now. */
   const gate = createCloudPowerGate({ power: () => account?.power(), wanted: () => false })
   const focusWake = createCloudFocusWake({
     env,
     account: () => account,
-    file: jsonFile(join(life.folder('data'), 'cloud-focus-wake.json')),
+    file: jsonFile(path('cloud-focus-wake.json')),
     log,
   })
-  const myCloud = () => myCloudOrigin({ account, remembered, remoteAccess: false })
-  const look = wireCloudLook({ shell, env, places, client: () => account, myCloud, t })
+  const myCloud = () => myCloudOrigin({ account, remembered, isRemoteClient })
+  const look = wireCloudLook({ path, env, places, client: () => account, myCloud, t })
 
   const attended = () => {
     const window = mainWindow()
@@ -101,8 +104,7 @@ export function wireAccount({
       import('../this-computer/credentials/encrypted-record.ts'),
     ])
     const { origin, file, saved } = cloudTarget(env)
-    const store = (name: string) =>
-      createEncryptedRecord({ file: join(life.folder('data'), name), secrets, what: 'sign-in' })
+    const store = (name: string) => createEncryptedRecord({ file: path(name), secrets, what: 'sign-in' })
     const makeClient = (needs: Pick<CloudAccountOptions, 'store' | 'onState' | 'attended' | 'awaitingWake'>) =>
       createCloudAccountClient({
         // Whoever knows the code of a sign-in could approve it for an account of their own, and get all that moves there.
@@ -132,12 +134,12 @@ export function wireAccount({
 
   let started: Promise<void> | undefined
   async function start() {
-    if (!allowed) return
+    if (!allowed()) return
     const signIns = await open()
     account = signIns.client
     opened.resolve(signIns)
     const done = () => {
-      isRestored = true
+      wasRestored = true
       restored.resolve()
       told.resolve()
     }
@@ -145,7 +147,7 @@ export function wireAccount({
   }
 
   async function whenOpen() {
-    if (!allowed) throw new Error(t('native.cloud.needsDesktop'))
+    if (!allowed()) throw new Error(t('native.cloud.needsDesktop'))
     return (await opened.promise).client
   }
 
@@ -222,8 +224,8 @@ export function wireAccount({
       const mine = other ? origin : myCloud()
       return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id), fetch: cookieRequests.fetch })
     },
-    isRestored: () => isRestored,
-    restoring: () => (isRestored ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),
+    isRestored,
+    restoring: () => (isRestored() ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),
     unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),
     stops: [
       { name: 'saved sign-in', run: () => account?.removal() },

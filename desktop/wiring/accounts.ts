@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { installAccountChannels } from '../cloud/accounts/account-channels.ts'
 import { circlesToKeep, type WaitingAccount } from '../cloud/accounts/account-circles.ts'
 import type { Accounts } from '../cloud/accounts/accounts.ts'
@@ -18,6 +17,7 @@ const CHANGE_WAIT_MS = 2_500
 export function wireAccounts({
   shell,
   env,
+  path,
   places,
   cookieRequests,
   mainWindow,
@@ -71,7 +71,7 @@ export function wireAccounts({
       import('../cloud/accounts/place-stash.ts'),
       account.signIns(),
     ])
-    stash = createPlaceStash({ path: join(life.folder('data'), cloudTarget(env).places) })
+    stash = createPlaceStash({ path: path(cloudTarget(env).places) })
     const handOver = createHandOver({
       places,
       stash,

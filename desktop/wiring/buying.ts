@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { CloudMenuSource } from '../app/menus/cloud-menu.ts'
 import { createCloudOffers } from '../app/menus/cloud-offers.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
@@ -21,6 +20,8 @@ import type { wireWindow } from './window.ts'
 /** Buying a Cloud and minding its plan, and the settings of places that go with them. */
 export function wireBuying({
   shell,
+  path,
+  isRemoteClient,
   places,
   switching,
   localServer,
@@ -60,11 +61,11 @@ export function wireBuying({
     clicks: switching.clicks,
     localPage: mainWindow.ownPage,
     serverReady: () => server.ready,
-    thinClient: () => false,
+    isRemoteClient,
     reveal: links.reveal,
     home: { refresh: switching.home.refresh, show: () => switching.connectCloud() },
     cloudAccount: {
-      canSignIn: () => account.allowed,
+      canSignIn: account.allowed,
       restored: async () => account.restoring(),
       origin: account.myCloud,
       buying: () => isBuying(state()),
@@ -82,7 +83,7 @@ export function wireBuying({
     senders,
     client: account.client,
     opened: account.opened,
-    notices: createTrialNotices({ file: jsonFile(join(life.folder('data'), 'cloud-trial-notices.json')) }),
+    notices: createTrialNotices({ file: jsonFile(path('cloud-trial-notices.json')) }),
     isHomePage: senders.homePage,
     t,
   })

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { createCloudLook } from '../cloud/buying/cloud-look.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
@@ -9,19 +8,19 @@ import type { Ground } from './ground.ts'
 
 /** The name and colour that the person picks for My Cloud, wherever it is on its way. */
 export function wireCloudLook({
-  shell,
+  path,
   env,
   places,
   client,
   myCloud,
   t,
-}: Pick<Ground, 'shell' | 'env' | 'places' | 't'> & {
+}: Pick<Ground, 'path' | 'env' | 'places' | 't'> & {
   client: () => CloudAccountClient | undefined
   myCloud: () => string | undefined
 }) {
   const savedCloud = () => serverAt(places.current(), myCloud())
   return createCloudLook({
-    file: jsonFile(join(shell.life.folder('data'), cloudTarget(env).look)),
+    file: jsonFile(path(cloudTarget(env).look)),
     accountId: () => client()?.state().account?.id,
     savedCloud,
     changeSaved(look) {

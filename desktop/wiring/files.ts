@@ -14,6 +14,7 @@ import type { LocalServer } from '../this-computer/server-child/local-server.ts'
 /** What pages may do with the person's files, links and clipboard. */
 export function wireFiles({
   shell,
+  isRemoteClient,
   mainWindow,
   senders,
   media,
@@ -21,6 +22,7 @@ export function wireFiles({
   t,
 }: {
   shell: Shell
+  isRemoteClient: () => boolean
   mainWindow: () => AppWindow | undefined
   senders: PageClasses & { permissions(): AppPermissions | undefined }
   media: ReturnType<typeof createMediaDownloads>
@@ -28,7 +30,6 @@ export function wireFiles({
   t: NativeText
 }) {
   const { hub, desk, windows, life } = shell
-  const isRemoteClient = () => false
   installFileChannels({ shell, ...senders, isRemoteClient, serverPort: () => server.port, t })
   installComputerChannels({ shell, mainWindow, ...senders, t })
   installFolderPickers({

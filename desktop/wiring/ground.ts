@@ -54,15 +54,15 @@ export function wireGround({
   tell: Tell
 }) {
   const { life, desk, windows, pictures, profiles } = shell
-  const file = (name: string) => join(life.folder('data'), name)
-  const preferences = createDesktopPrefs(calmFile(jsonFile(file('desktop-prefs.json'))))
+  const path = (name: string) => join(life.folder('data'), name)
+  const preferences = createDesktopPrefs(calmFile(jsonFile(path('desktop-prefs.json'))))
   const words = createDesktopText(life, preferences)
   const { t } = words
   const defaultDir = desktopDataDir(env)
   const { fetch } = profiles.get()
   const requests = createCookieRequests(fetch)
   const knownServers = createKnownServers({
-    file: jsonFile(file('known-servers.json')),
+    file: jsonFile(path('known-servers.json')),
     keys: createServerKeys({ file: serverKeysFile(life.folder('data')), log }),
     fetch,
     cookieFetch: requests.fetch,
@@ -73,6 +73,10 @@ export function wireGround({
   return {
     shell: { ...shell, hub: withToldErrors(shell.hub, t) },
     env,
+    /** The file or folder of this name in the app's own data. */
+    path,
+    /** Whether this app only shows another computer. Known once the saved keys are read. */
+    isRemoteClient: () => false,
     tell,
     log,
     logPath,
@@ -88,7 +92,7 @@ export function wireGround({
     knownServers,
     appWindows: createAppWindows(windows),
     places: createSavedPlaces({
-      file: createEnvironmentsFile({ path: file(cloudTarget(env).environments), log }),
+      file: createEnvironmentsFile({ path: path(cloudTarget(env).environments), log }),
       homeFolder: life.folder('home'),
       afterChange: [{ name: 'areas', run: tell.placesChanged }],
       log,

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import { troubleOf } from '../app/main-window/load-failures.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
@@ -35,6 +34,7 @@ import type { wireStartupScreen } from './startup-screen.ts'
 /** The window on the person's home: My Cloud, another Cloud, or this computer. */
 export function wireHomeWindow({
   shell,
+  path,
   places,
   server,
   account,
@@ -55,7 +55,7 @@ export function wireHomeWindow({
   tell,
   t,
   log,
-}: Pick<Ground, 'shell' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 'tell' | 't' | 'log'> & {
+}: Pick<Ground, 'shell' | 'path' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 'tell' | 't' | 'log'> & {
   account: Account
   clouds: Clouds
   homePlaces: HomePlaces
@@ -75,7 +75,7 @@ export function wireHomeWindow({
   teamReached: (team: { readonly id: string; readonly origin: string }) => void
 }) {
   const { list, activateCloud, activatePlace } = clouds
-  const file = (name: string) => jsonFile(join(shell.life.folder('data'), name))
+  const file = (name: string) => jsonFile(path(name))
   const readMoved = createMovedBots({ journal: file('one-home.json'), toServer: file('own-home.json'), marker })
   const isInCloud = (moved: ReturnType<typeof readMoved>) => moved !== undefined && !('server' in moved)
   const load = (address: string) => mainWindow.navigate(address, { keepingRecovery: true })

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import * as v from 'valibot'
 import type { Child } from '../../platform/children.ts'
 import type { Shell } from '../../platform/shell.ts'
@@ -34,12 +33,13 @@ import { createServerLauncher } from '../this-computer/server-child/server-launc
 import { installServerSessions, targetsServer } from '../this-computer/server-child/server-session.ts'
 import { createServerSupervisor } from '../this-computer/server-child/server-supervisor.ts'
 import { createSilentServer } from '../this-computer/server-child/silent-server.ts'
-import type { Tell } from './ground.ts'
+import type { Ground, Tell } from './ground.ts'
 
 const work = v.object({ busy: v.nullish(v.string()) })
 
 interface Needs {
   readonly shell: Shell
+  readonly path: Ground['path']
   readonly server: LocalServer
   readonly credentials: { readonly environment: EnvironmentShare; readonly receivers: readonly PrivateReceiver[] }
   readonly launch: LaunchState
@@ -197,7 +197,7 @@ export function wireLocalServer(needs: Needs) {
   }
 
   const pageStorage = createPageStorage({
-    file: jsonFile(join(userData, 'page-storage.json')),
+    file: jsonFile(needs.path('page-storage.json')),
     profile: () => shell.profiles.get(),
     isPlace: (origin) => allowedOrigins(places.current(), '').has(origin),
     log,

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Shell } from '../../platform/shell.ts'
 import type { WindowOptions } from '../../platform/windows.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
@@ -39,10 +38,12 @@ import { dropOthersCookies } from '../places/servers/others-cookies.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
-import type { Tell } from './ground.ts'
+import type { Ground, Tell } from './ground.ts'
 
 interface Needs {
   readonly shell: Shell
+  readonly path: Ground['path']
+  readonly isRemoteClient: () => boolean
   readonly launch: LaunchState
   readonly places: SavedPlaces
   readonly server: LocalServer
@@ -70,6 +71,7 @@ interface Needs {
 export function wireMainWindow(needs: Needs) {
   const { shell, launch, server, lease, appWindows, preferences, startupScreen, softwareRendering, env, words, log } =
     needs
+  const { isRemoteClient } = needs
   const { t } = words
   const { life, windows, hub, desk } = shell
   const { packaged, version } = life.facts
@@ -108,7 +110,7 @@ export function wireMainWindow(needs: Needs) {
     },
     openHome: needs.openHome,
   })
-  const stateFile = createWindowStateFile({ file: jsonFile(join(life.folder('data'), 'window-state.json')), log })
+  const stateFile = createWindowStateFile({ file: jsonFile(needs.path('window-state.json')), log })
   const unavailable = createUnavailableWindows({
     appWindows: appWindows.all,
     remoteShown: () => place.remote() !== undefined,
@@ -148,8 +150,8 @@ export function wireMainWindow(needs: Needs) {
     packaged,
     version,
     softwareRendering,
-    remoteClient: false,
-    cloudHere: cloudOnThisComputer({ packaged, remoteClient: false, env }),
+    isRemoteClient,
+    cloudHere: () => cloudOnThisComputer({ packaged, isRemoteClient, env }),
   })
 
   function loadFirst() {

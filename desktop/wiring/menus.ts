@@ -26,6 +26,7 @@ import type { wireSwitching } from './switching.ts'
 /** The app's menu and the menu of places. Clouds join them with the person's account. */
 export function wireMenus({
   shell,
+  isRemoteClient,
   places,
   switching,
   localServer,
@@ -41,6 +42,7 @@ export function wireMenus({
   log,
 }: {
   shell: Shell
+  isRemoteClient: () => boolean
   places: SavedPlaces
   switching: ReturnType<typeof wireSwitching>
   localServer: Pick<ReturnType<typeof wireLocalServer>, 'request'>
@@ -94,7 +96,7 @@ export function wireMenus({
     settingsFile: createSettingsFile({
       here: () =>
         localPageShown({
-          remoteAccess: false,
+          isRemoteClient,
           pageUrl: window()?.page.url() ?? '',
           localOrigin: mainWindow.localOrigin(),
           homePath: HOME_SCREEN_PATH,

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
@@ -21,6 +20,7 @@ import type { wireRail } from './rail.ts'
 /** The person's bots in one list, wherever they live. */
 export function wirePlacesTogether({
   shell,
+  path,
   places,
   server,
   cookieRequests,
@@ -43,9 +43,8 @@ export function wirePlacesTogether({
   /** The person's bots are on their way back from My Cloud. */
   comingHome: () => boolean
 }) {
-  const { hub, power, life, profiles } = shell
+  const { hub, power, profiles } = shell
   const { clean, home, there, clicks, ways } = switching
-  const file = (name: string) => join(life.folder('data'), name)
   const window = mainWindow.current
   const placeOf = (url: string) => placeAt(url, { here: mainWindow.localOrigin(), cloud: account.myCloud() })
   function shown() {
@@ -65,7 +64,7 @@ export function wirePlacesTogether({
 
   let onRail = ''
   const together = createPlacesTogether({
-    file: togetherPrefFile(file('places-together.json')),
+    file: togetherPrefFile(path('places-together.json')),
     cloud,
     computer: () =>
       togetherComputer({
@@ -94,7 +93,7 @@ export function wirePlacesTogether({
         tunnel: () => undefined,
         mine: account.myCloud,
         home: () => ownHome.home()?.id,
-        file: jsonFile(file('places-seen.json')),
+        file: jsonFile(path('places-seen.json')),
         focused,
         quietMs: START_QUIET_MS,
         log,
@@ -108,7 +107,7 @@ export function wirePlacesTogether({
         fetch: knownServers.plainFetch,
         cookieFetch: cookieRequests.fetch,
         servers,
-        file: jsonFile(file('place-sessions.json')),
+        file: jsonFile(path('place-sessions.json')),
         signIns: (removed) => profiles.get().cookies.onRemoved(({ domain }) => removed(domain)),
         log,
       }),

@@ -24,6 +24,7 @@ import type { Everywhere } from './everywhere.ts'
 /** Every place as a circle, and the rail's page on which they stand. */
 export function wireRail({
   shell,
+  isRemoteClient,
   places,
   preferences,
   mainWindow,
@@ -65,7 +66,7 @@ export function wireRail({
   const circles = createRailList({
     places,
     railPlaces,
-    thinClient: () => false,
+    isRemoteClient,
     cloudHome: switching.home.cloudOrigin,
     myCloud: account.myCloud,
     session() {

@@ -16,6 +16,7 @@ import type { wireMainWindow } from './main-window.ts'
 /** Which pages may ask for what. The facts of the sign-in and of saved places come with those areas. */
 export function wireSenders({
   shell,
+  isRemoteClient,
   mainWindow,
   appWindows,
   places,
@@ -25,6 +26,7 @@ export function wireSenders({
   home,
 }: {
   shell: Shell
+  isRemoteClient: () => boolean
   mainWindow: ReturnType<typeof wireMainWindow>
   appWindows: AppWindows
   places: SavedPlaces
@@ -42,7 +44,7 @@ export function wireSenders({
     homeOrigin: () => home().pageOrigin(),
     rememberedCloud: () => savedCloudHomeOrigin(places.current()),
     signInRestored: account.isRestored,
-    remoteAccess: () => false,
+    isRemoteClient,
   })
   answerBridgeQuestions(shell.hub, classes)
   const { broadcastDesktopCapabilities } = installCapabilities({

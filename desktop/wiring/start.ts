@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { reasonOf } from '../ground/steps.ts'
@@ -29,6 +28,7 @@ export function wireStart({
 }: Pick<
   Ground,
   | 'shell'
+  | 'path'
   | 'launch'
   | 'places'
   | 'cookieRequests'
@@ -66,7 +66,7 @@ export function wireStart({
     quit: life.quit,
   })
   const doubted = createDoubtedPlace({
-    file: jsonFile(join(life.folder('data'), 'doubted-place.json')),
+    file: jsonFile(ground.path('doubted-place.json')),
     places,
     stranger: knownServers.stranger,
     log,

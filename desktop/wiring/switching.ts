@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import * as v from 'valibot'
 import type { MenuItem } from '../../platform/desk.ts'
 import type { AppWindow } from '../../platform/windows.ts'
@@ -69,7 +68,7 @@ export function wireSwitching(needs: Needs) {
   const { ownPage, localOrigin } = mainWindow
   const { server, supervisor, launcher, request } = localServer
   const window = mainWindow.current
-  const homePlaces = createHomePlaces({ file: jsonFile(join(life.folder('data'), 'home-place.json')), places, log })
+  const homePlaces = createHomePlaces({ file: jsonFile(needs.path('home-place.json')), places, log })
   const clicks = createPlaceSwitch<PlaceBefore>({
     changed() {
       if (!clicks.target()) {

@@ -1,4 +1,3 @@
-import { join as joinPath } from 'node:path'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { onFirstUse } from '../ground/first-use.ts'
@@ -11,6 +10,7 @@ import type { wireLinks } from './links.ts'
 /** The ways into a team: its link, the first sign-in of somebody who was invited, and the profile that they bring along. */
 export function wireTeams({
   shell,
+  path,
   launching,
   cookieRequests,
   localServer,
@@ -26,7 +26,7 @@ export function wireTeams({
   links: ReturnType<typeof wireLinks>
   accounts: ReturnType<typeof wireAccounts>
 }) {
-  const { life, desk } = shell
+  const { desk } = shell
   let canOpen = false
 
   const show = (team: Team) => void switching.openTeam(team)
@@ -42,14 +42,14 @@ export function wireTeams({
     return (await desk.ask(question, mainWindow.current())) === 0
   }
 
-  async function open() {
+  async function load() {
     const [{ createTeamJoin }, { createTeamLanding }, { createTeamProfiles }] = await Promise.all([
       import('../moves/teams/team-join.ts'),
       import('../moves/teams/team-landing.ts'),
       import('../moves/teams/team-profile.ts'),
     ])
     const landing = createTeamLanding({
-      file: jsonFile(joinPath(life.folder('data'), 'team-landing.json')),
+      file: jsonFile(path('team-landing.json')),
       open: show,
       hasOwnPlace: switching.home.hasOwnPlace,
       log,
@@ -71,21 +71,21 @@ export function wireTeams({
     return { landing, join, profiles }
   }
   /** Nothing of it is needed before the account says something, or a link does. */
-  const { open: opened, opening } = onFirstUse(open)
-  if (launching.teamLink) void opened().then(({ join }) => join.request(launching.teamLink ?? '', { launch: true }))
+  const { open, opening } = onFirstUse(load)
+  if (launching.teamLink) void open().then(({ join }) => join.request(launching.teamLink ?? '', { launch: true }))
 
   return {
     /** A link was followed. */
-    follow: (teamId: string) => void opened().then(({ join }) => join.request(teamId)),
+    follow: (teamId: string) => void open().then(({ join }) => join.request(teamId)),
     /** After each new state of the account. */
     async changed(state: CloudAccountState) {
-      const { join, landing } = await opened()
+      const { join, landing } = await open()
       join.changed(state)
       landing.changed(state)
     },
     /** The window shows a team's Cloud. */
     async reached({ id, origin }: { readonly id: string; readonly origin: string }) {
-      const { landing, profiles } = await opened()
+      const { landing, profiles } = await open()
       landing.opened(id)
       await profiles.opened(origin)
     },

@@ -55,10 +55,10 @@ export function cloudOrigin(value: string = CLOUD_ORIGIN, env: NodeJS.ProcessEnv
 /** Whether the hosted service's account can be used on this computer. */
 export const cloudOnThisComputer = ({
   packaged,
-  remoteClient,
+  isRemoteClient,
   env,
 }: {
   packaged: boolean
-  remoteClient: boolean
+  isRemoteClient: () => boolean
   env: NodeJS.ProcessEnv
-}) => !remoteClient && (packaged || cloudTarget(env).devSignIn)
+}) => !isRemoteClient() && (packaged || cloudTarget(env).devSignIn)

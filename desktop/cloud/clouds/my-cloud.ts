@@ -23,16 +23,16 @@ export function rememberedCloudHome(
 export function myCloudOrigin({
   account,
   remembered,
-  remoteAccess,
+  isRemoteClient,
 }: {
   account:
     | { homeTarget(): { readonly origin: string } | undefined; state(): Pick<CloudAccountState, 'account'> }
     | undefined
   remembered: RememberedCloudHome | undefined
   /** This app only shows another computer. */
-  remoteAccess: boolean
+  isRemoteClient: () => boolean
 }): string | undefined {
-  if (remoteAccess || !account) return undefined
+  if (isRemoteClient() || !account) return undefined
   const ready = account.homeTarget()?.origin
   if (ready) return ready
   return remembered && remembered.accountId === account.state().account?.id ? remembered.origin : undefined

@@ -436,8 +436,8 @@ test('each window passes the facts of its kind', () => {
       version: '1.2.3',
       softwareRendering: true,
       packaged,
-      remoteClient,
-      cloudHere,
+      isRemoteClient: () => remoteClient,
+      cloudHere: () => cloudHere,
     })
     const facts = ['--kiv-local-origin=http://127.0.0.1:8799', '--kiv-screen-scale=2', '--kiv-app-version=1.2.3']
     const passed = [bridges.mainWindow, bridges.rail, bridges.savedApp].map(({ switches }) => switches?.())

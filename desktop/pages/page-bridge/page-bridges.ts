@@ -18,33 +18,33 @@ interface Facts {
   readonly version: string
   readonly softwareRendering: boolean
   /** This desktop shows another computer's server. */
-  readonly remoteClient: boolean
+  readonly isRemoteClient: () => boolean
   /** The hosted service's account can be used here. */
-  readonly cloudHere: boolean
+  readonly cloudHere: () => boolean
 }
 
 /** The bridge of each of the windows and views that show a server's pages. */
 export function createPageBridges(facts: Facts) {
-  const { localOrigin, screenScale, packaged, version, softwareRendering, remoteClient, cloudHere } = facts
+  const { localOrigin, screenScale, packaged, version, softwareRendering, isRemoteClient, cloudHere } = facts
   const script = bridgeScript()
   const rendering = softwareRendering ? [SOFTWARE_RENDERING_ARG] : []
-  const company = packaged && !remoteClient ? [COMPANY_DESKTOP_ARG] : []
-  const cloud = !packaged && cloudHere ? [CLOUD_DESKTOP_ARG] : []
+  const company = () => (packaged && !isRemoteClient() ? [COMPANY_DESKTOP_ARG] : [])
+  const cloud = () => (!packaged && cloudHere() ? [CLOUD_DESKTOP_ARG] : [])
 
-  const bridge = (...own: string[]): Bridge => ({
+  const bridge = (own: () => readonly string[]): Bridge => ({
     script,
     switches: () => [
       `${LOCAL_ORIGIN_SWITCH}${localOrigin()}`,
       `${SCREEN_SCALE_SWITCH}${screenScale()}`,
       `${VERSION_SWITCH}${version}`,
-      ...(remoteClient ? [REMOTE_CLIENT_ARG] : []),
-      ...own,
+      ...(isRemoteClient() ? [REMOTE_CLIENT_ARG] : []),
+      ...own(),
     ],
   })
 
   return {
-    mainWindow: bridge(...company, ...cloud, ...rendering),
-    rail: bridge(...company, ...cloud),
-    savedApp: bridge(...company, ...rendering),
+    mainWindow: bridge(() => [...company(), ...cloud(), ...rendering]),
+    rail: bridge(() => [...company(), ...cloud()]),
+    savedApp: bridge(() => [...company(), ...rendering]),
   }
 }

@@ -26,7 +26,7 @@ function classes(url: string, more: Partial<PageClassFacts<string>> = {}) {
     homeOrigin: () => undefined,
     rememberedCloud: () => undefined,
     signInRestored: () => true,
-    remoteAccess: () => false,
+    isRemoteClient: () => false,
     ...more,
   })
   return { ...made, asks: from(shown), shown }
@@ -107,7 +107,7 @@ test('home’s page, wherever it lives, does what this computer’s page does; a
     [true, false, false],
     [false, true, false],
   ] as const) {
-    const is = classes(CLOUD, { ...early, signInRestored: () => restored, remoteAccess: () => remote })
+    const is = classes(CLOUD, { ...early, signInRestored: () => restored, isRemoteClient: () => remote })
     assert.deepEqual([is.updaterPageOffered(is.asks), is.updaterPageAllowed(is.asks)], [offered, false])
   }
 })

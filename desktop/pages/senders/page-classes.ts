@@ -30,7 +30,7 @@ export interface PageClassFacts<Cloud> {
   /** My Cloud's last known address, before the sign-in has said anything in this launch. */
   rememberedCloud(): Origin
   signInRestored(): boolean
-  remoteAccess(): boolean
+  isRemoteClient(): boolean
 }
 
 /**
@@ -67,7 +67,7 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
   /** A page that loads before the sign-in is restored would otherwise miss what it may have a moment later. */
   const updaterPageOffered = (from: Sender) =>
     updaterPageAllowed(from) ||
-    (!facts.remoteAccess() && !facts.signInRestored() && isShownAt(from, facts.rememberedCloud()))
+    (!facts.isRemoteClient() && !facts.signInRestored() && isShownAt(from, facts.rememberedCloud()))
 
   const workspaceOnly = (handler: Handler) =>
     guard(onScreen, 'These controls are only available in the main desktop window', handler)

@@ -28,7 +28,7 @@ interface Needs<Circle, Session, Account, Workspace, Status> {
   readonly places: Pick<SavedPlaces, 'current'>
   readonly railPlaces: (facts: RailFacts<Session, Account, Workspace, Status>) => readonly Circle[]
   /** Whether this app only shows another computer. */
-  readonly thinClient: () => boolean
+  readonly isRemoteClient: () => boolean
   /** My Cloud's, once the person's bots live there. */
   readonly cloudHome: () => string | undefined
   readonly myCloud: () => string | undefined
@@ -58,7 +58,7 @@ export const createRailList =
     needs: Needs<Circle, Session, Account, Workspace, Status>,
   ) =>
   (): readonly Circle[] => {
-    const { places, thinClient, ownHome, workspaces } = needs
+    const { places, isRemoteClient, ownHome, workspaces } = needs
     ownHome.refresh()
     const saved = places.current()
     const status = ifPossible(needs.serverStatus)
@@ -67,14 +67,14 @@ export const createRailList =
       saved,
       home: needs.cloudHome() ?? ownHome.origin(),
       mine: needs.myCloud(),
-      state: thinClient() ? undefined : needs.session(),
+      state: isRemoteClient() ? undefined : needs.session(),
       accounts: needs.otherAccounts(),
       profiles: workspaces.offered({ activeLocal: saved.activeId === LOCAL_ID }),
       computerSettling: workspaces.settling(),
       together: together && { on: together.on, profile: workspaces.running() },
       waiting: needs.hasMessages,
       reach: (id) => status.find((row) => row.id === id),
-      offers: (entry) => !thinClient() && ownHome.offers(entry),
+      offers: (entry) => !isRemoteClient() && ownHome.offers(entry),
     })
   }
 

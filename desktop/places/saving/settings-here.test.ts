@@ -15,7 +15,7 @@ afterEach(() => setLocalOrigin(undefined))
 async function computer() {
   const memory = createMemoryShell()
   const { places, mainWindow, clicks, page, did, note } = await createMadeUpPlaces(memory, [cloud, office])
-  const facts = { canSignIn: true, thinClient: false, ready: true, home: 'computer', buying: false }
+  const facts = { canSignIn: true, isRemoteClient: false, ready: true, home: 'computer', buying: false }
   /** A click on another place, which comes while the window moves here. */
   const other = { click: () => {} }
   const settings = createSettingsHere({
@@ -31,7 +31,7 @@ async function computer() {
       }),
     localPage: () => `${LOCAL}/`,
     serverReady: () => facts.ready,
-    thinClient: () => facts.thinClient,
+    isRemoteClient: () => facts.isRemoteClient,
     reveal: () => void note('forward'),
     home: {
       refresh: async () => ({ kind: facts.home }),
@@ -96,7 +96,7 @@ test('the link to Clouds shows My Cloud where there is one, and says why it canâ
 
   facts.ready = false
   await assert.rejects(openCloudEntry(), /installation is unavailable/)
-  facts.thinClient = true
+  facts.isRemoteClient = true
   await assert.rejects(openCloudEntry(), /connected to another computer/)
   facts.canSignIn = false
   await assert.rejects(openCloudEntry(), /requires the installed desktop app/)

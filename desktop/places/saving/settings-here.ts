@@ -15,7 +15,7 @@ interface Needs {
   readonly localPage: () => string
   readonly serverReady: () => boolean
   /** Whether this app only shows another computer. */
-  readonly thinClient: () => boolean
+  readonly isRemoteClient: () => boolean
   /** Brings the app forward. */
   readonly reveal: () => void
   readonly home: {
@@ -61,7 +61,7 @@ export function createSettingsHere(needs: Needs) {
     /** For the app's link to its Clouds. Fails with a sentence for the person. */
     async openCloudEntry(): Promise<true> {
       if (!cloudAccount.canSignIn()) throw new Error('Zelk Cloud requires the installed desktop app.')
-      if (needs.thinClient())
+      if (needs.isRemoteClient())
         throw new Error('This app is connected to another computer. Disconnect it to use Zelk Cloud on this computer.')
       if (!needs.serverReady())
         throw new Error('This installation is unavailable. Restart the app and open My Cloud again.')
@@ -90,7 +90,7 @@ export function createSettingsHere(needs: Needs) {
 
     /** The account's settings, for a Cloud that doesn't open since nobody is signed in there. */
     async openCloudSettings(): Promise<void> {
-      if (cloudAccount.canSignIn() && !needs.thinClient() && needs.serverReady()) await showSheet('cloud-settings')
+      if (cloudAccount.canSignIn() && !needs.isRemoteClient() && needs.serverReady()) await showSheet('cloud-settings')
     },
 
     /** Opens the saved servers' settings; with a computer's id, at sharing this computer with it. */

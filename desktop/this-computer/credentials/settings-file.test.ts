@@ -106,8 +106,8 @@ test('the menu is built anew only when the items turn on or off', () => {
 
 test('only this computer’s own pages count as here', () => {
   const localOrigin = 'http://127.0.0.1:8799'
-  const shown = (pageUrl: string, remoteAccess = false) =>
-    localPageShown({ remoteAccess, pageUrl, localOrigin, homePath: '/home' })
+  const shown = (pageUrl: string, remote = false) =>
+    localPageShown({ isRemoteClient: () => remote, pageUrl, localOrigin, homePath: '/home' })
   assert.ok(shown(`${localOrigin}/chat/1`))
   for (const url of [`${localOrigin}/home?x`, 'https://cloud.test/', 'http://127.0.0.1:8800/', '', 'no address'])
     assert.equal(shown(url), false, url)

@@ -19,19 +19,19 @@ const reloadAnswer = v.fallback(
 
 /** Whether a page of this computer's own is on screen. The home screen stands there for a place elsewhere. */
 export function localPageShown({
-  remoteAccess,
+  isRemoteClient,
   pageUrl,
   localOrigin,
   homePath,
 }: {
-  /** This launch shows another computer's pages, from this computer's address. */
-  readonly remoteAccess: boolean
+  /** Another computer's pages stand at this computer's address then. */
+  readonly isRemoteClient: () => boolean
   readonly pageUrl: string
   readonly localOrigin: string
   readonly homePath: string
 }): boolean {
   const page = URL.parse(pageUrl)
-  return !remoteAccess && page?.origin === localOrigin && page.pathname !== homePath
+  return !isRemoteClient() && page?.origin === localOrigin && page.pathname !== homePath
 }
 
 /** The menu's two items for the local server's settings file. It may hold keys, so it is opened, never shown here. */

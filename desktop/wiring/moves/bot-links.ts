@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { late } from '../../../platform/late.ts'
 import { dayClock } from '../../ground/clock.ts'
 import { jsonFile } from '../../ground/json-file.ts'
@@ -13,6 +12,7 @@ import type { Everywhere } from '../everywhere.ts'
 /** The bots of the person's places hand each other work. */
 export function wireBotLinks({
   shell,
+  path,
   places,
   cookieRequests,
   knownServers,
@@ -23,8 +23,6 @@ export function wireBotLinks({
   t,
   log,
 }: Everywhere & { together: () => PlacesTogether }) {
-  const { life, desk } = shell
-  const file = (name: string) => jsonFile(join(life.folder('data'), name))
   const links = late<BotLinks>()
   const state = () => account.client()?.state()
 
@@ -56,16 +54,16 @@ export function wireBotLinks({
       tunnel: () => undefined,
       lentAs: () => undefined,
       consent: createLinkConsent({
-        file: file('server-link-answers.json'),
+        file: jsonFile(path('server-link-answers.json')),
         account: () => state()?.account?.id,
         inUse: pageInUse,
-        desk,
+        desk: shell.desk,
         mainWindow: mainWindow.current,
         answered: () => links.get()?.lookAnew(),
         t,
         log,
       }),
-      file: file('server-cloud-links.json'),
+      file: jsonFile(path('server-cloud-links.json')),
       changed: linkChanged,
       quietMs: START_QUIET_MS,
       clock: dayClock,

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { reasonOf } from '../../ground/steps.ts'
 import { moveFile } from '../../moves/one-home/move-file.ts'
 import { copiedHere, isUnshared, sharedNote } from './folder-notes.ts'
@@ -8,14 +7,14 @@ type Mirror = Pick<ReturnType<typeof openMoves>['mirror'], 'areStrangers' | 'par
 
 /** Bots whose folder came to this computer without the app's own files, or from somebody else. */
 export function wireBotsAlone({
-  shell,
+  path,
   account,
   switching,
   localServer,
   defaultDir,
   log,
-}: Pick<MovesNeeds, 'shell' | 'account' | 'switching' | 'localServer' | 'defaultDir' | 'log'>) {
-  const file = moveFile({ path: join(shell.life.folder('data'), 'bots-alone.json'), log })
+}: Pick<MovesNeeds, 'path' | 'account' | 'switching' | 'localServer' | 'defaultDir' | 'log'>) {
+  const file = moveFile({ path: path('bots-alone.json'), log })
   let isServerReady = false
 
   /** Some of what they do by themselves is off until its account is here. */

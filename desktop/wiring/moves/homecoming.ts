@@ -15,12 +15,14 @@ const END_LABEL = 'Bring My Cloud home'
 
 /** How what bots did on My Cloud comes home to this computer. */
 export function wireHomecoming({
-  shell: { life, profiles },
+  shell: { profiles },
+  path,
   account,
   installation,
   ...here
 }: {
-  readonly shell: Shell
+  readonly shell: Pick<Shell, 'profiles'>
+  readonly path: (name: string) => string
   readonly account: Account
   readonly installation: () => Promise<string | null>
   readonly movedTo: () => string | undefined
@@ -28,7 +30,7 @@ export function wireHomecoming({
   readonly request: ServerRequest
   readonly cameHome: CloudSend['cameHome']
 }) {
-  const folders = [tmpdir(), life.folder('data')].map((folder) => join(folder, FOLDER))
+  const folders = [join(tmpdir(), FOLDER), path(FOLDER)]
   const signedIn = () => {
     const client = account.client()
     if (!client) throw new Error('Sign in to Zelk Cloud first.')

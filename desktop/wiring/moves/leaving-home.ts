@@ -14,11 +14,10 @@ const LOCAL_MS = 30_000
 
 /** This computer as the home that all its bots leave, wherever they go. */
 export function openLeavingHome(given: Everywhere) {
-  const { shell, places, defaultDir, localServer, mainWindow, switching, t, log } = given
+  const { shell, path, places, defaultDir, localServer, mainWindow, switching, t, log } = given
   const { life, power } = shell
   const { clean } = switching
   const request = clean.realCopy(localServer.request)
-  const path = (name: string) => join(life.folder('data'), name)
   /** The person looks at a place that is neither My Cloud nor this computer. */
   function isElsewhere() {
     const place = activeRemote(places.current())
@@ -26,7 +25,6 @@ export function openLeavingHome(given: Everywhere) {
   }
 
   return {
-    path,
     file: (name: string) => moveFile({ path: path(name), log }),
     request,
     /** For what a send reads here. */

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { readMoves } from '../../moves/bot-moves/move-record.ts'
 import { createMoveTable, travellersOf } from '../../moves/bot-moves/move-table.ts'
 import { moveFile } from '../../moves/one-home/move-file.ts'
@@ -7,8 +6,8 @@ import { readHomeChoice } from '../../moves/own-home/home-choice.ts'
 import type { Ground } from '../ground.ts'
 
 /** Every kind of move by its own file, so that none of them has to be loaded to know which bots it carries. */
-export function openMoveTable({ shell: { life }, log }: Pick<Ground, 'shell' | 'log'>) {
-  const file = (name: string) => moveFile({ path: join(life.folder('data'), name), log })
+export function openMoveTable({ path, log }: Pick<Ground, 'path' | 'log'>) {
+  const file = (name: string) => moveFile({ path: path(name), log })
   const travellersIn = (name: string) => {
     const journal = file(name)
     return () => travellersOf(readMoves(journal.read()))

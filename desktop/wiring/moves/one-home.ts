@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { nothingSent } from '../../moves/cloud-send/notice.ts'
@@ -12,25 +11,24 @@ const SIGN_OUT_MS = 3_000
 
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
-  const { shell, senders, account, log } = needs
-  const has = (name: string) => existsSync(join(shell.life.folder('data'), name))
+  const { shell, path, senders, account, log } = needs
+  const has = (name: string) => existsSync(path(name))
   const hasMoved = () => ['one-home', 'bot-moves', 'home-mirror'].some((name) => has(`${name}.json`))
   const alone = wireBotsAlone(needs)
   const hasLine = () => Boolean(needs.ownHome.line() ?? needs.teamMove())
   const hasAccount = () => account.client()?.state().account !== undefined
   type Moves = ReturnType<typeof openMoves>
-  let opened: Moves | undefined
   let closed = false
   /** A page was told that there is nothing to say, and hears when there is. */
   let told = false
 
   /** The launch doesn't wait for all this to load. */
-  const { open, opening } = onFirstUse(async () => {
+  const { open, opening, opened } = onFirstUse(async () => {
     const { openMoves } = await import('./open-moves.ts')
-    opened = openMoves(needs)
-    if (closed) opened.close()
-    else if (told) opened.pages.tell()
-    return opened
+    const moves = openMoves(needs)
+    if (closed) moves.close()
+    else if (told) moves.pages.tell()
+    return moves
   })
 
   /** Something may have changed for the move: the sign-in, My Cloud, or the workspace that runs here. */
@@ -44,10 +42,10 @@ export function wireOneHome(needs: MovesNeeds) {
     if (needs.ownHome.active()) await chosen.drop()
     await Promise.all([chosen.kick(), home.kick()])
   }
-  const isAlone = () => !opened && !hasAccount() && !hasMoved()
+  const isAlone = () => !opened() && !hasAccount() && !hasMoved()
   /** None does with a sign-in that the service ended, so the person may leave that one. */
   const botsGoOn = () =>
-    account.client()?.state().status !== 'reauth-required' && (opened?.chosen.underWay() || needs.botsMoving())
+    account.client()?.state().status !== 'reauth-required' && (opened()?.chosen.underWay() || needs.botsMoving())
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.signIns().then(lookSoon)
 
@@ -89,32 +87,33 @@ export function wireOneHome(needs: MovesNeeds) {
     look: lookSoon,
     serverReady() {
       alone.serverReady()
-      if (isAlone() || alone.isOwed(opened)) lookSoon()
+      if (isAlone() || alone.isOwed(opened())) lookSoon()
     },
     /** Tells the page on screen how the moves stand, once it has asked. */
     tell() {
-      if (opened) opened.pages.tell()
+      const moves = opened()
+      if (moves) moves.pages.tell()
       else if (told && hasLine()) void open().catch((error) => log(`one home: ${reasonOf(error)}`))
     },
     /** This computer and My Cloud still share the bots' work, for all that is known. */
-    isSharing: () => (opened ? opened.mirror.isSharing() : !account.isRestored() || hasAccount()),
+    isSharing: () => opened()?.mirror.isSharing() ?? (!account.isRestored() || hasAccount()),
     /** The bots here are on the My Cloud of an account that waits. */
-    isAnothers: () => opened?.mirror.isAnothers() === true,
+    isAnothers: () => opened()?.mirror.isAnothers() === true,
     /** Why the account in use can't be left now. */
-    holding: () => (opened?.home.moving() || botsGoOn() ? 'moving' : undefined),
-    comingHome: () => opened?.home.journal()?.phase === 'keeping',
+    holding: () => (opened()?.home.moving() || botsGoOn() ? 'moving' : undefined),
+    comingHome: () => opened()?.home.journal()?.phase === 'keeping',
     /** A move goes on by what the service says of the account. */
-    underWay: () => opened?.home.underWay() || botsGoOn(),
+    underWay: () => opened()?.home.underWay() || botsGoOn(),
     close() {
       closed = true
-      opened?.close()
+      opened()?.close()
     },
-    stop: { name: 'session of a move', run: () => opened?.session.end(), limitMs: SIGN_OUT_MS },
-    aboutToLeave: async () => opened?.mirror.aboutToLeave(),
+    stop: { name: 'session of a move', run: () => opened()?.session.end(), limitMs: SIGN_OUT_MS },
+    aboutToLeave: async () => opened()?.mirror.aboutToLeave(),
     /** The account leaves: its Cloud and this computer run the bots by themselves from now on. */
-    leaving: async () => opened?.mirror.leave(),
+    leaving: async () => opened()?.mirror.leave(),
     /** Ends this computer's server. If its bots run here, My Cloud goes on with them. */
-    endServer: (end: () => Promise<unknown>) => (opened ? opened.mirror.end(end) : end()),
+    endServer: (end: () => Promise<unknown>) => opened()?.mirror.end(end) ?? end(),
   }
 }
 

@@ -51,10 +51,10 @@ export interface MovesNeeds extends Everywhere {
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
 export function openMoves(given: MovesNeeds) {
-  const { shell, cookieRequests, mainWindow, account, severalAccounts, ownHome, teamMove, t, log } = given
+  const { shell, path, cookieRequests, mainWindow, account, severalAccounts, ownHome, teamMove, t, log } = given
   const { profiles } = shell
   const page = () => mainWindow.current()?.page
-  const { path, file, request, source, needs } = openLeavingHome(given)
+  const { file, request, source, needs } = openLeavingHome(given)
   const { local, lastInput } = needs
   const thisComputer = createThisComputer({ local, copy: () => copiedHere(given.defaultDir) })
 
@@ -146,7 +146,7 @@ export function openMoves(given: MovesNeeds) {
     t,
   })
 
-  const table = openMoveTable({ shell, log })
+  const table = openMoveTable(given)
   const gone = createGoneCheck({
     ask: async (origin) => account.client()?.movedTo(origin),
     account: () => account.client()?.state().account?.id,
@@ -170,6 +170,7 @@ export function openMoves(given: MovesNeeds) {
   }
   const { ended, ...homecoming } = wireHomecoming({
     shell,
+    path,
     account,
     local,
     request,

@@ -19,8 +19,8 @@ interface Needs extends Everywhere {
 
 /** Makes the one move that takes all bots to the server that the person chose. */
 export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
-  const { cookieRequests, knownServers, t, log } = given
-  const { path, file, source, needs } = openLeavingHome(given)
+  const { path, cookieRequests, knownServers, t, log } = given
+  const { file, source, needs } = openLeavingHome(given)
   const table = openMoveTable(given)
   const net = { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }
 

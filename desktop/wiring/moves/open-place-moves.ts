@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { createPersonsPlaces } from '../../moves/bot-moves/between-places/persons-places.ts'
 import type { PlaceMove } from '../../moves/bot-moves/between-places/place-move.ts'
 import { createPlaceMovePages } from '../../moves/bot-moves/between-places/place-move-pages.ts'
@@ -29,6 +28,7 @@ export interface PlaceMovesNeeds extends Everywhere {
 /** Makes all that takes single bots from place to place, once it is first needed. */
 export function openPlaceMoves({
   shell,
+  path,
   places,
   cookieRequests,
   knownServers,
@@ -43,11 +43,10 @@ export function openPlaceMoves({
   log,
 }: PlaceMovesNeeds) {
   const { life } = shell
-  const path = (name: string) => join(life.folder('data'), name)
   const { plainFetch: fetch } = knownServers
   const { clean, clicks, ways } = switching
   const own = ownServers()
-  const table = openMoveTable({ shell, log })
+  const table = openMoveTable({ path, log })
   const blocked = () => table.waitsFor('place') !== undefined
   const request = clean.realCopy(localServer.request)
   const local = createHomeHere({ request, holding: clean.holding })

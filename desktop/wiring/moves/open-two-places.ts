@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { cleaner } from '../../ground/forms.ts'
@@ -24,7 +23,7 @@ export interface TwoPlacesNeeds extends Everywhere {
 
 /** Which places the person has besides this computer, and where this computer's own bots are. */
 export function openTwoPlaces({
-  shell,
+  path,
   places: saved,
   cookieRequests: { fetch },
   localServer,
@@ -35,7 +34,6 @@ export function openTwoPlaces({
   t,
   log,
 }: TwoPlacesNeeds & { readonly changed: () => void }) {
-  const path = (name: string) => join(shell.life.folder('data'), name)
   const toCloud = moveFile({ path: path('one-home.json'), log })
   const keep = moveFile({ path: path('one-home-keep.json'), log })
   const lastReads = createLastReads({ file: jsonFile(path('two-places-read.json')), now: Date.now })

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import type { MoveLine } from '../../moves/cloud-send/send-pages.ts'
@@ -9,7 +8,6 @@ import { createOwnHome } from '../../moves/own-home/own-home.ts'
 import { noteUnknownHome } from '../../moves/own-home/unknown-home.ts'
 import { readFreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
 import type { Everywhere } from '../everywhere.ts'
-import type { openOwnHome } from './open-own-home.ts'
 
 interface Needs extends Everywhere {
   /** What draws anything of it, in order. */
@@ -21,16 +19,14 @@ interface Needs extends Everywhere {
 
 /** A server of the person's own where their bots live, or go. */
 export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
-  const { shell, places, cookieRequests, knownServers, t, log } = needs
+  const { shell, path, places, cookieRequests, knownServers, t, log } = needs
   const changed = () => runSteps(drawn, log)
-  const file = (name: string) => moveFile({ path: join(shell.life.folder('data'), name), log })
+  const file = (name: string) => moveFile({ path: path(name), log })
   const [journal, toCloud] = [file('own-home.json'), file('one-home.json')]
-  let opened: ReturnType<typeof openOwnHome> | undefined
   /** The launch doesn't wait for all this to load. */
-  const { open } = onFirstUse(async () => {
+  const { open, opened } = onFirstUse(async () => {
     const { openOwnHome } = await import('./open-own-home.ts')
-    opened = openOwnHome({ ...needs, home, changed })
-    return opened
+    return openOwnHome({ ...needs, home, changed })
   })
 
   const home = createOwnHome({
@@ -40,7 +36,10 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     isWhole: places.isWhole,
     choice: file('own-home-choice.json'),
     met: file('own-home-servers.json'),
-    phase: () => (opened ? opened.journal()?.phase : phaseIn(journal.read())),
+    phase: () => {
+      const move = opened()
+      return move ? move.journal()?.phase : phaseIn(journal.read())
+    },
     move: open,
     movingToCloud: () => decidesHome(phaseIn(toCloud.read())),
     changed,
@@ -68,7 +67,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
       try {
         const { environments } = places.current()
         const marker = readFreezeMarker(needs.defaultDir)
-        if (!opened && !home.active()) noteUnknownHome({ marker, journal, environments, stayHere: places.stayHere })
+        if (!opened() && !home.active()) noteUnknownHome({ marker, journal, environments, stayHere: places.stayHere })
       } catch (error) {
         log(`own home: ${reasonOf(error)}`)
       }
@@ -77,10 +76,10 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     /** Another page stands in the window. */
     arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
     /** What pages show of the move; nothing before there is one. */
-    line: (): (MoveLine & Pick<OneHome, 'retry' | 'journal'>) | undefined => opened,
+    line: (): (MoveLine & Pick<OneHome, 'retry' | 'journal'>) | undefined => opened(),
     close() {
       home.close()
-      opened?.close()
+      opened()?.close()
     },
   }
 }

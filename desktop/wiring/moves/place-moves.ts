@@ -1,9 +1,8 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Sender } from '../../../platform/hub.ts'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import type { openPlaceMoves, PlaceMovesNeeds } from './open-place-moves.ts'
+import type { PlaceMovesNeeds } from './open-place-moves.ts'
 
 /** A quit waits so long for My Cloud to sign a move out. */
 const SIGN_OUT_MS = 2_500
@@ -11,15 +10,13 @@ const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] 
 
 /** Single bots on their way between this computer and the person's other places. */
 export function wirePlaceMoves(needs: PlaceMovesNeeds) {
-  const { shell, senders, log } = needs
-  const journal = join(shell.life.folder('data'), 'place-moves.json')
-  let opened: ReturnType<typeof openPlaceMoves> | undefined
+  const { shell, path, senders, log } = needs
+  const journal = path('place-moves.json')
 
   /** The launch doesn't wait for all this to load. */
-  const { open, opening } = onFirstUse(async () => {
+  const { open, opening, opened } = onFirstUse(async () => {
     const { openPlaceMoves } = await import('./open-place-moves.ts')
-    opened = openPlaceMoves(needs)
-    return opened
+    return openPlaceMoves(needs)
   })
 
   /** Nothing loads for moves that are over and have been told of. */
@@ -49,11 +46,11 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds) {
 
   return {
     /** A bot is on its way, for which the app needs the account that is signed in. */
-    underWay: () => opened?.moves.underWay() === true,
+    underWay: () => opened()?.moves.underWay() === true,
     livesAt: async (server: string, bot: string) => (await open()).livesAt(server, bot),
     /** All bots go together instead. One at its switch goes on. */
     cancelAll() {
-      for (const { bot } of opened?.moves.moving() ?? []) opened?.moves.cancel(bot.id)
+      for (const { bot } of opened()?.moves.moving() ?? []) opened()?.moves.cancel(bot.id)
     },
     /** Something may have changed for a move: the places, the sign-in, or where all bots go. */
     look() {
@@ -62,8 +59,8 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds) {
     stop: {
       name: 'bots between places',
       async run() {
-        opened?.moves.close()
-        await opened?.end()
+        opened()?.moves.close()
+        await opened()?.end()
       },
       limitMs: SIGN_OUT_MS,
     },

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Sender } from '../../../platform/hub.ts'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -15,6 +14,7 @@ const SIGN_OUT_MS = 2_500
 /** Bots of My Cloud's on their way into teams. */
 export function wireTeamMoves({
   shell,
+  path,
   mainWindow,
   senders,
   account,
@@ -29,10 +29,9 @@ export function wireTeamMoves({
   /** The move's line reads anew. */
   changed: () => void
 }) {
-  const { hub, life, profiles, desk } = shell
-  const path = (name: string) => join(life.folder('data'), name)
+  const { hub, profiles, desk } = shell
 
-  async function open() {
+  async function load() {
     const [
       { createTeamMoves },
       { createTeamPages },
@@ -51,7 +50,7 @@ export function wireTeamMoves({
       import('../../moves/one-home/phases.ts'),
     ])
     const { fetch } = profiles.get()
-    const table = openMoveTable({ shell, log })
+    const table = openMoveTable({ path, log })
     const toCloud = moveFile({ path: path('one-home.json'), log })
     function myCloud() {
       const [origin, client] = [account.myCloud(), account.client()]
@@ -81,7 +80,6 @@ export function wireTeamMoves({
       openTeam,
       t,
     })
-    loaded = moves
     return { moves, pages }
   }
 
@@ -92,9 +90,8 @@ export function wireTeamMoves({
     return (await desk.ask({ kind: 'warning', message, detail, buttons, preferred: 1, cancel: 1 }, window)) === 0
   }
 
-  let loaded: Awaited<ReturnType<typeof open>>['moves'] | undefined
   /** The launch doesn't wait for all this to load. */
-  const { open: opened, opening } = onFirstUse(open)
+  const { open, opening, opened } = onFirstUse(load)
 
   /** Nothing loads for moves that are over and that the person has seen. */
   async function goOn() {
@@ -106,7 +103,7 @@ export function wireTeamMoves({
       const moves = readMoves(moveFile({ path: path('team-moves.json'), log }).read())
       if (!lineOf(moves) && moves.every(({ phase }) => phase === 'done')) return
     }
-    const { moves } = await opened()
+    const { moves } = await open()
     await moves.kick()
   }
 
@@ -114,20 +111,20 @@ export function wireTeamMoves({
     hub.answer(channel, async (from: Sender, ...given) => {
       // While the page that asked is still on screen.
       const asking = { page: senders.cloudPageAsking(from), origin: senders.activePageOrigin(from) }
-      return (await opened()).pages[channel](asking, ...given)
+      return (await open()).pages[channel](asking, ...given)
     })
   }
 
   return {
     /** What My Cloud's page shows of the latest move; nothing before there is one. */
-    line: (): MoveLine | undefined => loaded,
-    underWay: () => loaded?.underWay() === true,
+    line: (): MoveLine | undefined => opened()?.moves,
+    underWay: () => opened()?.moves.underWay() === true,
     /** Something may have changed for a move: the sign-in, or what it lists. */
     look() {
       const isSignedIn = account.client()?.state().status === 'connected'
       if (opening() || (isSignedIn && existsSync(path('team-moves.json'))))
         goOn().catch((error) => log(`team move: ${reasonOf(error)}`))
     },
-    stop: { name: 'bots into teams', run: () => loaded?.close(), limitMs: SIGN_OUT_MS },
+    stop: { name: 'bots into teams', run: () => opened()?.moves.close(), limitMs: SIGN_OUT_MS },
   }
 }
