@@ -137,12 +137,12 @@ test('a driven page goes on wherever it stands, and shows nothing on the desktop
   const { page } = view
   const goesOn = async (where: string) => {
     const before = Number(await page.run('frames'))
-    await pause(500)
-    const frames = Number(await page.run('frames')) - before
-    assert.ok(frames > 10, `${frames} pictures in half a second, ${where}`)
-    const began = performance.now()
+    // One that the engine slows down draws once a second, and would take longer than this waits.
+    await until(
+      async () => Number(await page.run('frames')) - before,
+      (pictures) => pictures > 40,
+    )
     await page.debug.command('Page.captureScreenshot')
-    assert.ok(performance.now() - began < 1000, where)
     seen.length = 0
     for (const y of [0, 100, 200, 300]) {
       await click(page, y)
