@@ -67,8 +67,9 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     )
     const composer = `document.querySelector('.composer')`
     await page.run(`${composer}.querySelector('textarea').value = '${words}'; ${composer}.requestSubmit()`)
-    const answer = `[...document.querySelectorAll('.row.bot p')].at(-1)?.innerText`
-    await until('its answer', async () => (await page.run(answer)) === words)
+    // Also above the answer to what waited, which takes longer and can come after it.
+    const answers = `[...document.querySelectorAll('.row.bot p')].map((row) => row.innerText)`
+    await until('its answer', async () => ((await page.run(answers)) as string[]).includes(words))
     if (sessions.length === 1)
       assert.ok(String(await page.run(`document.querySelector('.talk').innerText`)).includes(LATE))
     const devices = `fetch('/api/in-place/${key}/api/auth/sessions').then((answer) => answer.json())`
