@@ -23,6 +23,13 @@ const waiting = fileURLToPath(new URL('./waiting-child.js', import.meta.url))
 /** Variables that the runtime itself reads as it starts. Later it is too late for them. */
 const readAtStart = /^(NODE|UV|LD|LC|ICU|SSL|OPENSSL)_|^(LANG|LANGUAGE|TZ)$|_proxy$/i
 
+/**
+ * What a program's process starts with. All else, the person's saved keys too, comes by message: what a process had at its
+ * very start, every program of the person's can read from the system for as long as it runs.
+ */
+export const startEnvironment = (env: Program['env']) =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => readAtStart.test(name)))
+
 export type ChildAhead = ReturnType<typeof createChildAhead>
 
 /** One child that is started before it is known what it will run, since its runtime takes half of a program's start. */

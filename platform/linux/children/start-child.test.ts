@@ -35,6 +35,8 @@ test('a child has its own environment, arguments and port, and no crash leaves i
   await next(child, 'spawn')
   assert.ok(child.pid)
   assert.deepEqual(await next(child, 'message'), { env: { ONE: '1' }, args: ['a b'] })
+  const seen = readFileSync(`/proc/${child.pid}/environ`, 'utf8')
+  assert.doesNotMatch(seen, /ONE/, 'it may be a key, and every program of the person’s reads this')
 
   for (const pid of [child.pid, process.pid])
     await until(
@@ -214,7 +216,7 @@ test('whoever calls after a pause is let in at once, however long the last look 
 })
 
 test('a child that can not be started ends with a line in the log', async () => {
-  const child = startChild('none.ts', { name: 'huge', env: { HUGE: 'x'.repeat(3_000_000) } })
+  const child = startChild('none.ts', { name: 'huge', env: { NODE_HUGE: 'x'.repeat(3_000_000) } })
   assert.equal(await next(child, 'exit'), -1)
   assert.equal(child.pid, undefined)
   assert.match(lines.join(), /^huge did not start: /)

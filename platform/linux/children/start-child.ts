@@ -3,7 +3,7 @@ import { constants } from 'node:os'
 import { Readable } from 'node:stream'
 import type { StartChild } from '../../children.ts'
 import { createEmitter } from '../../emitter.ts'
-import { type ChildAhead, spawnChild } from './child-ahead.ts'
+import { type ChildAhead, spawnChild, startEnvironment } from './child-ahead.ts'
 import { watchDiskUse } from './disk-use.ts'
 import { watchListeningSocket } from './listening-socket.ts'
 
@@ -75,7 +75,7 @@ export function createStartChild({
 
     function start(): ChildProcess | undefined {
       try {
-        const started = spawnChild({ name, env, port: kept })
+        const started = spawnChild({ name, env: startEnvironment(env), port: kept })
         // Where no file can be opened for it, it has nothing but an error, which comes soon.
         started.send?.(program, () => {})
         return started
