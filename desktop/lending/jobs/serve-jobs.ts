@@ -1,0 +1,33 @@
+import type { Ask, Told } from './job-process.ts'
+import { STOPPED } from './refusal.ts'
+import { createProcessGroups } from './terminal/process-groups.ts'
+import { works } from './works.ts'
+
+/** What the process of lent jobs runs. The app asks, and hears of each work's end and of the commands that still run. */
+
+const tell = (told: Told) => void process.send?.(told, undefined, undefined, () => {})
+const groups = createProcessGroups({ tell: (groups) => tell({ groups }) })
+const stops = new Map<number, AbortController>()
+
+process.on('message', async (ask: Ask) => {
+  if ('stop' in ask) return stops.get(ask.stop)?.abort(new Error(STOPPED))
+  const { id, work, asked } = ask
+  const stop = new AbortController()
+  stops.set(id, stop)
+  try {
+    tell({ id, answer: await works[work](asked, { signal: stop.signal, groups }) })
+  } catch (error) {
+    const { message, code } = Object(error)
+    tell({ id, error: { message, code } })
+  }
+  stops.delete(id)
+})
+
+// Without the app, nobody else ends what bots have started here. A look at a dead disk would hold up any other end.
+for (const end of ['disconnect', 'SIGTERM'] as const) {
+  process.on(end, () => {
+    groups.endAll()
+    process.kill(process.pid, 'SIGKILL')
+  })
+}
+tell({ groups: [] })

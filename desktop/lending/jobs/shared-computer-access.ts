@@ -1,0 +1,91 @@
+import { join } from 'node:path'
+import { folderThere } from '../../ground/folder-there.ts'
+import type { FileAction, JobGrant, SharedFolder, SharedOperation, SharedResult } from '../job.ts'
+import { isProtected, protectedPlaces } from './boundary/protected-places.ts'
+import { refuseChange } from './boundary/refused-changes.ts'
+import { type Way, walk } from './boundary/walk.ts'
+import { changeFile } from './files/change-file.ts'
+import { listFiles, readFile } from './files/read-files.ts'
+import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
+import { sharedComputerError, sharedResult } from './shared-result.ts'
+import type { ProcessGroups } from './terminal/process-groups.ts'
+import { sharedCommand } from './terminal/shared-command.ts'
+
+export interface AskedJob {
+  /** It alone says what may be done, whatever the operation asks for. */
+  readonly grant: JobGrant
+  readonly operation: SharedOperation
+  /** The person's folder. */
+  readonly home: string
+  readonly protectedPaths: readonly string[]
+}
+
+/** What a job has of the process in which it runs. */
+export interface AtWork {
+  readonly signal: AbortSignal
+  readonly groups: ProcessGroups
+}
+
+export async function doSharedOperation(job: AskedJob, at: AtWork): Promise<SharedResult> {
+  try {
+    if (at.signal.aborted) throw new Refusal(STOPPED)
+    if (job.grant.enabled !== true) throw new Refusal('Computer sharing is off')
+    return await doAction(job, at)
+  } catch (error) {
+    return sharedComputerError(error, [job.home, ...job.grant.folders.map(({ path }) => path)])
+  }
+}
+
+async function doAction(job: AskedJob, at: AtWork): Promise<SharedResult> {
+  const { action } = job.operation
+  switch (action) {
+    case 'run_command':
+      return runCommand(job, at)
+    case 'computer_tools':
+    case 'computer_call':
+      throw new Refusal('Computer control is not enabled for this server')
+    case 'mcp_tools':
+    case 'mcp_call':
+      throw new Refusal('Unsupported shared-computer operation')
+    default:
+      return sharedResult(await useFolder(job, action, at))
+  }
+}
+
+async function runCommand({ grant, operation, home }: AskedJob, { signal, groups }: AtWork) {
+  if (grant.terminal !== true) throw new Refusal('Terminal access is not enabled for this server')
+  const { command, timeout_seconds: seconds } = operation
+  return sharedCommand(command, { cwd: await startFolder(grant, home), seconds, signal, groups })
+}
+
+async function startFolder({ folders }: JobGrant, home: string): Promise<string> {
+  for (const { path } of folders) if (await folderThere(join(path, '.'))) return path
+  return home
+}
+
+async function useFolder(job: AskedJob, action: FileAction, { signal }: AtWork): Promise<object> {
+  const { grant, operation, home } = job
+  const folder = grant.folders.find(({ id }) => id === operation.folder_id)
+  if (!folder) throw new Refusal('This folder has not been shared with this server')
+  const places = protectedPlaces(job.protectedPaths)
+
+  function look(refuse = (_: Way) => {}): Way {
+    const way = walk(folder as SharedFolder, operation.path)
+    try {
+      if (isProtected(way, places)) throw new Refusal(PROTECTED)
+      refuse(way)
+      return way
+    } catch (error) {
+      way[Symbol.dispose]()
+      throw error
+    }
+  }
+  switch (action) {
+    case 'list_files':
+      return listFiles(look, places)
+    case 'read_file':
+      return readFile(operation, look, signal)
+    default:
+      return changeFile(action, operation, () => look((way) => refuseChange({ folder, way, places, home })), signal)
+  }
+}
