@@ -48,6 +48,7 @@ export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
   if (!first) throw new Refusal(MOVED)
   const levels: Level[] = [{ name: root, id: first.id }]
   let here = first
+  let file: readonly string[] = []
   try {
     for (const [at, name] of names.entries()) {
       const entry = join(here.path, name)
@@ -68,19 +69,21 @@ export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
         throw new Refusal(`${names.slice(lent.length, at + 1).join('/')} is a file, not a folder`)
       }
       levels.push({ name, id: identityOf(found) })
+      file = [name]
     }
   } catch (error) {
     here.close()
     throw error
   }
-  const rest = names.slice(levels.length - 1)
-  const file = here.id === levels.at(-1)?.id ? [] : names.slice(-1)
+  const missing = names.slice(levels.length - 1)
+  const beyond = [...file, ...missing]
   return {
     levels,
     lentAt: lent.length,
-    missing: rest,
-    target: join(here.path, ...file, ...rest),
-    next: join(here.path, ...rest.slice(0, 1)),
+    missing,
+    // The path of the open folder itself counts as a link.
+    target: [here.path, ...(beyond.length > 0 ? beyond : ['.'])].join(sep),
+    next: join(here.path, ...missing.slice(0, 1)),
     [Symbol.dispose]: here.close,
   }
 }
