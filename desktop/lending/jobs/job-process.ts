@@ -19,6 +19,7 @@ export type Told =
   | { id: number; error: { message: string; code?: string } }
   /** The process groups whose end is still to be seen to. */
   | { groups: readonly number[] }
+  | { shellPath: string }
 
 interface Running {
   readonly child: Child
@@ -52,10 +53,11 @@ export function createJobProcess({
 }) {
   let current: Running | undefined
   let count = 0
+  let known: readonly string[] = []
 
   function start(): Running {
     const entry = fileURLToPath(new URL('./serve-jobs.ts', import.meta.url))
-    const child = startChild(entry, { name: 'marlzelk-lent-jobs', env: env as Record<string, string> })
+    const child = startChild(entry, { name: 'marlzelk-lent-jobs', env: env as Record<string, string>, args: known })
     const end = Promise.withResolvers<void>()
     const running: Running = {
       child,
@@ -79,6 +81,7 @@ export function createJobProcess({
   function hear(running: Running, told: Told) {
     running.listens.resolve()
     if ('groups' in told) running.groups = told.groups
+    else if ('shellPath' in told) known = [told.shellPath]
     else {
       const owed = running.owed.get(told.id)
       running.owed.delete(told.id)

@@ -1,21 +1,22 @@
 import type { Ask, Told } from './job-process.ts'
-import { STOPPED } from './refusal.ts'
 import { createProcessGroups } from './terminal/process-groups.ts'
+import { probeShellPath } from './terminal/shell-path.ts'
 import { works } from './works.ts'
 
 /** What the process of lent jobs runs. The app asks, and hears of each work's end and of the commands that still run. */
 
-const tell = (told: Told) => void process.send?.(told, undefined, undefined, () => {})
+const [, , rememberedPath] = process.argv
+let path: Promise<string | undefined> | undefined
 const groups = createProcessGroups({ tell: (groups) => tell({ groups }) })
 const stops = new Map<number, AbortController>()
 
 process.on('message', async (ask: Ask) => {
-  if ('stop' in ask) return stops.get(ask.stop)?.abort(new Error(STOPPED))
+  if ('stop' in ask) return stops.get(ask.stop)?.abort()
   const { id, work, asked } = ask
   const stop = new AbortController()
   stops.set(id, stop)
   try {
-    tell({ id, answer: await works[work](asked, { signal: stop.signal, groups }) })
+    tell({ id, answer: await works[work](asked, { signal: stop.signal, groups, shellPath }) })
   } catch (error) {
     const { message, code } = Object(error)
     tell({ id, error: { message, code } })
@@ -31,3 +32,19 @@ for (const end of ['disconnect', 'SIGTERM'] as const) {
   })
 }
 tell({ groups: [] })
+
+function tell(told: Told) {
+  process.send?.(told, undefined, undefined, () => {})
+}
+
+/** The person's shell can take seconds to say it, so the app remembers it for the next process. */
+function shellPath() {
+  path ??= rememberedPath ? Promise.resolve(rememberedPath) : askShell()
+  return path
+}
+
+async function askShell() {
+  const found = await probeShellPath()
+  if (found) tell({ shellPath: found })
+  return found
+}

@@ -59,7 +59,7 @@ function openHome(t: TestContext, files: Readonly<Record<string, string | Uint8A
     const protectedPaths = [join(home, '.marlzelk'), ...personalSecretPaths(home)]
     const { content, isError } = await doSharedOperation(
       { grant: { enabled: true, terminal: false, folders: [folder], ...grant }, operation, home, protectedPaths },
-      { signal, groups: { began() {}, ended() {}, endAll() {} } },
+      { signal, groups: { began() {}, ended() {}, endAll() {} }, shellPath: async () => undefined },
     )
     const [item] = content
     assert.ok(item?.type === 'text')

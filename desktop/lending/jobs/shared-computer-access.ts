@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { folderThere } from '../../ground/folder-there.ts'
 import type { FileAction, JobGrant, SharedFolder, SharedOperation, SharedResult } from '../job.ts'
+import type { AtWork } from './at-work.ts'
 import { isProtected, protectedPlaces } from './boundary/protected-places.ts'
 import { refuseChange } from './boundary/refused-changes.ts'
 import { type Way, walk } from './boundary/walk.ts'
@@ -8,7 +9,6 @@ import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
 import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
 import { sharedComputerError, sharedResult } from './shared-result.ts'
-import type { ProcessGroups } from './terminal/process-groups.ts'
 import { sharedCommand } from './terminal/shared-command.ts'
 
 export interface AskedJob {
@@ -18,12 +18,6 @@ export interface AskedJob {
   /** The person's folder. */
   readonly home: string
   readonly protectedPaths: readonly string[]
-}
-
-/** What a job has of the process in which it runs. */
-export interface AtWork {
-  readonly signal: AbortSignal
-  readonly groups: ProcessGroups
 }
 
 export async function doSharedOperation(job: AskedJob, at: AtWork): Promise<SharedResult> {
@@ -52,10 +46,10 @@ async function doAction(job: AskedJob, at: AtWork): Promise<SharedResult> {
   }
 }
 
-async function runCommand({ grant, operation, home }: AskedJob, { signal, groups }: AtWork) {
+async function runCommand({ grant, operation, home }: AskedJob, at: AtWork) {
   if (grant.terminal !== true) throw new Refusal('Terminal access is not enabled for this server')
   const { command, timeout_seconds: seconds } = operation
-  return sharedCommand(command, { cwd: await startFolder(grant, home), seconds, signal, groups })
+  return sharedCommand(command, { ...at, cwd: await startFolder(grant, home), seconds })
 }
 
 async function startFolder({ folders }: JobGrant, home: string): Promise<string> {
