@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { SharedOperation } from '../desktop/lending/job.ts'
 import { createJobProcess } from '../desktop/lending/jobs/job-process.ts'
-import { createSharedJobs } from '../desktop/lending/jobs/shared-jobs.ts'
+import { createSharedJobs, protectedPaths } from '../desktop/lending/jobs/shared-jobs.ts'
 import type { Child } from '../platform/children.ts'
 import { createStartChild } from '../platform/linux/children/start-child.ts'
 import { until } from './support/app.ts'
@@ -36,8 +36,9 @@ function lendHome(t: TestContext) {
   })
   const execute = createSharedJobs({
     jobs,
-    life: { folder: (name) => ({ home, data: own })[name as string] ?? join(home, name) },
-    ownFolders: () => [join(home, '.marlzelk')],
+    home,
+    protectedPaths: () =>
+      protectedPaths({ folder: (name) => (name === 'home' ? home : join(home, name)) }, [own, join(home, '.marlzelk')]),
   })
   const folder = { id: 'home', name: 'me', path: home, write: true, home: true } as const
   const read = (path: string) => readFileSync(join(home, path), 'utf8')

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { folderThere } from '../../ground/folder-there.ts'
 import type { FileAction, JobGrant, SharedFolder, SharedOperation, SharedResult } from '../job.ts'
 import type { AtWork } from './at-work.ts'
@@ -7,6 +6,7 @@ import { refuseChange } from './boundary/refused-changes.ts'
 import { type Way, walk } from './boundary/walk.ts'
 import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
+import { unlessStopped } from './heed-stop.ts'
 import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
 import { sharedComputerError, sharedResult } from './shared-result.ts'
 import { sharedCommand } from './terminal/shared-command.ts'
@@ -38,22 +38,27 @@ async function doAction(job: AskedJob, at: AtWork): Promise<SharedResult> {
     case 'computer_tools':
     case 'computer_call':
       throw new Refusal('Computer control is not enabled for this server')
-    case 'mcp_tools':
-    case 'mcp_call':
-      throw new Refusal('Unsupported shared-computer operation')
-    default:
+    case 'list_files':
+    case 'read_file':
+    case 'write_file':
+    case 'edit_file':
+    case 'append_file':
+    case 'delete_file':
       return sharedResult(await useFolder(job, action, at))
+    default:
+      throw new Refusal('Unsupported shared-computer operation')
   }
 }
 
 async function runCommand({ grant, operation, home }: AskedJob, at: AtWork) {
   if (grant.terminal !== true) throw new Refusal('Terminal access is not enabled for this server')
   const { command, timeout_seconds: seconds } = operation
-  return sharedCommand(command, { ...at, cwd: await startFolder(grant, home), seconds })
+  const cwd = await unlessStopped(at.signal, startFolder(grant, home))
+  return sharedCommand(command, { ...at, cwd, seconds })
 }
 
 async function startFolder({ folders }: JobGrant, home: string): Promise<string> {
-  for (const { path } of folders) if (await folderThere(join(path, '.'))) return path
+  for (const { path } of folders) if (await folderThere(`${path}/.`)) return path
   return home
 }
 
