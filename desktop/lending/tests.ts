@@ -1,3 +1,0 @@
-import { testTogether } from '../../test/support/test-together.ts'
-
-testTogether(import.meta.dirname)
