@@ -492,6 +492,9 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
     starts.map(({ env }) => env.KIV_GROQ_API_KEY),
     [undefined, undefined, 'a key of mine'],
   )
+  const running = alive(home)
+  assert.ok(running.some((line) => line.includes('marlzelk-server')))
+  assert.ok(!running.join().includes('a key of mine'), 'every program of the person’s sees this')
   again.kill('SIGTERM')
   await again.ended
 })

@@ -64,6 +64,8 @@ export function startApp(home: Home, args: readonly string[] = [], env: Record<s
       // It runs with flags by which it can't use what the tests compiled, nor they what it did.
       ...(compiled && { NODE_COMPILE_CACHE: join(compiled, 'app') }),
       XDG_CONFIG_HOME: home.folder,
+      // Its servers begin with nothing but what the runtime reads. By this, tests find all that runs on this home.
+      NODE_TEST_HOME: home.folder,
       KIV_DATA_DIR: join(home.folder, 'data'),
       // Nobody looks, and looking for a graphics card keeps the processor busy at each start.
       KIV_LINUX_GPU: 'off',
