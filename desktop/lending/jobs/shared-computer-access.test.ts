@@ -273,7 +273,8 @@ test('what is swapped while a file is opened leads nowhere', (t) => {
       assert.equal(readFileSync(way.target, 'utf8'), held)
       return way
     }
-    assert.throws(() => openSharedFile(look, 'change'), { message })
+    using file = openSharedFile(look, 'change')
+    assert.throws(file.read, { message })
   }
 })
 

@@ -1,8 +1,13 @@
 import type { Life } from '../../../platform/life.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
 import type { ExecuteSharedOperation } from '../job.ts'
 import { personalSecretPaths } from './boundary/personal-secrets.ts'
 import type { JobProcess } from './job-process.ts'
+import { Refusal } from './refusal.ts'
 import { sharedComputerError } from './shared-result.ts'
+
+/** For files: a disk that doesn't answer would keep every other server waiting. Commands have a limit of their own. */
+const DISK_MS = 30_000
 
 /** Where no bot comes, whatever is lent. `ownFolders` are all that hold the app's data now. */
 export const protectedPaths = ({ folder }: Pick<Life, 'folder'>, ownFolders: readonly string[]): readonly string[] => [
@@ -18,18 +23,27 @@ export function createSharedJobs({
   jobs,
   home,
   protectedPaths,
+  clock = realClock,
 }: {
   jobs: Pick<JobProcess, 'ask'>
   home: string
   /** Asked at each job, since they change with the person's places. */
   protectedPaths: () => readonly string[]
+  clock?: Clock
 }): ExecuteSharedOperation {
   return async ({ enabled, folders, terminal }, operation, signal) => {
     const job = { grant: { enabled, folders, terminal }, operation, home }
+    const tooLong = new AbortController()
+    const isOnFiles = /_files?$/.test(operation.action)
+    const callOff = isOnFiles ? clock.after(DISK_MS, () => tooLong.abort()) : undefined
     try {
-      return await jobs.ask('shared operation', { ...job, protectedPaths: protectedPaths() }, signal)
+      const stop = AbortSignal.any([signal, tooLong.signal])
+      return await jobs.ask('shared operation', { ...job, protectedPaths: protectedPaths() }, stop)
     } catch (error) {
-      return sharedComputerError(error)
+      const isDead = tooLong.signal.aborted && !signal.aborted
+      return sharedComputerError(isDead ? new Refusal('The disk of this folder does not answer') : error)
+    } finally {
+      callOff?.()
     }
   }
 }

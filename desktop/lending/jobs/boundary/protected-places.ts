@@ -14,7 +14,8 @@ export function protectedPlaces(paths: readonly string[]): ProtectedPlaces {
   const ids = new Set<string>()
   const toCome: ProtectedPlaces['toCome'][number][] = []
   for (const path of paths) {
-    const { there, missing } = nearestTo(path)
+    const { there, missing = [] } = nearestTo(path) ?? {}
+    if (there === undefined) continue
     const id = identityOf(statSync(there, { bigint: true }))
     if (missing.length > 0) toCome.push({ within: id, names: missing.map(plainName) })
     else ids.add(id)
@@ -22,11 +23,12 @@ export function protectedPlaces(paths: readonly string[]): ProtectedPlaces {
   return { ids, toCome }
 }
 
-/** How much of a path exists, with all links followed, and the names that don't. */
-function nearestTo(path: string): { readonly there: string; readonly missing: readonly string[] } {
+/** How much of a path exists, with all links followed, and the names that don't. Nothing on a drive that isn't there. */
+function nearestTo(path: string): { readonly there: string; readonly missing: readonly string[] } | undefined {
   const there = ifThere(() => realpathSync.native(path))
   if (there) return { there, missing: [] }
-  const above = nearestTo(dirname(path))
+  const above = dirname(path) === path ? undefined : nearestTo(dirname(path))
+  if (!above) return undefined
   const link = above.missing.length === 0 && linkAt(join(above.there, basename(path)))
   if (link) return nearestTo(resolve(above.there, link))
   return { there: above.there, missing: [...above.missing, basename(path)] }

@@ -64,20 +64,22 @@ export async function changeFile(
   if (isNew) makeMissingFolders(look)
   using file = openSharedFile(look, isNew ? 'create' : action === 'delete_file' ? 'read' : 'change')
   try {
+    await heedStop(signal)
+    // From here on nothing waits: what the person saves meanwhile would be lost.
+    const old = file.read()
     const { expected_sha256: expected } = operation
-    if (expected !== undefined && sha256(file.content) !== expected) {
+    if (expected !== undefined && sha256(old) !== expected) {
       throw new Refusal('File changed since it was read. Read it again first.')
     }
-    const change = next(file.content)
-    await heedStop(signal)
+    const change = next(old)
     if (!change) {
       file.remove()
       return { deleted: true }
     }
     const { bytes, offset = 0 } = change
     if (offset + bytes.length > READ_LIMIT) throw new Refusal('A file changed here is limited to 2 MiB')
-    replaceContent(file.fd, bytes, { offset, old: file.content })
-    const whole = Buffer.concat([file.content.subarray(0, offset), bytes])
+    replaceContent(file.fd, bytes, { offset, old })
+    const whole = Buffer.concat([old.subarray(0, offset), bytes])
     return { written: true, bytes: whole.length, sha256: sha256(whole) }
   } catch (error) {
     if (isNew) removeAgain(file)

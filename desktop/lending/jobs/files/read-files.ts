@@ -44,7 +44,7 @@ function typeOf(entry: Dirent, path: string, ids: ProtectedPlaces['ids']): strin
 export async function readFile({ encoding = 'utf8' }: SharedOperation, look: () => Way, signal: AbortSignal) {
   using file = openSharedFile(look, 'read')
   await heedStop(signal)
-  const { content } = file
+  const content = file.read()
   const answer = { content: content.toString(encoding), encoding, bytes: content.length, sha256: sha256(content) }
   // Each quotation mark of the file takes four bytes there.
   if (Buffer.byteLength(JSON.stringify(sharedResult(answer))) > RESULT_LIMIT) {

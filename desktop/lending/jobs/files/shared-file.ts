@@ -10,15 +10,15 @@ const ACCESS = { read: O_RDONLY, change: O_RDWR, create: O_RDWR | O_CREAT | O_EX
 
 export interface SharedFile extends Disposable {
   readonly fd: number
-  /** All of it, as it was found. */
-  readonly content: Buffer
+  /** All that it holds now, if it is still in its place. */
+  read(): Buffer
   /** Removes the very file that was opened. */
   remove(): void
 }
 
 /**
- * Opens what a job names and reads it. `look` goes the whole way there, with all that forbids it, and goes it again once the
- * file is open: whatever was put in its place meanwhile is refused.
+ * Opens what a job names. `look` goes the whole way there, with all that forbids it, and goes it again for whatever is done
+ * with the open file: what was put in its place meanwhile is refused.
  */
 export function openSharedFile(look: () => Way, access: keyof typeof ACCESS): SharedFile {
   // A pipe or a device would otherwise keep whoever opens it waiting.
@@ -28,17 +28,16 @@ export function openSharedFile(look: () => Way, access: keyof typeof ACCESS): Sh
     if (!opened.isFile() || opened.nlink !== 1n || opened.size > READ_LIMIT) {
       throw new Refusal('Only regular, single-link files up to 2 MiB can be shared')
     }
-    const atItsPlace = (doing: string, run: (way: Way) => void) =>
+    const atItsPlace = <Done>(doing: string, run: (way: Way) => Done) =>
       withWay(look, (way) => {
         if (way.missing.length > 0 || way.levels.at(-1)?.id !== identityOf(opened)) {
           throw new Refusal(`The file changed while ${doing} it; retry after inspecting the folder`)
         }
-        run(way)
+        return run(way)
       })
-    atItsPlace('opening', () => {})
     return {
       fd,
-      content: readWhole(fd),
+      read: () => atItsPlace('opening', () => readWhole(fd)),
       remove: () => atItsPlace('deleting', ({ target }) => unlinkSync(target)),
       [Symbol.dispose]: () => closeSync(fd),
     }
