@@ -4,7 +4,7 @@ import { join } from 'node:path'
  * What no lent folder reaches, in the person's home folder: keys and sign-ins, what browsers keep, and whatever runs by
  * itself or by its bare name. All of it counts on every system; most of it is on none.
  */
-export const PERSONAL_SECRETS: readonly string[] = [
+const PERSONAL_SECRETS: readonly string[] = [
   // Keys and sign-ins of programs
   '.ssh',
   '.gnupg',
