@@ -131,6 +131,7 @@ function furnish(needs: PlaceNeeds) {
   const turns = createTurns({
     workspace,
     clock,
+    deeds: [],
     ended(run) {
       automations.ended(run.automation, run.id, 'done')
       tell('ended', { automation: run.automation, run: run.id })

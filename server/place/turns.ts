@@ -1,6 +1,7 @@
 import type { Clock } from '../clock.ts'
 import { FULL_DISK_MS, type Named } from '../workspace/store.ts'
 import type { Workspace } from '../workspace/workspace.ts'
+import { type Deed, doDeed, findDeed } from './deeds.ts'
 
 /** An answer on its way. It is kept until it is given, so that a server that was killed meanwhile still gives it. */
 interface Turn extends Named {
@@ -9,6 +10,9 @@ interface Turn extends Named {
   readonly to: string
   readonly until: number
   readonly says: string
+  readonly attachments?: readonly string[] | undefined
+  /** It has something to do first, and says then what came of it. */
+  readonly does?: string | undefined
   /** The run of an automation that asked for it. */
   readonly run?: RunRef | undefined
 }
@@ -29,15 +33,18 @@ const HALF = /[\uD800-\uDBFF]$/
 
 /**
  * The bot that is built in. It says again what it is told; "wait 5" and "work 5" take it as many seconds, one in
- * silence, the other with a line about it. So a conversation needs no network and no key.
+ * silence, the other with a line about it. `deeds` are what else it can do here. So a conversation needs no network and no
+ * key.
  */
 export function createTurns({
   workspace: { store, chats, writing },
   clock,
+  deeds,
   ended,
 }: {
   workspace: Workspace
   clock: Clock
+  deeds: readonly Deed[]
   ended(run: RunRef): void
 }) {
   const turns = store.records<Turn>('turn')
@@ -58,7 +65,8 @@ export function createTurns({
       const [, what, seconds] = /^(wait|work) (\d{1,6})\b/i.exec(text.trim()) ?? []
       const ms = seconds ? Number(seconds) * 1000 : THINKS_MS
       const says = seconds ? `Done. That took ${seconds} seconds.` : text
-      const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, run })
+      const does = findDeed(deeds, text) && text
+      const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, does, run })
       if (what?.toLowerCase() === 'work')
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
       if (running) start(turn)
@@ -80,7 +88,18 @@ export function createTurns({
   function start(turn: Turn) {
     // A full disk only keeps others from seeing it.
     store.fits(() => void chats.mark(turn.threadId, { activity: 'working' }))
-    follow(turn)
+    if (turn.does === undefined) follow(turn)
+    else void act(turn, turn.does)
+  }
+
+  async function act(turn: Turn, text: string) {
+    const { id, threadId } = turn
+    const done = await doDeed(deeds, text, { bot: chats.get(threadId)?.bot ?? '', thread: threadId })
+    if (!turns.get(id)) return
+    const next = { ...turn, ...done, does: undefined, until: clock.now() + writingTime(done.says) }
+    // Noted so that it isn't done again after an end of this server; on a full disk, it may be.
+    store.fits(() => turns.put(next))
+    if (running) follow(next)
   }
 
   /** Writes the answer bit by bit at the end of its time. */
@@ -96,9 +115,9 @@ export function createTurns({
   }
 
   function finish(turn: Turn) {
-    const { id, threadId, to, says, run } = turn
+    const { id, threadId, to, says, attachments, run } = turn
     const kept = store.fits(() => {
-      chats.write(threadId, { id: answerTo(to), kind: 'text', role: 'bot', text: says })
+      chats.write(threadId, { id: answerTo(to), kind: 'text', role: 'bot', text: says, attachments })
       turns.remove(id)
       chats.mark(threadId, { unread: true, activity: isBusy(threadId) ? 'working' : undefined })
       if (run) ended(run)
