@@ -43,6 +43,8 @@ const stateForm = v.object({
   /** It was updated. */
   version: v.optional(v.string()),
   fullDisk: v.optional(v.boolean(), false),
+  /** This computer may be lent to servers that are neither Clouds nor the person's own. */
+  sharedComputers: v.optional(v.boolean(), false),
   /** What it says of its disk. */
   disk: v.optional(v.object({ freeBytes: v.number(), volumeBytes: v.optional(v.number()) }), {
     freeBytes: 100 * 2 ** 30,

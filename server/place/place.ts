@@ -14,6 +14,8 @@ import { createProof, environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
+import { createLentComputers } from './lent-computers.ts'
+import { lentDeeds } from './lent-deeds.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
@@ -128,10 +130,11 @@ function furnish(needs: PlaceNeeds) {
   const workspace = openWorkspace({ dataDir, ...own })
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })
+  const lentComputers = createLentComputers({ clock, random })
   const turns = createTurns({
     workspace,
     clock,
-    deeds: [],
+    deeds: ['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : [],
     ended(run) {
       automations.ended(run.automation, run.id, 'done')
       tell('ended', { automation: run.automation, run: run.id })
@@ -165,6 +168,7 @@ function furnish(needs: PlaceNeeds) {
     sessions,
     turns,
     automations,
+    lentComputers,
     askSigned,
     botLinks,
     travellers,

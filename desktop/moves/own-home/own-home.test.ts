@@ -134,6 +134,8 @@ test('only a server that is the person’s alone becomes home, and only one home
     await assert.rejects(own.start('g'), { message })
     assert.equal(own.active(), false)
     saved.splice(0, 1, entry)
+    // The others leave.
+    to.endSessions()
     await window.signIn(to)
   }
   Object.assign(state, { movingToCloud: false, whileAsked() {} })

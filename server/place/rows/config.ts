@@ -14,8 +14,9 @@ const change = v.looseObject({
   onboarding: v.optional(v.looseObject({ completedAt: v.optional(v.string()), version: v.optional(v.number()) })),
 })
 
-export const rows: Rows<Place> = ({ workspace: { settings, connections } }) => {
-  const config = () => ({ profile: {}, ...settings.read(), features: FEATURES })
+export const rows: Rows<Place> = ({ control, workspace: { settings, connections } }) => {
+  const features = () => ({ ...FEATURES, sharedComputers: control.state().sharedComputers })
+  const config = () => ({ profile: {}, ...settings.read(), features: features() })
   return [
     row({ at: 'GET /api/config', who: ['owner'], answer: config }),
     row({

@@ -14,6 +14,15 @@ const BUILT_IN = {
 }
 export const hasModel = ({ instanceId }: { instanceId: string }) => instanceId === BUILT_IN.instanceId
 
+/** What a place can do with a computer that is lent to it. */
+export const LENDING = {
+  sharedComputers: true,
+  lendingDetails: true,
+  commandTimeouts: true,
+  longCommands: true,
+  fileEdits: true,
+}
+
 const text = v.pipe(v.string(), v.maxLength(120))
 const neighbours = v.strictObject({
   v: v.literal(1),
@@ -34,6 +43,7 @@ const neighbours = v.strictObject({
 
 /** Who this place is, how it is, and what it can run. */
 export const rows: Rows<Place> = ({
+  kind,
   name,
   version,
   identity,
@@ -64,6 +74,8 @@ export const rows: Rows<Place> = ({
           capabilities: {
             ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
             ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
+            // A server of the person's own says so to them alone.
+            ...(kind === 'cloud' && LENDING),
           },
         }
       },

@@ -4,12 +4,13 @@ import { isWithin } from '../../../desktop/ground/clock.ts'
 import { answered, type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 import { newCode, renewedCookie, sessionCookie } from '../sessions.ts'
+import { LENDING } from './identity.ts'
 
 const DAY_MS = 86_400_000
 const label = v.pipe(v.string(), v.maxLength(120))
 
 export const rows: Rows<Place> = (place) => {
-  const { kind, identity, sessions, random, clock, workspace, runsFile } = place
+  const { kind, name, identity, sessions, sharedWith, random, clock, workspace, runsFile } = place
   /** Its pages then show what whoever works on the app needs. */
   const world = runsFile !== undefined && { development: true }
   /** By session. The desktop asks every minute, and would write a new one down each time. */
@@ -42,8 +43,20 @@ export const rows: Rows<Place> = (place) => {
         const session = caller.id && sessions.get(caller.id)
         if (!session)
           return { kind: 'loopback', environmentId: identity(), damagedFile: workspace.store.damagedFile(), ...world }
-        const own = session.role === 'owner' && kind !== 'team'
-        const said = { kind: 'session', expiresAt: session.expiresAt, environmentId: identity(), own, ...world }
+        const isOwner = session.role === 'owner'
+        const own = isOwner && kind !== 'team' && sharedWith() === 0
+        const said = {
+          kind: 'session',
+          id: session.id,
+          scopes: isOwner ? ['admin', 'client'] : ['client'],
+          expiresAt: session.expiresAt,
+          environmentId: identity(),
+          own,
+          ...(kind === 'cloud' && { cloudHome: true }),
+          ...(kind === 'team' && { team: { name } }),
+          ...(kind === 'server' && own && { lending: LENDING }),
+          ...world,
+        }
         return answered(said, { headers: renewed(session.id, headers) })
       },
     }),
