@@ -38,6 +38,7 @@ export async function startSession(t: TestContext, folder: string) {
   chmodSync(join(tools, 'xdg-open'), 0o755)
 
   return {
+    connect,
     openKeyring,
     closeKeyring,
     env: { ...env, PATH: `${tools}:${process.env.PATH}` },

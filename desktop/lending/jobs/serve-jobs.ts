@@ -16,7 +16,7 @@ process.on('message', async (ask: Ask) => {
   const stop = new AbortController()
   stops.set(id, stop)
   try {
-    tell({ id, answer: await works[work](asked, { signal: stop.signal, groups, shellPath }) })
+    tell({ id, answer: await works[work](asked as never, { signal: stop.signal, groups, shellPath }) })
   } catch (error) {
     const { message, code } = Object(error)
     tell({ id, error: { message, code } })

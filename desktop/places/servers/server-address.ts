@@ -50,3 +50,10 @@ export function serverTransport(origin: string): ServerTransport {
  */
 export const changesWithNetwork = (origin: string) =>
   origin.startsWith('http:') && serverTransport(origin) !== 'loopback'
+
+/** Whether the person's sign-in and secrets may go to this address: nobody on the way must be able to read them. */
+export function allowedServerOrigin(origin: string): boolean {
+  const url = URL.parse(origin)
+  if (!url || url.username || url.password) return false
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isPrivateHost(url.hostname))
+}

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isPrivateHost, serverTransport } from './server-address.ts'
+import { allowedServerOrigin, isPrivateHost, serverTransport } from './server-address.ts'
 import { parseServerInput } from './server-input.ts'
 import { onTailnet } from './tailnet.ts'
 
@@ -57,6 +57,8 @@ test('plain http goes only to hosts that the open internet can’t stand in for'
 
   const origins = ['https://a.example', 'http://mini.tail1.ts.net:8799', 'http://100.64.0.1', 'http://127.0.0.1:8799']
   assert.deepEqual(origins.map(serverTransport), ['https', 'tailscale', 'private-http', 'loopback'])
+  const unsafe = ['http://nas.example', 'https://me:secret@a.example', 'ftp://a.example', 'a.example']
+  assert.deepEqual([...origins, ...unsafe].filter(allowedServerOrigin), origins)
 })
 
 test('an address that other networks use too proves a tailnet only on Tailscale’s own interface', () => {
