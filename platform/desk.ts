@@ -22,6 +22,8 @@ export interface Desk {
   popUpMenu(items: readonly MenuItem[], over: AppWindow, at?: Point): Promise<void>
   /** Undefined where there can be none. One that is there may not show: its panel can come later, or never. */
   addTray(icon: Picture, tooltip: string): Promise<Tray | undefined>
+  /** Whether notes can be shown here, as far as that can be told without showing one. */
+  showsNotes(): Promise<boolean>
   /** Undefined where notes can't be shown. Keep the note for as long as its events count. */
   note(text: NoteText): Promise<Note | undefined>
   /** 0 takes the count away. */
@@ -136,7 +138,21 @@ export interface NoteText {
 
 export interface Note {
   close(): void
-  readonly on: On<{ shown: undefined; failed: string; click: undefined; closed: undefined }>
+  readonly on: On<NoteEvents>
+}
+
+export interface NoteEvents {
+  shown: undefined
+  failed: NoteFailure
+  click: undefined
+  closed: undefined
+}
+
+export interface NoteFailure {
+  /** In the desktop's own words. */
+  readonly reason: string
+  /** It had the note and said no. Otherwise it may just have been away. */
+  readonly refused: boolean
 }
 
 export interface Clipboard {

@@ -27,7 +27,7 @@ import { createHub } from './hub/hub.ts'
 import type { EnginePages } from './pages/engine-page.ts'
 import { pageFeatures } from './pages/features/all.ts'
 import { createPages } from './pages/pages.ts'
-import { createJpegEncoder } from './pictures/jpeg.ts'
+import { createEnginePictures } from './pictures/engine-pictures.ts'
 import { createPictures } from './pictures/pictures.ts'
 import { createWindows } from './windows/windows.ts'
 
@@ -52,10 +52,10 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const readAloud = watchReadAloud(session)
   const system = createBus({ address: systemBusAddress(env), shared: true, log })
 
-  const pictures = createPictures({ encodeJpeg: createJpegEncoder({ openPage: () => pages.open({}) }) })
+  const pictures = createPictures(createEnginePictures({ openPage: () => pages.open({}) }))
   const clipboard = createClipboard({ display })
   const hub = createHub({ log })
-  const notes = createNotes({ bus: session, app: facts.name, entry, icon })
+  const notes = createNotes({ bus: session, app: facts.name, entry, icon, mayComeForward: manager.letForward })
   const { linksFollowed, ...opening } = createOpening({ bus: session, env })
   const pages: EnginePages = createPages({
     engine,

@@ -24,7 +24,7 @@ interface DeskNeeds {
 export function createDesk({ focused, quit, folder, pictures, displays, has }: DeskNeeds) {
   const questions = createQuestions()
   const menus = createMenus({ focused, quit, hasTray: has('tray'), hasShortcuts: has('shortcuts') })
-  const { note, ...notes } = createNotes({ canShow: has('notes') })
+  const { note, showsNotes, ...notes } = createNotes({ canShow: has('notes') })
   const seen = {
     /** Addresses and paths that were opened outside the app, and paths shown in the file manager. */
     opened: [] as string[],
@@ -53,6 +53,7 @@ export function createDesk({ focused, quit, folder, pictures, displays, has }: D
     ...questions.desk,
     ...menus.desk,
     note,
+    showsNotes,
     clipboard,
     setTexts() {},
     setBadge(count) {
@@ -84,6 +85,7 @@ export function createDesk({ focused, quit, folder, pictures, displays, has }: D
   return {
     desk,
     seen: withLive(seen, questions.seen, menus.seen, notes.seen),
+    system: notes.system,
     person: { ...questions.person, ...menus.person, ...notes.person },
   }
 }

@@ -1,6 +1,8 @@
-import type { Note, NoteText } from '../desk.ts'
+import type { Note, NoteEvents, NoteFailure, NoteText } from '../desk.ts'
 import { createEmitter } from '../emitter.ts'
 import { nextTurn, until } from './turns.ts'
+
+type NoteAnswer = 'shown' | 'nothing' | NoteFailure
 
 interface Shown {
   readonly text: NoteText
@@ -11,13 +13,15 @@ interface Shown {
 /** The notes that the desktop shows, and the person who clicks them or waves them away. */
 export function createNotes({ canShow }: { canShow: boolean }) {
   const shown: Shown[] = []
+  let answer: NoteAnswer = 'shown'
   const called = (title?: string) =>
     until(`a note ${title ?? ''}`, () => shown.findLast(({ text }) => title === undefined || text.title === title))
 
   return {
+    showsNotes: async () => canShow,
     async note(text: NoteText): Promise<Note | undefined> {
       if (!canShow) return undefined
-      const events = createEmitter<{ shown: undefined; failed: string; click: undefined; closed: undefined }>()
+      const events = createEmitter<NoteEvents>()
       const own: Shown = {
         text,
         click() {
@@ -32,13 +36,23 @@ export function createNotes({ canShow }: { canShow: boolean }) {
         },
       }
       shown.push(own)
-      void nextTurn().then(() => events.emit('shown', undefined))
+      const answered = answer
+      void nextTurn().then(() => {
+        if (answered === 'shown') events.emit('shown', undefined)
+        else if (answered !== 'nothing') events.emit('failed', answered)
+      })
       return { close: own.close, on: events.on }
     },
     seen: {
       /** The notes on screen, the oldest first. */
       get notes() {
         return shown.map(({ text }) => text)
+      },
+    },
+    system: {
+      /** What it says to each note from now on. */
+      answerNotes(next: NoteAnswer) {
+        answer = next
       },
     },
     person: {

@@ -54,7 +54,7 @@ export function createMemoryShell({
   ...options
 }: MemoryOptions = {}) {
   const has = (service: (typeof without)[number]) => !without.includes(service)
-  const pictures = createPictures({ encodeJpeg: async (png) => png })
+  const pictures = createPictures({ encodeJpeg: async (png) => png, drawSmall: async (bytes) => bytes })
   const life = createLife(options, () => windows.windows.all())
   const focus = createFocus()
   const { web, open } = createWeb()
@@ -113,7 +113,7 @@ export function createMemoryShell({
       ...windows.person,
       ...pages.person,
     },
-    system: { ...life.system, ...power.system, ...secrets.system },
+    system: { ...life.system, ...power.system, ...secrets.system, ...desk.system },
     web,
     /** A page from within. */
     inside: pages.inside,

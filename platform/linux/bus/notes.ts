@@ -1,8 +1,9 @@
 import { pathToFileURL } from 'node:url'
-import type { Note, NoteText } from '../../desk.ts'
+import type { DBusError } from 'dbus-native'
+import type { Note, NoteEvents, NoteText } from '../../desk.ts'
 import { createEmitter, type Emitter } from '../../emitter.ts'
 import type { Picture } from '../../pictures.ts'
-import type { Bus, Peer } from './bus.ts'
+import { type Bus, daemon, type Peer } from './bus.ts'
 
 const server: Peer = {
   service: 'org.freedesktop.Notifications',
@@ -13,28 +14,49 @@ const largestPicture = 256
 /** More than any note shows. A page can give one megabytes of text, at which the bus ends the app's connection. */
 const longestText = 2000
 
-type NoteEvents = { shown: undefined; failed: string; click: undefined; closed: undefined }
-
 /** Notes in the desktop's own corner. `entry` names the app's desktop entry, by which some desktops group them. */
-export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; entry: string; icon: string }) {
+export function createNotes({
+  bus,
+  app,
+  entry,
+  icon,
+  mayComeForward = () => {},
+}: {
+  bus: Bus
+  app: string
+  entry: string
+  icon: string
+  /** Told of the token that some desktops give along with a click, for the window that it brings. */
+  mayComeForward?: (token: string) => void
+}) {
   /** Those on screen, by the service's numbers. */
   const there = new Map<unknown, Emitter<NoteEvents>>()
   let hears = false
 
   return {
+    showsNotes: async () => (await abilities()) !== undefined,
     /** Undefined where notes can't be shown. */
     async note(text: NoteText): Promise<Note | undefined> {
-      const abilities = await bus.call(server, 'GetCapabilities').catch(() => undefined)
-      if (!abilities) return undefined
+      const can = await abilities()
+      if (!can) return undefined
       hear()
-      return show(text, Array.isArray(abilities[0]) ? abilities[0] : [])
+      return show(text, can)
     },
+  }
+
+  /** Undefined where nobody shows notes. */
+  async function abilities(): Promise<readonly unknown[] | undefined> {
+    const answer = await bus.call(server, 'GetCapabilities').catch(() => undefined)
+    return answer && (Array.isArray(answer[0]) ? answer[0] : [])
   }
 
   /** Once for all notes: the bus lets the app listen for only so many things, and a page can show notes without end. */
   function hear() {
     if (hears) return
     hears = true
+    bus.hear(server, 'ActivationToken', ([about, token]) => {
+      if (there.has(about)) mayComeForward(String(token))
+    })
     bus.hear(server, 'ActionInvoked', ([about, action]) => {
       if (action === 'default') there.get(about)?.emit('click', undefined)
     })
@@ -45,7 +67,7 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
     })
   }
 
-  function show({ silent, picture, ...text }: NoteText, abilities: unknown[]): Note {
+  function show({ silent, picture, ...text }: NoteText, abilities: readonly unknown[]): Note {
     const [title, body] = [startOf(text.title), startOf(text.body)]
     const events = createEmitter<NoteEvents>()
     const actions = abilities.includes('actions') ? ['default', ''] : []
@@ -74,8 +96,10 @@ export function createNotes({ bus, app, entry, icon }: { bus: Bus; app: string; 
           events.emit('shown', undefined)
           return number
         },
-        (error: Error) => {
-          events.emit('failed', error.message)
+        (error: DBusError) => {
+          // Without a sender nobody has answered, and in place of a service that is gone the bus itself does.
+          const { sender = daemon.service } = error.reply ?? {}
+          events.emit('failed', { reason: error.message, refused: sender !== daemon.service })
           return undefined
         },
       )

@@ -5,7 +5,7 @@ import { createPictures } from '../pictures/pictures.ts'
 import { startOwnBus, until } from './own-bus.ts'
 import { createTrays } from './tray.ts'
 
-const pictures = createPictures({ encodeJpeg: async () => new Uint8Array() })
+const pictures = createPictures({ encodeJpeg: async () => new Uint8Array(), drawSmall: async () => new Uint8Array() })
 const icon = (side: number): Picture =>
   pictures.fromPixels(Buffer.from('01020304'.repeat(side * side), 'hex'), { width: side, height: side })
 const itemFace = 'org.kde.StatusNotifierItem'

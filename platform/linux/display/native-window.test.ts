@@ -4,17 +4,18 @@ import { after, before, describe, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { createNativeWindow, type NativeWindow, type NativeWindowOptions } from './native-window.ts'
 import { startScreen, until } from './test-screen.ts'
-import { watchWindowManager } from './window-manager.ts'
+import { type WindowManager, watchWindowManager } from './window-manager.ts'
 
 for (const manager of [true, false]) {
   describe(manager ? 'windows under a window manager' : 'windows that nobody manages', () => {
     let screen: Awaited<ReturnType<typeof startScreen>>
+    let watched: WindowManager
     let make: (options?: Partial<NativeWindowOptions>) => NativeWindow
     const heard: string[] = []
 
     before(async () => {
       screen = await startScreen({ manager })
-      const watched = await watchWindowManager({ display: screen.display })
+      watched = await watchWindowManager({ display: screen.display })
       make = (options = {}) => {
         const box = { x: 200, y: 150, width: 500, height: 300 }
         const window = createNativeWindow({
@@ -48,6 +49,26 @@ for (const manager of [true, false]) {
       )
       await until(window.box, ({ x, y }) => x === 200 && y === 150)
       assert.equal(execFileSync('xdotool', ['getwindowgeometry', String(window.id)]).toString(), seen)
+      window.destroy()
+    })
+
+    test('a window that comes forward by a click on a note shows once that the person wanted it', async () => {
+      const { atoms, onAny, property } = screen.display
+      const window = make()
+      window.show()
+      await until(window.state, ({ focused }) => focused)
+      const said: number[] = []
+      const parts = [atoms._NET_STARTUP_INFO_BEGIN, atoms._NET_STARTUP_INFO]
+      const off = onAny(({ message_type, data }) => void (parts.includes(message_type) && said.push(...data)))
+      for (const token of ['note "1"_TIME7', '']) {
+        watched.letForward(token)
+        window.hide()
+        window.show()
+        await until(window.state, ({ focused }) => focused)
+        assert.equal(String(await property(window.id, atoms._NET_STARTUP_ID)), 'note "1"_TIME7')
+      }
+      off()
+      assert.equal(String.fromCharCode(...said).replaceAll('\0', ''), String.raw`remove: ID="note \"1\"_TIME7"`)
       window.destroy()
     })
 

@@ -125,6 +125,7 @@ export function createNativeWindow({
     },
     show(how = 'focus') {
       const quiet = how === 'quiet' || Boolean(options.neverFocused)
+      if (!quiet) manager.comesForward(id)
       if (!state.visible) appear(quiet)
       else if (state.minimised) bringBack()
       if (!quiet) activate()

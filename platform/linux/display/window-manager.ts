@@ -10,6 +10,10 @@ export interface WindowManager {
   blends(): boolean
   /** What frames add to a window's content; nothing until the window manager has said so. */
   frame(): Size
+  /** The person asked for the app outside of it, as by a click on a note. The next window to come forward shows this token. */
+  letForward(token: string): void
+  /** A window comes forward. Without the token, some window managers would only say that it is ready. */
+  comesForward(window: number): void
 }
 
 interface FixesExtension {
@@ -23,6 +27,7 @@ export async function watchWindowManager({ display }: { display: Display }): Pro
   let manager = 0
   let compositor = 0
   let frame = noFrame
+  let token = ''
   /** Stands for the windows to come when the window manager is asked about their frames. */
   const sample = X.AllocID()
 
@@ -36,7 +41,30 @@ export async function watchWindowManager({ display }: { display: Display }): Pro
     if (name === 'SelectionNotify' && selection === atoms._NET_WM_CM_S0) findCompositor()
   })
   await Promise.all([findManager(), findCompositor()])
-  return { there: () => manager !== 0, blends: () => compositor !== 0, frame: () => frame }
+  return {
+    there: () => manager !== 0,
+    blends: () => compositor !== 0,
+    frame: () => frame,
+    letForward(given) {
+      token = given
+    },
+    comesForward(window) {
+      if (!token) return
+      X.ChangeProperty(0, window, atoms._NET_STARTUP_ID, atoms.UTF8_STRING, 8, Buffer.from(token))
+      endWait(token)
+      token = ''
+    },
+  }
+
+  /** The desktop shows that the person waits for a window, until it is told that it is there. */
+  function endWait(token: string) {
+    const said = Buffer.from(`remove: ID="${token.replace(/["\\]/g, '\\$&')}"\0`)
+    const atOnce = 20
+    for (let from = 0; from < said.length; from += atOnce) {
+      const part = from === 0 ? atoms._NET_STARTUP_INFO_BEGIN : atoms._NET_STARTUP_INFO
+      X.SendClientMessage(root, sample, part, 8, [...said.subarray(from, from + atOnce)], x11.eventMask.PropertyChange)
+    }
+  }
 
   async function findManager() {
     const window = (await display.property(root, atoms._NET_SUPPORTING_WM_CHECK))?.readUInt32LE() ?? 0

@@ -6,7 +6,10 @@ import { test } from 'node:test'
 import { crc32, deflateSync } from 'node:zlib'
 import { createPictures } from './pictures.ts'
 
-const pictures = createPictures({ encodeJpeg: async (png, quality) => Uint8Array.of(png.length & 255, quality) })
+const pictures = createPictures({
+  encodeJpeg: async (png, quality) => Uint8Array.of(png.length & 255, quality),
+  drawSmall: async () => assert.fail('only the engine knows such a picture'),
+})
 
 /** A PNG as another program may write it. */
 function png(

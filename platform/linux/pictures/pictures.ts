@@ -9,8 +9,11 @@ const pngAddress = /^data:image\/png;base64,/i
 /** Pictures are read and packed only when somebody asks for their pixels or bytes. */
 export function createPictures({
   encodeJpeg,
+  drawSmall,
 }: {
   encodeJpeg: (png: Uint8Array, quality: number) => Promise<Uint8Array>
+  /** A PNG of any picture, no wider and no higher than this. Fails for what is none. */
+  drawSmall: (bytes: Uint8Array, side: number) => Promise<Uint8Array>
 }): Pictures {
   const nothing = make(
     { width: 0, height: 0 },
@@ -19,18 +22,27 @@ export function createPictures({
   )
 
   return {
-    read(from) {
-      const bytes = typeof from === 'string' ? bytesOf(from) : from
-      const png = bytes && openPng(bytes)
-      return png
-        ? make(
-            { width: png.width, height: png.height },
-            () => unpackPng(png),
-            () => bytes,
-          )
-        : nothing
+    read,
+    async readSmall(bytes, side) {
+      const own = read(bytes)
+      const { width, height } = own.size()
+      // A large one would keep the whole app waiting while it is unpacked here.
+      if (!own.empty() && width <= side && height <= side) return own
+      return drawSmall(bytes, side).then(read, () => nothing)
     },
     fromPixels,
+  }
+
+  function read(from: string | Uint8Array): Picture {
+    const bytes = typeof from === 'string' ? bytesOf(from) : from
+    const png = bytes && openPng(bytes)
+    return png
+      ? make(
+          { width: png.width, height: png.height },
+          () => unpackPng(png),
+          () => bytes,
+        )
+      : nothing
   }
 
   function fromPixels(pixels: Uint8Array, { width, height }: Size): Picture {

@@ -6,6 +6,8 @@ import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
+import { createEnginePictures } from '../../pictures/engine-pictures.ts'
+import { createPictures } from '../../pictures/pictures.ts'
 import type { EnginePage } from '../engine-page.ts'
 import { ownWorld } from './own-world.ts'
 import { startSite } from './sample-site.ts'
@@ -257,6 +259,17 @@ test('editing reaches the focused field, and a picture of another site the clipb
     ({ length }) => length === 1,
   )
   assert.deepEqual(sizeOf(png), [3, 2])
+})
+
+test('a photo that comes from anywhere is read no larger than it is needed', async () => {
+  const drawing = createEnginePictures({ openPage: open })
+  const pictures = createPictures(drawing)
+  const photo = pictures.fromPixels(new Uint8Array(600 * 300 * 4).fill(255), { width: 600, height: 300 })
+  const [jpeg, none] = [await photo.jpeg(80), Buffer.from('<html>')]
+  assert.equal(pictures.read(jpeg).empty(), true)
+  for (const from of [jpeg, photo.png()])
+    assert.deepEqual((await pictures.readSmall(from, 200)).size(), { width: 200, height: 100 })
+  assert.equal((await pictures.readSmall(none, 200)).empty(), true)
 })
 
 test('a page is captured where it is scrolled to, also out of sight', async () => {
@@ -940,6 +953,8 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
     .then(async (worker) => { while (performance.now() < 6000) await worker.showNotification('more') })`)
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
+  // Nor could the app show more in its name.
+  assert.equal(page.mayNote(), false)
 
   // The next page takes no click that was meant for the one before.
   for (const path of ['/field', '/tall']) await page.load(other + path)

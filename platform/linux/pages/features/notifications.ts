@@ -35,10 +35,10 @@ export interface NoteNeeds {
  */
 export const notifications =
   ({ note, picture, bringBack, engine }: NoteNeeds & { readonly engine: Pick<Engine, 'root'> }) =>
-  ({ page }: FeatureHost): Feature => {
+  ({ page }: FeatureHost): Feature<Pick<Page, 'mayNote'>> => {
     const limit = createNoteLimit({ engine, page })
     return {
-      operations: {},
+      operations: { mayNote: limit.take },
       prepare(session, kind) {
         if (kind === 'page') limit.watch(session)
         const notes = new Map<string, Note>()

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { NoteText } from '../../../desk.ts'
+import type { NoteEvents, NoteText } from '../../../desk.ts'
 import { createEmitter, type Emitter } from '../../../emitter.ts'
 import type { Page } from '../../../pages.ts'
 import type { Picture } from '../../../pictures.ts'
@@ -51,7 +51,7 @@ export async function startSite(
     root.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true })
   })
   const copied: Uint8Array[] = []
-  const notes: { text: NoteText; events: Emitter<{ click: undefined }> }[] = []
+  const notes: { text: NoteText; events: Emitter<NoteEvents> }[] = []
   const broughtBack: Page[] = []
   const wishes: FileWish[] = []
   const picks: string[][] = []
@@ -65,7 +65,7 @@ export async function startSite(
     },
     notes: {
       async note(text) {
-        const events = createEmitter<{ shown: undefined; failed: string; click: undefined; closed: undefined }>()
+        const events = createEmitter<NoteEvents>()
         notes.push({ text, events })
         setImmediate(events.emit, 'shown', undefined)
         return { on: events.on, close: () => events.emit('closed', undefined) }
