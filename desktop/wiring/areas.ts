@@ -9,6 +9,7 @@ import { wireFiles } from './files.ts'
 import { type Tell, wireGround } from './ground.ts'
 import { wireInboxWatch } from './inbox-watch.ts'
 import { wireMoves } from './moves/moves.ts'
+import { wireNotifications } from './notifications.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
 import { wireSenders } from './senders.ts'
@@ -97,6 +98,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const accounts = wireAccounts({ ...everywhere, rail, moves })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
   const app = wireApp({ ...everywhere, ...thisComputer, ...window, rail })
+  const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   return {
@@ -111,6 +113,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     accounts,
     teams,
     app,
+    notifications,
     files,
   }
 }

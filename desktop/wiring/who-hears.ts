@@ -67,6 +67,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots of all places', run: areas.together.arrived },
         { name: 'behind My Cloud', run: areas.together.background.settled },
         { name: 'own home', run: areas.moves.ownHome.arrived },
+        { name: 'clicked note', run: areas.notifications.arrived },
       ]),
   }
 }

@@ -6,8 +6,8 @@ import type { TestContext } from 'node:test'
 import dbus, { type InterfaceDefinition } from 'dbus-native'
 import { type Bus, createBus } from './bus.ts'
 
-/** For tests: a message bus of their own on which nothing runs but what the test starts. */
-export async function startOwnBus(t: TestContext) {
+/** A message bus on which nothing runs but what whoever starts it adds, such as a test. */
+export async function startOwnBus(t: Pick<TestContext, 'after'>) {
   const folder = mkdtempSync(join(tmpdir(), 'own-bus-'))
   const config = join(folder, 'bus.conf')
   writeFileSync(

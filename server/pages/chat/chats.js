@@ -2,6 +2,7 @@ import { h, own } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
+import { createNotes } from './notes.js'
 import { team as listOf } from './team.js'
 import { toldApart } from './told-apart.js'
 
@@ -86,6 +87,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   const refresh = oneAtATime(async () => {
     bots = visible(await ask(BOTS))
     draw()
+    tellNews(bots)
     await markRead()
   })
   addEventListener('focus', refresh)
@@ -114,10 +116,14 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     else open.conversation.entitle(taskOf(open.thread)?.title ?? 'New task', name)
   }
 
+  /** In a narrow window, the list can stand in the place of what is open. */
+  const sees = (thread) => document.hasFocus() && open?.thread === thread && open.conversation.element.checkVisibility()
+  const tellNews = createNotes({ bots, sees })
+
   async function markRead() {
-    // In a narrow window the list can stand in its place.
-    const seen = document.hasFocus() && open?.conversation.element.checkVisibility()
-    if (seen && taskOf(open.thread)?.unread) await ask(`POST /api/threads/${encodeURIComponent(open.thread)}/read`)
+    const thread = open?.thread
+    if (thread && sees(thread) && taskOf(thread)?.unread)
+      await ask(`POST /api/threads/${encodeURIComponent(thread)}/read`)
   }
 
   function leave() {
