@@ -44,7 +44,11 @@ export async function startSession(t: TestContext, folder: string) {
     env: { ...env, PATH: `${tools}:${process.env.PATH}` },
     /** Shows notes from now on, as a desktop does. */
     async showNotes() {
-      const shown: string[] = []
+      const shown: {
+        readonly title: string
+        readonly body: string
+        readonly hints: Readonly<Record<string, unknown>>
+      }[] = []
       const path = '/org/freedesktop/Notifications'
       const fields = { app: 's', old: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', limit: 'i' }
       const { emit } = await serve('org.freedesktop.Notifications', {
@@ -52,17 +56,19 @@ export async function startSession(t: TestContext, folder: string) {
           name: 'org.freedesktop.Notifications',
           methods: {
             GetCapabilities: { out: { all: 'as' }, handler: () => ['actions'] },
-            Notify: { in: fields, out: { id: 'u' }, handler: ({ title }) => shown.push(String(title)) },
+            Notify: { in: fields, out: { id: 'u' }, handler: (note) => shown.push(note as (typeof shown)[0]) },
             CloseNotification: { in: { id: 'u' }, handler: () => {} },
           },
           signals: { ActionInvoked: { args: { id: 'u', action: 's' } } },
         },
       })
+      /** The note with this title or text, once it is there. */
+      const note = (words: string) =>
+        until(`the note "${words}"`, () => shown.find(({ title, body }) => title === words || body === words))
       return {
-        /** Clicks the note with this title, once it is there. */
-        async click(title: string) {
-          await until(`the note "${title}"`, () => shown.includes(title))
-          emit(path, 'ActionInvoked', shown.indexOf(title) + 1, 'default')
+        note,
+        async click(words: string) {
+          emit(path, 'ActionInvoked', shown.indexOf(await note(words)) + 1, 'default')
         },
       }
     },

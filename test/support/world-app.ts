@@ -15,6 +15,7 @@ import { startSession } from './session.ts'
 const WAITS = {
   ...NOTHING_AHEAD,
   'cloud/home-window/open-place.ts': { LOOK_MS: 10_000 },
+  'presence/notifications/bot-picture.ts': { PICTURE_MS: 60_000 },
   'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
   'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },
   'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },
