@@ -67,7 +67,7 @@ export interface Page {
   zoom(): number
   setZoom(factor: number): void
   /** Counts a note that the app is to show for this page. False for a page that has more than anybody reads. */
-  mayNote(): boolean
+  countNote(): boolean
   /** The engine's debugging protocol, for this page and the pages inside it. */
   readonly debug: Debugger
   /** Ends the page; its own unload handlers are not asked. */

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { calmFile } from '../ground/calm-file.ts'
 import { realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
@@ -18,7 +17,8 @@ export interface NotificationNeeds extends Everywhere {
 
 /** Makes what shows the bots' notes, once a page first asks for it. */
 export function openNotifications({
-  shell: { desk, life, pictures },
+  shell: { desk, pictures },
+  path,
   cookieRequests,
   localServer,
   mainWindow,
@@ -44,7 +44,7 @@ export function openNotifications({
     desk,
     answers: createSystemAnswers({
       platform,
-      file: calmFile(jsonFile(join(life.folder('data'), 'desktop-notifications.json'))),
+      file: calmFile(jsonFile(path('desktop-notifications.json'))),
       supported: desk.showsNotes,
       windowsOff: createWindowsSwitch({ clock }),
     }),

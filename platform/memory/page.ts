@@ -58,7 +58,7 @@ export function createPage(state: PageState, { focus, pictures, copyPicture }: P
     setZoom(factor) {
       zoom = factor
     },
-    mayNote: () => true,
+    countNote: () => true,
     debug: debug.debug,
     close() {
       now.alive = false

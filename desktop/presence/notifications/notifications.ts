@@ -78,7 +78,7 @@ export function createNotifications({
     /** False only where nothing is shown: the page then does it by itself. */
     async show({ page, place, origin }: Asker, given: unknown): Promise<boolean> {
       const banner = readBanner(given)
-      if (!banner || !(await desk.showsNotes()) || !page.mayNote()) return false
+      if (!banner || !(await desk.showsNotes()) || !page.countNote()) return false
       const { title, body, silent, tag, botId, threadId } = banner
       const picture = await pictureOf(banner.picture, origin)
       const note = await desk.note({ title, body, silent, ...(picture && { picture }) })
@@ -92,6 +92,7 @@ export function createNotifications({
         if (held.get(key) === note) held.delete(key)
       }
       note.on('closed', letGo)
+      note.on('failed', letGo)
       note.on('click', () => {
         letGo()
         clicks.clicked(place, { botId, threadId })
@@ -103,7 +104,7 @@ export function createNotifications({
     /** Shows one to try them out, and tells what the system did with it. */
     async test({ page }: Asker, given: unknown): Promise<NotesStatus & Partial<Tested>> {
       const trial = readWords(given)
-      const note = trial && (await desk.showsNotes()) && page.mayNote() && (await desk.note(trial))
+      const note = trial && (await desk.showsNotes()) && page.countNote() && (await desk.note(trial))
       if (!note) return status()
       held.set(TRIAL, note)
       note.on('click', reveal)

@@ -5,18 +5,18 @@ import { toldApart } from './told-apart.js'
 
 /** Tells the person on their desktop what bots say, except in what they have before them: `sees` knows that of a conversation. */
 export function createNotes({ bots: first, sees }) {
-  /** When each conversation was last written in, as far as the person was told. */
-  const told = new Map()
-  const isNews = ({ threadId, updatedAt, unread }) => {
-    const before = told.get(threadId) ?? 0
-    told.set(threadId, updatedAt)
-    return unread && updatedAt > before && !sees(threadId)
+  /** When each conversation was last written in, as far as the page knew. */
+  const known = new Map()
+  /** One that comes later, as with a bot that moves in, may have been unread for long. */
+  const since = Date.now()
+  const isNews = ({ threadId, updatedAt, unread }) =>
+    unread && updatedAt > (known.get(threadId) ?? since) && !sees(threadId)
+  function know(bots) {
+    for (const { threadId, updatedAt } of bots.flatMap(({ tasks }) => tasks)) known.set(threadId, updatedAt)
   }
-  const newsOf = (bots) => bots.flatMap((bot) => bot.tasks.filter(isNews).map(({ threadId }) => ({ bot, threadId })))
-  // What was there before the page may be from long ago.
-  newsOf(first)
+  know(first)
 
-  async function show({ bot, threadId }, title) {
+  async function show(bot, threadId, title) {
     const { messages } =
       threadId === bot.threadId
         ? bot
@@ -29,7 +29,8 @@ export function createNotes({ bots: first, sees }) {
 
   return (bots) => {
     const names = toldApart(bots)
-    for (const news of newsOf(bots)) show(news, names[news.bot.id])
+    for (const bot of bots) for (const { threadId } of bot.tasks.filter(isNews)) show(bot, threadId, names[bot.id])
+    know(bots)
   }
 }
 

@@ -954,7 +954,7 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
   // Nor could the app show more in its name.
-  assert.equal(page.mayNote(), false)
+  assert.equal(page.countNote(), false)
 
   // The next page takes no click that was meant for the one before.
   for (const path of ['/field', '/tall']) await page.load(other + path)

@@ -35,10 +35,10 @@ export interface NoteNeeds {
  */
 export const notifications =
   ({ note, picture, bringBack, engine }: NoteNeeds & { readonly engine: Pick<Engine, 'root'> }) =>
-  ({ page }: FeatureHost): Feature<Pick<Page, 'mayNote'>> => {
+  ({ page }: FeatureHost): Feature<Pick<Page, 'countNote'>> => {
     const limit = createNoteLimit({ engine, page })
     return {
-      operations: { mayNote: limit.take },
+      operations: { countNote: limit.take },
       prepare(session, kind) {
         if (kind === 'page') limit.watch(session)
         const notes = new Map<string, Note>()
