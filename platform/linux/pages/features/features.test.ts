@@ -941,6 +941,7 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
     for (let count = 0; count < 40; count += 1) new Notification('more').onerror = () => done(Notification.permission)
   })`
   await page.run(afterMany)
+  assert.equal(page.countNote(), false, 'nor could the app show more for it')
   assert.equal(await page.run(afterMany.replace('40', '1')), 'granted')
 
   // One that notifies without end would leave room for nothing else. Its worker could do so, too.
@@ -953,8 +954,6 @@ test('a page’s notification is a note of the app’s, if the page may notify; 
     .then(async (worker) => { while (performance.now() < 6000) await worker.showNotification('more') })`)
   await assert.rejects(endless, /No notification permission/)
   assert.equal(notes.length, 20)
-  // Nor could the app show more in its name.
-  assert.equal(page.countNote(), false)
 
   // The next page takes no click that was meant for the one before.
   for (const path of ['/field', '/tall']) await page.load(other + path)
