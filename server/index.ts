@@ -32,6 +32,8 @@ control.record('environment', { env, pid: process.pid })
 let place: Awaited<ReturnType<typeof openPlace>> | undefined
 const hear = () =>
   process.on('message', (message) => {
+    // All that happens in the bots' browsers comes this way, sign-ins too.
+    if (place?.browsers?.take(message)) return
     control.record('message', { message })
     owner.learn(message)
     const reply = place && privateReply(place, message)
@@ -53,6 +55,7 @@ place = await openPlace({
   kind: 'computer',
   dataDir,
   version: env.KIV_APP_VERSION,
+  toDesktop: process.send && ((message) => void process.send?.(message)),
   launchId: env.KIV_DESKTOP_LAUNCH_ID,
   owner,
   elsewhere,

@@ -16,6 +16,7 @@ import { wireSenders } from './senders.ts'
 import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
 import { wireThisComputer } from './this-computer.ts'
+import { wireViewers } from './viewers.ts'
 import { wireWindow } from './window.ts'
 
 export type Areas = ReturnType<typeof wireAreas>
@@ -28,6 +29,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...ground,
     mainWindow: () => mainWindow,
     account: () => account.client(),
+    viewers: () => viewers,
   })
   const { localServer } = thisComputer
   const account = wireAccount({
@@ -82,6 +84,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together })
+  const viewers = wireViewers(everywhere)
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
   const rail = wireRail({
     ...everywhere,
@@ -107,6 +110,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...window,
     launching,
     moves,
+    viewers,
     inbox,
     rail,
     together,

@@ -46,6 +46,8 @@ interface Needs {
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
   readonly places: Pick<SavedPlaces, 'current'>
+  /** The bots' browsers, which the server has shown in the app's window. */
+  readonly viewers: () => PrivateReceiver & { attach(child: Child): void }
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
@@ -58,7 +60,7 @@ interface Needs {
 /** The local server's parts, tied to each other and to the launch. */
 export function wireLocalServer(needs: Needs) {
   const { shell, server, credentials, launch, lease, preferences, places } = needs
-  const { account, errorBox, tell, t, log, logPath } = needs
+  const { account, viewers, errorBox, tell, t, log, logPath } = needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
   const userData = shell.life.folder('data')
@@ -87,7 +89,12 @@ export function wireLocalServer(needs: Needs) {
   /** Areas that hear the server's private messages, in the order in which they are asked. */
   const approvals = createTrustedApprovalModeCoordinator({ t })
   const secrets = createPrivateAsk()
-  const receivers: PrivateReceiver[] = [approvals, ...credentials.receivers, secrets]
+  const browsers = {
+    name: 'browser panes',
+    receive: (child: Child, message: unknown) => viewers().receive(child, message),
+    run: (child: Child) => viewers().attach(child),
+  }
+  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets]
   installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [
@@ -169,7 +176,7 @@ export function wireLocalServer(needs: Needs) {
     },
     dataDir: lease.dir,
     receive: createPrivatePort({ receivers, log }),
-    atSpawn: [postTokens, grantComputer],
+    atSpawn: [postTokens, grantComputer, browsers],
     atHealthReady: [postTokens, grantComputer],
     atExit: [{ name: 'approval changes', run: approvals.rejectProcess }],
     mark() {},

@@ -18,6 +18,7 @@ export function wireQuit({
   account,
   accounts,
   moves,
+  viewers,
   together,
   app,
   log,
@@ -35,7 +36,10 @@ export function wireQuit({
       launch.quitting = true
     },
     plan: {
-      before: [{ name: 'needs-you pill', run: app.native.needsYou.close }],
+      before: [
+        { name: 'needs-you pill', run: app.native.needsYou.close },
+        { name: 'bots’ browsers', run: viewers.close },
+      ],
       closers: [
         { name: 'home window', run: switching.home.close },
         { name: 'other accounts', run: accounts.close },

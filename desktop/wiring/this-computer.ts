@@ -11,6 +11,7 @@ export function wireThisComputer({
 }: Ground & {
   mainWindow: () => ReturnType<typeof wireMainWindow>
   account: () => CloudAccountClient | undefined
+  viewers: Parameters<typeof wireLocalServer>[0]['viewers']
 }) {
   const credentials = wireCredentials({
     ...ground,

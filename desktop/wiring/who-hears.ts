@@ -59,6 +59,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'places', run: () => areas.switching.watch(window) },
         { name: 'rail', run: () => areas.rail.attach(window) },
         { name: 'messages elsewhere', run: () => areas.inbox.watch(window) },
+        { name: 'bots’ browsers', run: () => areas.viewers.watch(window) },
       ]),
     pageStopped: () =>
       inOrder((areas) => [

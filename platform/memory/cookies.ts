@@ -44,7 +44,8 @@ export function createCookies() {
   return {
     cookies,
     write,
-    /** Forgets those of one host. */
-    clear: (host: string) => forget(({ domain }) => domain.replace(/^\./, '') === host),
+    /** Forgets those of one origin's host, or all by "*". */
+    clear: (origin: string) =>
+      forget(({ domain }) => origin === '*' || domain.replace(/^\./, '') === new URL(origin).hostname),
   }
 }

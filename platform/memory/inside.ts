@@ -75,8 +75,9 @@ export function createInside(state: PageState, page: Page, { openAnother, onGone
         await nextTurn()
         const answer = now.opening({ url, frame })
         if (answer === 'refuse') return undefined
-        const opened = openAnother({ partition: state.options.partition })
-        answer(opened)
+        const { partition, driven = false } = state.options
+        const opened = openAnother({ partition, driven })
+        await answer(opened)
         await opened.load(url).catch(() => {})
         return opened
       },
@@ -133,8 +134,8 @@ export function createInside(state: PageState, page: Page, { openAnother, onGone
       now.crashed = true
       loading.stop()
       bridge.end()
-      debug.end('target crashed')
       events.emit('gone', { reason, exitCode })
+      debug.end('target crashed')
       onGone({ page, reason, exitCode })
     },
     hang: () => events.emit('hung', undefined),

@@ -74,7 +74,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     cookies,
     async clear(what) {
       record.cleared.push(what)
-      if (what.kinds?.includes('cookies') ?? true) jar.clear(new URL(what.origin).hostname)
+      if (what.kinds?.includes('cookies') ?? true) jar.clear(what.origin)
     },
     copyStorage: async () => {},
     clearCache: async () => void record.cleared.push('cache'),

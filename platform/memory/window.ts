@@ -13,6 +13,8 @@ export interface Look extends Omit<WindowOptions, 'hidden' | 'box'> {
 
 export interface MemoryView {
   readonly view: View
+  /** Outlives its window. */
+  readonly driven: boolean
   box: Box
   visible: boolean
 }
@@ -138,8 +140,8 @@ export function createWindow(needs: WindowNeeds): MemoryWindow {
     if (!alive) return
     alive = false
     needs.onEnd()
-    for (const { view } of views) view.destroy()
-    if (page.alive()) page.close()
+    for (const { view, driven } of views) if (!driven) view.destroy()
+    if (page.alive() && !options.driven) page.close()
     events.emit('closed', undefined)
     needs.onClosed()
   }

@@ -64,7 +64,12 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
           if (page.alive()) page.close()
         },
       }
-      const held: MemoryView = { view, box: { x: 0, y: 0, width: 0, height: 0 }, visible: true }
+      const held: MemoryView = {
+        view,
+        driven: options.driven === true,
+        box: { x: 0, y: 0, width: 0, height: 0 },
+        visible: true,
+      }
       views.set(view, held)
       page.on('destroyed', () => {
         free(held)

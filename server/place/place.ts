@@ -9,6 +9,8 @@ import { finishRestore } from '../workspace/backup.ts'
 import { thinReplaced } from '../workspace/replaced.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
+import { createBotsBrowsers } from './browsers/bots-browsers.ts'
+import { browserDeeds } from './browsers/browser-deeds.ts'
 import { createChoices } from './choices.ts'
 import { createProof, environmentId } from './environment-id.ts'
 import { openToGuests } from './guests.ts'
@@ -50,6 +52,8 @@ interface PlaceNeeds {
   readonly elsewhere?: SessionsElsewhere | undefined
   /** How long a Cloud's machine takes to wake. */
   readonly wakesMs?: number | undefined
+  /** Reaches the desktop that started this server, and nobody else. */
+  readonly toDesktop?: ((message: object) => void) | undefined
   /** The launch of the desktop that started this server. */
   readonly launchId?: string | undefined
   /** The record of all runs of automations that the places of a world share. */
@@ -123,18 +127,39 @@ export interface RunEntry {
 export type Place = ReturnType<typeof furnish>
 
 function furnish(needs: PlaceNeeds) {
-  const { dataDir, clock, random, control, runsFile, environment, fetch = globalThis.fetch, name = hostname() } = needs
+  const {
+    toDesktop,
+    dataDir,
+    clock,
+    random,
+    control,
+    runsFile,
+    environment,
+    fetch = globalThis.fetch,
+    name = hostname(),
+  } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
   // Once the person's bots are home, nobody waits for it. What fails is done after the next return.
   if (finishRestore(dataDir)) clock.after(THINS_MS, () => void thinReplaced(dataDir).catch(() => {}))
   const workspace = openWorkspace({ dataDir, ...own })
+  const ownPort = () => Number(new URL(needs.origin()).port)
+  const browserChanged = (id: string) => {
+    const bot = workspace.bots.get(id)
+    if (bot) workspace.browsing(bot)
+  }
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })
   const lentComputers = createLentComputers({ clock, random })
+  const browsers =
+    toDesktop &&
+    createBotsBrowsers({ dataDir, ownPort, send: toDesktop, changed: browserChanged, record: control.record, clock })
   const turns = createTurns({
     workspace,
     clock,
-    deeds: ['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : [],
+    deeds: [
+      ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : []),
+      ...(browsers ? browserDeeds({ open: browsers.open, attachments: workspace.attachments }) : []),
+    ],
     ended(run) {
       automations.ended(run.automation, run.id, 'done')
       tell('ended', { automation: run.automation, run: run.id })
@@ -167,6 +192,7 @@ function furnish(needs: PlaceNeeds) {
     workspace,
     sessions,
     turns,
+    browsers,
     automations,
     lentComputers,
     askSigned,

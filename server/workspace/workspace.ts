@@ -47,6 +47,8 @@ export interface Change {
   readonly thread: string
   /** What a bot has written of its answer so far. Without it, what the conversation keeps has changed. */
   readonly writing?: string | undefined
+  /** The browser of the bot there shows something else. */
+  readonly browser?: true
 }
 
 /** What is only kept and given back as it came. */
@@ -108,6 +110,9 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     writing: changed,
     /** Tells that a bot is here now, or has left. */
     moved: ({ threadId }: Bot) => changed(threadId),
+    browsing({ threadId: thread }: Bot) {
+      for (const hear of hearers) hear({ thread, browser: true })
+    },
     /** Tells of each conversation that changes. Answers how to stop it. */
     onChange(hear: (change: Change) => void) {
       hearers.add(hear)

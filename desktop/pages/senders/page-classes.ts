@@ -109,10 +109,9 @@ export function createPageClasses<Cloud>(facts: PageClassFacts<Cloud>) {
       const origin = facts.activeOrigin()
       return isMainFrameAt(from, origin) ? origin : undefined
     },
-    requireMainWindowSender({ page, frame }: Sender) {
+    requireMainWindowSender({ page, frame }: Sender, refusal = 'The desktop client window is unavailable') {
       const window = facts.mainWindow()
-      if (!window?.alive() || page !== window.page || !frame?.main)
-        throw new Error('The desktop client window is unavailable')
+      if (!window?.alive() || page !== window.page || !frame?.main) throw new Error(refusal)
     },
   }
 }

@@ -17,6 +17,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   let open
   let allTasks = false
   let wasAway = false
+  let beside
   const list = h('nav', { 'aria-label': 'Bots' })
   /** `here`: the person has chosen this place already. */
   const make = async ({ here = false } = {}) => {
@@ -36,7 +37,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
-  const { accountSheet, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
+  const { accountSheet, browserPane, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
@@ -88,6 +89,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     bots = visible(await ask(BOTS))
     draw()
     tellNews(bots)
+    showBeside()
     await markRead()
   })
   addEventListener('focus', refresh)
@@ -106,6 +108,15 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     if (focused) list.querySelector(`[data-to="${focused}"]`)?.focus()
     entitle()
     globalThis.fwb?.setUnreadCount(allOf().filter(({ unread }) => unread).length)
+  }
+
+  /** The desktop shows a bot's browser only on this computer's own page. */
+  async function showBeside() {
+    const bot = bots.find(({ id, browses }) => browses && id === open?.bot)
+    if (!browserPane || !(bot || beside)) return
+    beside ??= import('../beside/beside.js').then(({ createBeside }) => createBeside(main))
+    const { show } = await beside
+    if (open?.conversation.beside) show(bot, open.conversation)
   }
 
   function entitle() {
@@ -158,6 +169,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       allTasks = false
       main.replaceChildren(conversation.element)
       draw()
+      showBeside()
       conversation.sendAll()
       markRead()
       conversation.focus()
@@ -185,7 +197,11 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       const found = allOf().find(({ bot, threadId }) => id === (kind?.toLowerCase() === 'bot' ? bot : threadId))
       if (found) go(`/chats/${found.bot}${found.threadId === id ? `/${id}` : ''}`)
     },
-    heard({ thread, writing }) {
+    async heard({ thread, writing, browser }) {
+      if (browser) {
+        await refresh()
+        return (await beside)?.changed()
+      }
       if (writing !== undefined) {
         if (open?.thread === thread) open.conversation.write(writing)
         return

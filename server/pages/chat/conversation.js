@@ -12,6 +12,7 @@ import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsen
  */
 export function createConversation({ bot, thread, at = '', sent = () => {}, change }) {
   const heading = own('')
+  const beside = h('button', { class: 'quiet', hidden: true })
   const line = own('')
   const said = h('p', { class: 'unseen', role: 'status' })
   const trouble = h('p', { class: 'trouble', role: 'alert' })
@@ -77,6 +78,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, chan
         h('h2', {}, change && !bot.movedTo ? nameToChange(heading, () => change(bot.id)) : heading),
         h('p', { class: 'soft' }, line),
       ),
+      beside,
       !at && !bot.movedTo && h('button', { class: 'quiet', 'data-to': `/chats/${bot.id}/new` }, 'New task'),
     ),
     talk.element,
@@ -137,6 +139,8 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, chan
       heading.textContent = title
       line.textContent = about
     },
+    /** Opens what was hidden that stands beside the conversation otherwise. */
+    beside,
     refresh: talk.refresh,
     write: talk.write,
     sendAll,

@@ -56,7 +56,7 @@ function listable<One extends object>(
     })
 }
 
-export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, travellers }) => {
+export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, browsers, travellers }) => {
   const lacksModel = (given: {
     modelSelection?: v.InferOutput<typeof model> | null
     requireAvailableModel?: boolean
@@ -100,6 +100,7 @@ export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms
           return {
             ...bot,
             busy: tasks.some(({ busy }) => busy),
+            ...(browsers?.opened()?.tab(bot.id) && { browses: true }),
             unread: tasks.some(({ unread }) => unread),
             tasks,
             ...(messages > 0 && { messages: newestOf(bot.threadId, messages) }),

@@ -1,0 +1,54 @@
+import { attempt } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+
+/** Has the person choose a browser of theirs, and brings what they are signed in with at a site to the bot's. */
+export async function bringSignIn({ bot, site }) {
+  const { browserCookies } = globalThis.fwb
+  const said = h('p', { role: 'status' })
+  const choices = h('div', { class: 'rows' })
+  const host = URL.parse(site)?.host ?? site
+  const dialog = h(
+    'dialog',
+    { 'aria-labelledby': 'bring-sign-in', onclose: () => dialog.remove() },
+    h(
+      'div',
+      { class: 'waits' },
+      h('h2', { id: 'bring-sign-in' }, 'Bring a sign-in for ', own(host)),
+      h('p', { class: 'soft' }, 'The bot is signed in there as you are, until you sign out there.'),
+      choices,
+      said,
+      h('p', { class: 'buttons' }, h('button', { class: 'quiet', onclick: () => dialog.close() }, 'Close')),
+    ),
+  )
+  // A double click asks once.
+  if (document.querySelector('dialog')) return
+  document.body.append(dialog)
+  dialog.showModal()
+
+  const about = { botId: bot, site }
+  const [{ value: sources = [] }, { value: offer }] = await Promise.all([
+    attempt(() => browserCookies.sources()),
+    attempt(() => browserCookies.offer(about)),
+  ])
+  if (!offer?.offered || !sources.length) {
+    said.textContent = 'None of your browsers is signed in there.'
+    return
+  }
+  choices.append(
+    ...sources.flatMap(({ id: source, name, profiles }) =>
+      profiles.map(({ id: profile, name: whose }) => {
+        const bring = async () => {
+          const { value, trouble } = await attempt(() => browserCookies.import({ ...about, source, profile }))
+          said.textContent =
+            trouble ?? (value.ok ? 'The bot is signed in there now.' : 'You aren’t signed in there in this one.')
+        }
+        return h(
+          'div',
+          { class: 'setting' },
+          h('div', { class: 'named' }, h('span', {}, own(name)), h('span', { class: 'soft' }, own(whose))),
+          h('button', { class: 'quiet', onclick: bring }, 'Bring'),
+        )
+      }),
+    ),
+  )
+}
