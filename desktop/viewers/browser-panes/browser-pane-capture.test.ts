@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createPictures } from '../../../platform/linux/pictures/pictures.ts'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import type { Page } from '../../../platform/pages.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { captureUndrawn } from './browser-pane-capture.ts'
 
-const pictures = createPictures({ encodeJpeg: async (png) => png })
+const { pictures } = createMemoryShell().shell
 const view = { clientWidth: 365, clientHeight: 576, pageX: 0, pageY: 400 }
 
 /** A page at a ratio of its own, on a screen with another. */
