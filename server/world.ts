@@ -141,10 +141,11 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         running.stop.begin({})
         running.power.halt()
       },
-      goOn() {
-        running.automations.skip()
+      async goOn() {
         running.stop.end()
-        running.power.goOn()
+        await running.power.goOn()
+        // Until then it ran nothing, and a computer may have done what fell due.
+        running.automations.skip()
       },
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),

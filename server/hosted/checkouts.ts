@@ -41,7 +41,7 @@ export function openCheckouts({ store, accounts, clouds, clock, random }: Needs)
       open.remove(account.id)
       accounts.setPlan(account.id, { tier, until: month(clock.now()) })
       const [mine] = clouds.of(account).own
-      if (mine?.status === 'ended') clouds.goOn(mine.id)
+      if (mine?.status === 'ended' || mine?.status === 'payment_problem') clouds.goOn(mine.id)
       if (mine) return
       const about = { kind: 'cloud', name: 'My Cloud', color: null, status: 'setting_up', tier } as const
       const { id } = clouds.add({ ...about, of: [account.email] })

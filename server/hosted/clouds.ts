@@ -13,7 +13,7 @@ interface Kept {
   readonly kind: Machine['kind']
   readonly color: string | null
   /** One that has ended is held for its owner's export, until it is deleted. */
-  readonly status: 'checkout' | 'setting_up' | 'ready' | 'ended' | 'deleted'
+  readonly status: 'checkout' | 'setting_up' | 'ready' | 'payment_problem' | 'ended' | 'deleted'
   /** Its machine's identity. A Cloud that is being bought has none yet. */
   readonly machine: string | null
   readonly tier?: string
@@ -93,6 +93,10 @@ export function openClouds({
     end(id: string) {
       change(id, { status: 'ended', heldUntil: clock.now() + HELD_MS })?.machine?.halt()
     },
+    /** A payment for it was declined: it runs nothing until there is one. */
+    stopForPayment(id: string) {
+      change(id, { status: 'payment_problem' })?.machine?.halt()
+    },
     /** Its owner pays again before it is deleted. */
     goOn(id: string) {
       change(id, { status: 'ready', heldUntil: undefined })?.machine?.goOn()
@@ -121,7 +125,7 @@ export function summaryOf({ status, machine, moves, heldUntil: until }: Cloud, a
   if (!machine) return { state: 'setting_up', setup: { step: 'reserving' } }
   if (status !== 'ready') {
     const hold = status === 'ended' && until ? { until, homecoming: account?.movedFrom?.[0] } : undefined
-    return { state: 'stopped', origin: machine.origin, hold }
+    return { state: status === 'payment_problem' ? status : 'stopped', origin: machine.origin, hold }
   }
   const now = machine.power()
   const asleep = { asleep: 'asleep', waking: 'waking' } as const

@@ -28,13 +28,22 @@ async function show(change, more = {}) {
   }
 }
 
-function draw({ plan, wanted = chosen, prices }) {
+function draw({ plan, declined, wanted = chosen, prices }) {
   const price = (tier) => `$${prices[tier] / 100} a month`
   const act = (label, ...change) => h('button', { class: plan && 'quiet', onclick: () => show(...change) }, label)
+  if (plan && declined) {
+    line.textContent = 'Your payment was declined. Your Cloud rests until it is paid for.'
+    actions.replaceChildren(act('Pay again', 'pay', { plan: plan.tier }))
+    return
+  }
   if (plan) {
     const until = new Date(plan.until).toLocaleDateString()
     line.textContent = `${plan.tier}, ${price(plan.tier)}. It ${plan.cancelled ? 'ends' : 'renews'} on ${until}.`
-    actions.replaceChildren(act(plan.cancelled ? 'Keep it' : 'Cancel it', 'renewal', { on: plan.cancelled === true }))
+    actions.replaceChildren(
+      act(plan.cancelled ? 'Keep it' : 'Cancel it', 'renewal', { on: plan.cancelled === true }),
+      // Nobody pays with real money here.
+      act('Have the next payment declined', 'decline'),
+    )
     return
   }
   const tier = wanted in prices ? wanted : 'pro'

@@ -47,11 +47,11 @@ export function createPower({
       isHalted = true
       power.sleep()
     },
-    /** It may be woken again by whoever asks it. */
-    goOn() {
+    /** It may be woken again by whoever asks it. Settles once it is up. */
+    goOn(): Promise<void> {
       isHalted = false
       power.sleep()
-      void power.wake()
+      return power.wake()
     },
     /** Settles once it is up. */
     wake(): Promise<void> {

@@ -578,6 +578,34 @@ test('a Cloud that falls asleep runs nothing: the bots stay here until it says s
   ranOnce(runs(dozesAt), 40 * SECOND)
 })
 
+test('while My Cloud waits for its payment the bots go on here, and both share them again once it is back', async (t) => {
+  const { open, pass, runs, cloud, to, facts, clock } = await twoSides(t)
+  let stopped = false
+  const { mode, kick } = await open({
+    cloud: () => ({ account: 'ana', origin: to.origin, stopped }),
+    // As the service says it only when it is asked.
+    async askService() {
+      if (!stopped) return
+      facts.active = 'no'
+      void kick()
+    },
+  })
+  await pass(35 * SECOND)
+  assert.equal(mode(), 'running')
+  const stoppedAt = clock.now()
+  cloud?.halt()
+  stopped = true
+  await pass(5 * MINUTE)
+  assert.equal(mode(), 'off')
+  ranOnce(runs(stoppedAt - MINUTE))
+  cloud?.goOn()
+  stopped = false
+  facts.active = 'yes'
+  await Promise.all([kick(), pass(MINUTE)])
+  assert.equal(mode(), 'running')
+  ranOnce(runs())
+})
+
 test('a My Cloud whose answer never ends keeps no bots from working here once the person has signed out', async (t) => {
   const { open, pass, world, clock, to, facts } = await twoSides(t)
   const signBySign = (signal?: AbortSignal | null) =>

@@ -297,8 +297,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     const answer = needs.active(state.mirrored(cloud?.origin))
     if (answer === 'wait') return
     if (answer !== 'yes' || !cloud) {
-      // An ended one counts as shared until its rest is here.
-      await standDown(cloud?.ended ? undefined : cloud?.origin, { apart: answer === 'apart' })
+      // An ended one counts as shared until its rest is here, and one that stopped until it is back.
+      await standDown(cloud?.ended || cloud?.stopped ? undefined : cloud?.origin, { apart: answer === 'apart' })
       await former.bringRest(cloud)
       return
     }
@@ -406,7 +406,11 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     // It may have run out and been given anew: what My Cloud did meanwhile comes first.
     else if (turn.isOld()) lose(OLD)
     else if (answer.said === 'held') turn.confirm(asked)
-    else lastFailure = whyNot(answer)
+    else {
+      lastFailure = whyNot(answer)
+      // It may have stopped for a payment, and then the bots need not wait for it.
+      void needs.askService().catch(() => {})
+    }
   }
 
   /** Answers whether this computer goes on by itself now. */

@@ -13,6 +13,7 @@ export interface MirroredCloud {
   readonly origin: string
   readonly formerOrigins?: readonly string[]
   readonly ended?: boolean
+  readonly stopped?: boolean
   /** The only computer to which the things of an ended one come. */
   readonly homecoming?: OneHomeCloud['homecoming']
 }

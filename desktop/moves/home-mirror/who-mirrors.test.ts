@@ -40,6 +40,7 @@ test('a computer mirrors when the bots’ home is here and nothing about My Clou
     ['no', 'chosen bots, but never a home', { chosen: true, keeps: false }],
     ['no', 'no Cloud', { cloud: { ...CLOUD, origin: null } }],
     ['no', 'an ended Cloud', { cloud: { ...CLOUD, ended: true } }],
+    ['no', 'a Cloud that waits for its payment', { mirrors: true, cloud: { ...CLOUD, stopped: true } }],
     ['no', 'a second account, and never mirrored', { shared: true }],
     ['yes', 'a second account, and mirrored before', { shared: true, mirrored: true }],
     ['wait', 'no word of the service', { cloud: { ...CLOUD, verified: false } }],

@@ -12,7 +12,7 @@ export type Mirrors = 'yes' | 'no' | 'wait' | 'apart'
 export interface MirrorFacts {
   /** Nobody is signed in, for certain: a sign-in that isn't restored yet is no sign-out. */
   readonly signedOut: boolean
-  readonly cloud: Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended'> | null
+  readonly cloud: Pick<OneHomeCloud, 'account' | 'origin' | 'verified' | 'ended' | 'stopped'> | null
   readonly journal: Pick<OneHomeJournal, 'phase' | 'cloud' | 'switchBack' | 'gone' | 'lives'> | null
   /** The person keeps the bots on this computer. */
   readonly keeps: boolean
@@ -58,7 +58,7 @@ export function mirrorsHere(facts: MirrorFacts): Mirrors {
   if (!keeps && !mirrors) return 'no'
   if (chosen) return 'apart'
   if (!cloud.verified) return 'wait'
-  if (cloud.ended || !cloud.origin) return 'no'
+  if (cloud.ended || cloud.stopped || !cloud.origin) return 'no'
   if (shared && !mirrored) return 'no'
   return cloud.origin !== origin || !ownCopy || journal?.switchBack ? 'wait' : 'yes'
 }

@@ -23,6 +23,8 @@ export interface OneHomeCloud {
   readonly moves: boolean
   /** Kept only until it is deleted. */
   readonly ended: boolean
+  /** It runs nothing, by the service's own word, until it is paid for or started again. */
+  readonly stopped?: boolean
   readonly paid: boolean
   /** The one computer to which an ended Cloud's things come home. */
   readonly homecoming?: { readonly installationId: string; readonly name: string }

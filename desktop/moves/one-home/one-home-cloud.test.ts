@@ -21,7 +21,7 @@ test('My Cloud counts by the service’s word of now, up to the computer that it
   await account.refresh()
   assert.deepEqual(oneHomeCloud(account.state()), { ...ready, moves: true, paid: true })
 
-  const stopped = { ...ready, ready: false, paid: true }
+  const stopped = { ...ready, ready: false, stopped: true, paid: true }
   hosted.clouds().change(id, { status: 'ended' })
   await account.refresh()
   assert.deepEqual(oneHomeCloud(account.state()), stopped, 'one that only stopped has not ended')

@@ -7,10 +7,12 @@ import { priceOf, TIERS } from '../plans.ts'
 const email = v.pipe(v.string(), v.email())
 
 /** Where a person pays and sees their bill. As elsewhere in this world, whoever types an address owns its account. */
-export const rows: Rows<Hosted> = ({ accounts, checkouts }) => {
+export const rows: Rows<Hosted> = ({ accounts, checkouts, clouds }) => {
   const bill = (address: string) => {
     const account = accounts.of(address)
+    const [mine] = clouds.of(account).own
     return {
+      declined: mine?.status === 'payment_problem',
       plan: accounts.pays(account) ? account.plan : null,
       wanted: checkouts.get(account.id)?.plan,
       prices: Object.fromEntries(TIERS.map((tier) => [tier, priceOf(tier)])),
@@ -26,6 +28,16 @@ export const rows: Rows<Hosted> = ({ accounts, checkouts }) => {
       body: v.object({ email, plan: v.picklist(TIERS) }),
       async answer({ body: { email: address, plan } }) {
         await checkouts.paid(accounts.of(address), plan)
+        return bill(address)
+      },
+    }),
+    row({
+      at: 'POST /cloud/decline',
+      who: 'anybody',
+      body: v.object({ email }),
+      answer({ body: { email: address } }) {
+        const [mine] = clouds.of(accounts.of(address)).own
+        if (mine?.status === 'ready') clouds.stopForPayment(mine.id)
         return bill(address)
       },
     }),

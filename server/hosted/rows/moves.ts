@@ -5,7 +5,14 @@ import type { Hosted } from '../hosted.ts'
 const report = v.object({ installation: v.pipe(v.string(), v.minLength(1)) })
 const done = { cloudContractVersion: 1, recorded: true }
 /** One that is being set up runs for whoever moved there. */
-const whereabouts = { checkout: 'live', setting_up: 'live', ready: 'live', ended: 'ended', deleted: 'deleted' } as const
+const whereabouts = {
+  checkout: 'live',
+  setting_up: 'live',
+  ready: 'live',
+  payment_problem: 'live',
+  ended: 'ended',
+  deleted: 'deleted',
+} as const
 
 /** What computers report of their bots' move to My Cloud. */
 export const rows: Rows<Hosted> = ({ accounts, clouds }) => [

@@ -21,6 +21,19 @@ function endMyCloud(life: Life, { comesHome }: { readonly comesHome: boolean }) 
   if (!wasHome || !comesHome) loseHome(life, { automations: goOnElsewhere ? 'off' : 'on' })
 }
 
+/** While another account is in use or the sign-in has ended, the app can't hear how My Cloud is. */
+async function hearsOfMyCloud({ laptop }: Life) {
+  const { status, account } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))
+  return status === 'connected' && account.email === 'ana@example.com'
+}
+
+async function payForMyCloud({ hosted, cloud }: Life) {
+  // Nothing is due before the app has heard of it.
+  await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
+  hosted.clouds().goOn(cloud.identity())
+  await pass(10 * MINUTE)
+}
+
 /** The home of the bots changes by itself, and the person's computers have troubles of their own. */
 export const HOMES: readonly Happening[] = [
   {
@@ -61,14 +74,19 @@ export const HOMES: readonly Happening[] = [
     weight: 0.5,
     // It would keep copies of what lives at Garage by now.
     can: (life) => isOn(life) && life.cloudIs() === 'ended' && !isGarageHome(life),
-    async run({ hosted, cloud, laptop }) {
-      const { status, account } = Object(await laptop.ask('cloud-account:state').catch(() => undefined))
-      // While another account is in use or the sign-in has ended, the app goes on with what came home and can't hear of it.
-      if (status !== 'connected' || account.email !== 'ana@example.com') return
-      // Nothing is due before the app has heard of it.
-      await pass(20 * MINUTE - (Date.now() % (20 * MINUTE)) + 1_000)
-      hosted.clouds().goOn(cloud.identity())
-      await pass(10 * MINUTE)
+    async run(life) {
+      if (await hearsOfMyCloud(life)) await payForMyCloud(life)
+    },
+  },
+  {
+    name: 'My Cloud stops until it is paid for',
+    weight: 1,
+    can: (life) => isOn(life) && hasCloud(life),
+    async run(life, { lasting }) {
+      if (!(await hearsOfMyCloud(life))) return
+      life.hosted.clouds().stopForPayment(life.cloud.identity())
+      await pass(lasting(1, 180) * MINUTE)
+      await payForMyCloud(life)
     },
   },
   {
