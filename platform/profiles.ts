@@ -35,11 +35,10 @@ export interface Profile {
   readonly cookies: Cookies
   /** One origin's data, or that of all by "*": all of it without kinds. */
   clear(what: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
-  /**
-   * Adds what pages at one address of this computer keep in their local storage to what is there at another one, in place
-   * of what has the same name. Nobody is asked at either.
-   */
-  copyStorage(from: string, to: string): Promise<void>
+  /** What pages of an origin keep in their local storage. Nobody is asked there. */
+  readStorage(origin: string): Promise<Readonly<Record<string, string>>>
+  /** Puts this in place of what has the same name there; what is undefined is removed. */
+  changeStorage(origin: string, changes: Readonly<Record<string, string | undefined>>): Promise<void>
   clearCache(): Promise<void>
   /** Forgets the addresses of host names, so that the next request looks them up again. */
   clearHostCache(): Promise<void>

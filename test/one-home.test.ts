@@ -21,6 +21,8 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
       true,
     )
   }
+  const letter = `localStorage['kiv-draft:trip']`
+  await first.page.run(`${letter} = 'Dear'`)
   killAt('POST /api/bots', first.app.pid, 2)
   await first.signIn('ana@example.com')
   await first.app.ended
@@ -59,10 +61,15 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
   assert.equal(new Set(dues).size, dues.length, 'ran twice')
   assert.equal(started().at(-1)?.place.name, 'My Cloud')
 
+  const page = await last.pages.at(cloud.origin)
+  assert.equal(await page.run(letter), 'Dear', 'a half-written letter came along')
+  await page.run(`${letter} = 'Dear Ben'`)
+
   // The person keeps them here after all: the app opens again, once, with all that was there.
   await last.page.run('fwb.cloudSendPage.setKeepHere(true)')
   await until('what was on there is on here', () => journal().phase === 'back' && !journal().switchBack)
   const again = await last.pages.showing('Your team is at home')
+  assert.equal(await again.run(letter), 'Dear Ben')
   assert.deepEqual(await again.run('fwb.cloudSendPage.notice().then(({ move }) => move)'), {
     phase: 'back',
     kept: true,

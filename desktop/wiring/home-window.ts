@@ -3,6 +3,7 @@ import { troubleOf } from '../app/main-window/load-failures.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
 import { surelyAwake } from '../cloud/clouds/power-gate.ts'
+import { createDraftsAlong } from '../cloud/home-window/drafts-along.ts'
 import { installHomeChannels } from '../cloud/home-window/home-channels.ts'
 import type { HomeView } from '../cloud/home-window/home-view.ts'
 import { createHomeWindow } from '../cloud/home-window/home-window.ts'
@@ -14,7 +15,7 @@ import { createPageOperation } from '../cloud/home-window/page-operation.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
 import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
 import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
-import { dayClock } from '../ground/clock.ts'
+import { dayClock, realClock } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
@@ -89,13 +90,26 @@ export function wireHomeWindow({
     return last?.home && !homePlaces.remembered() ? last.origin : undefined
   }
 
+  const drafts = createDraftsAlong({
+    file: file('drafts-home.json'),
+    profile: () => shell.profiles.get(),
+    here: mainWindow.localOrigin,
+    clock: realClock,
+    log,
+  })
+
   function toThisComputer() {
     places.stayHere()
     return load(mainWindow.ownPage())
   }
 
   /** Settles once a page of the place itself stands: its sign-in page is none. */
-  function toPlace(to: string, place: PlaceToOpen, signal: AbortSignal) {
+  async function toPlace(to: string, place: PlaceToOpen, signal: AbortSignal) {
+    const { kind, otherAccount } = home.current()
+    if (place.kind === 'cloud' && kind === 'cloud' && !otherAccount) {
+      await drafts.follow(place.origin)
+      signal.throwIfAborted()
+    }
     if (place.kind === 'cloud') activateCloud(place.origin)
     else activatePlace(place as CloudPlace)
     const { promise, resolve } = Promise.withResolvers<void>()
@@ -135,6 +149,7 @@ export function wireHomeWindow({
         if (page && (page.loading() || !standInShown())) await toThisComputer()
       },
       async toComputer(leaving) {
+        if (!isAway()) await drafts.follow()
         const { page } = mainWindow.ensure()
         const last = activeRemote(places.current())
         const isEmpty = !page.url() && !page.loading()
@@ -145,7 +160,12 @@ export function wireHomeWindow({
       toPlace,
       toServer: createWayBack({
         places,
-        mainWindow,
+        mainWindow: {
+          async navigate(server, how) {
+            await drafts.follow(server)
+            return mainWindow.navigate(server, how)
+          },
+        },
         fetch: cookieRequests.fetch,
         isStranger: knownServers.isStranger,
         remember: homePlaces.remember,

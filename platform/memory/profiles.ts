@@ -76,7 +76,8 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
       record.cleared.push(what)
       if (what.kinds?.includes('cookies') ?? true) jar.clear(what.origin)
     },
-    copyStorage: async () => {},
+    readStorage: async () => ({}),
+    changeStorage: async () => {},
     clearCache: async () => void record.cleared.push('cache'),
     clearHostCache: async () => void record.cleared.push('host-cache'),
     async setProxy(server, bypass = '') {

@@ -17,7 +17,8 @@ test('what pages keep comes along to another port, but never from one at which a
       },
     },
     profile: () => ({
-      copyStorage: async (from, to) => void did.push(`${from} to ${to}`),
+      readStorage: async (from) => ({ from }),
+      changeStorage: async (to, { from }) => void did.push(`${from} to ${to}`),
       clear: async ({ origin }) => void did.push(`${origin} cleared`),
     }),
     isPlace: (origin) => origin === tunnel,

@@ -25,7 +25,7 @@ export function createPageStorage({
 }: {
   file: JsonFile
   /** The pages' own session. */
-  profile: () => Pick<Profile, 'copyStorage' | 'clear'>
+  profile: () => Pick<Profile, 'readStorage' | 'changeStorage' | 'clear'>
   /** Whether a saved server is reached there, by a tunnel. What its pages keep never becomes this computer's. */
   isPlace: (origin: string) => boolean
   clock?: Clock
@@ -45,7 +45,7 @@ export function createPageStorage({
     const before = lastOrigin()
     if (before === origin) return
     if (before === undefined || isPlace(before)) return file.write({ origin })
-    await profile().copyStorage(before, origin)
+    await profile().changeStorage(origin, await profile().readStorage(before))
     // Where the power fails until then, the next start takes it from the old port again.
     clock.after(WRITTEN_MS, () => void leave(before, origin).catch(failed))
   }

@@ -131,15 +131,20 @@ export function createProfile({
   let allByProxy = false
   let spellcheck: boolean | undefined
 
-  /** Runs a script in one of the engine's own pages, which can do what its protocol can't. */
-  async function inEnginePage(url: string, script: string) {
+  async function runIn(url: string, script: string) {
     const page = openPage()
     try {
       await page.load(url)
-      await page.run(script)
+      return await page.run(script)
     } finally {
       page.close()
     }
+  }
+  /** Runs a script where an origin's storage can be reached, without asking anybody there. */
+  const runAt = (origin: string, script: string) => runIn(origin + emptyPage, script)
+  /** Runs a script in one of the engine's own pages, which can do what its protocol can't. */
+  async function inEnginePage(url: string, script: string) {
+    await runIn(url, script)
   }
 
   /** For a setting of the partition's while the engine runs. The whole page of settings takes seconds on a busy computer. */
@@ -176,18 +181,11 @@ export function createProfile({
       maybeChanged()
       if (part) pages.rest()
     },
-    async copyStorage(from, to) {
-      const page = openPage()
-      const runAt = async (origin: string, script: string) => {
-        await page.load(origin + emptyPage)
-        return page.run(script)
-      }
-      try {
-        const kept = await runAt(from, 'JSON.stringify(Object.entries(localStorage))')
-        await runAt(to, `for (const [name, value] of ${kept}) localStorage.setItem(name, value)`)
-      } finally {
-        page.close()
-      }
+    readStorage: async (origin) => JSON.parse(String(await runAt(origin, 'JSON.stringify(localStorage)'))),
+    async changeStorage(origin, changes) {
+      const all = JSON.stringify(Object.entries(changes).map(([name, value = null]) => [name, value]))
+      const change = 'value === null ? localStorage.removeItem(name) : localStorage.setItem(name, value)'
+      await runAt(origin, `for (const [name, value] of ${all}) ${change}`)
     },
     async clearCache() {
       if (!started) return folder.dropCache(partition)

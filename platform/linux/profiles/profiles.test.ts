@@ -164,15 +164,18 @@ test('what a page stores is soon on the disk, however much it stored before', { 
   }
 })
 
-test('what a page stored can be copied to another address of this computer and on, also where nobody answers', async () => {
+test('what a page stored can be read and changed by the app, also where nobody answers', async () => {
   const page = pages.open({})
   await page.load(site)
-  await page.run(`localStorage.setItem('letter', 'Dear "Ben"')`)
-  const [silent, other] = ['http://127.0.0.1:28798', `http://127.0.0.1:${port}`]
-  await profiles.get().copyStorage(site, silent)
-  await profiles.get().copyStorage(silent, other)
+  await page.run(`Object.assign(localStorage, { letter: 'Dear "Ben"', sent: 'yes' })`)
+  const { readStorage, changeStorage } = profiles.get()
+  const silent = 'https://nobody.example:28798'
+  await changeStorage(silent, await readStorage(site))
+  await changeStorage(silent, { sent: undefined })
+  const other = `http://127.0.0.1:${port}`
+  await changeStorage(other, await readStorage(silent))
   await page.load(other)
-  assert.equal(await page.run(`localStorage.getItem('letter')`), 'Dear "Ben"')
+  assert.equal(await page.run('JSON.stringify(localStorage)'), JSON.stringify({ letter: 'Dear "Ben"' }))
 })
 
 test('a server opens without encryption although another one on its host has it, and wants every request so', async () => {

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { createDraftsAlong } from './drafts-along.ts'
+
+const [HERE, CLOUD, OTHER] = ['http://127.0.0.1:8799', 'https://ana.example', 'https://ben.example']
+
+test('half-written letters go wherever the bots live, as they were left, and none comes back once it was sent', async () => {
+  let note: unknown
+  const kept: Record<string, Record<string, string | undefined>> = { [HERE]: {}, [CLOUD]: {}, [OTHER]: {} }
+  const store = (origin: string) => kept[origin] as Record<string, string | undefined>
+  /** With each launch of the app. */
+  const open = () =>
+    createDraftsAlong({
+      file: {
+        read: () => note,
+        write(value) {
+          note = structuredClone(value)
+        },
+      },
+      profile: () => ({
+        readStorage: async (origin) => JSON.parse(JSON.stringify(store(origin))),
+        changeStorage: async (origin, changes) => void Object.assign(store(origin), changes),
+      }),
+      here: () => HERE,
+      clock: createMadeUpClock(),
+      log: assert.fail,
+    })
+  const letters = (origin: string) => JSON.parse(JSON.stringify(store(origin)))
+
+  kept[HERE] = { 'kiv-draft:trip': 'Dear', 'kiv-draft:rent': 'Sir', 'kiv-draft:both': 'Here', 'kiv-skin': 'dark' }
+  kept[CLOUD] = { 'kiv-draft:both': 'There' }
+  await open().follow()
+  assert.deepEqual(letters(CLOUD), { 'kiv-draft:both': 'There' })
+  await open().follow(CLOUD)
+  const there = { 'kiv-draft:both': 'There', 'kiv-draft:trip': 'Dear', 'kiv-draft:rent': 'Sir' }
+  assert.deepEqual(letters(CLOUD), there)
+
+  Object.assign(store(CLOUD), { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:rent': undefined })
+  await open().follow(CLOUD)
+  await open().follow()
+  const home = { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:both': 'Here', 'kiv-skin': 'dark' }
+  assert.deepEqual(letters(HERE), home)
+
+  await open().follow(CLOUD)
+  await open().follow(OTHER)
+  assert.deepEqual(letters(OTHER), {}, 'another Cloud can be somebody else’s')
+  await open().follow(CLOUD)
+  // As when its account has left this computer.
+  kept[CLOUD] = {}
+  await open().follow()
+  assert.deepEqual(letters(HERE), home, 'a page that knows nothing takes no letter away')
+})
