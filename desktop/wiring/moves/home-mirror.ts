@@ -1,6 +1,6 @@
 import type { Power } from '../../../platform/power.ts'
 import type { WaitingAccount } from '../../cloud/accounts/account-circles.ts'
-import { realClock, startWatch, wait } from '../../ground/clock.ts'
+import { dayClock, realClock, startWatch, wait } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -14,6 +14,7 @@ import { withRoom } from '../../moves/home-mirror/answers.ts'
 import { createHomeMirror } from '../../moves/home-mirror/home-mirror.ts'
 import { openMirrorState } from '../../moves/home-mirror/mirror-state.ts'
 import type { HomeMirrorNeeds } from '../../moves/home-mirror/needs.ts'
+import { createShowHere } from '../../moves/home-mirror/show-here.ts'
 import { mirrorsHere } from '../../moves/home-mirror/who-mirrors.ts'
 import { awayIn } from '../../moves/one-home/journal.ts'
 import type { HomeHere, OneHomeCloud, ThisComputer } from '../../moves/one-home/needs.ts'
@@ -48,6 +49,7 @@ export function wireHomeMirror({
   folder,
   freeBytes,
   showingCloud,
+  lastInput,
   openLocal,
   power,
   log,
@@ -77,6 +79,8 @@ export function wireHomeMirror({
   /** On the disk that this computer's server writes to. */
   readonly freeBytes: () => Promise<number>
   readonly showingCloud: () => boolean
+  /** When the person last typed or clicked in the window. */
+  readonly lastInput: () => number
   readonly openLocal: () => void
   readonly power: Power
   readonly log: Log
@@ -140,12 +144,18 @@ export function wireHomeMirror({
         power.beforeSleep('your bots go on working on My Cloud', mirror.sleep)
         power.on('resume', () => void mirror.wake())
       }
-      if (!showingCloud()) return
-      log('one home: this computer runs the bots, so the window shows this computer')
-      openLocal()
+      showHere()
     },
     clock: realClock,
     startWatch,
+    log,
+  })
+  const showHere = createShowHere({
+    isRunning: () => mirror.mode() === 'running',
+    showingCloud,
+    lastInput,
+    openLocal,
+    clock: dayClock,
     log,
   })
   let closing: ReturnType<typeof mirror.close> | undefined

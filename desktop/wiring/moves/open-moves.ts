@@ -281,6 +281,7 @@ export function openMoves(given: MovesNeeds) {
       return bavail * bsize
     },
     showingCloud: () => shown() === 'cloud',
+    lastInput,
     openLocal: needs.openLocal,
     power: shell.power,
     log,
