@@ -8,6 +8,7 @@ import { createNotes } from './bus/notes.ts'
 import { createOpening } from './bus/opening.ts'
 import { createPower } from './bus/power.ts'
 import { hearProxyChanges } from './bus/proxy-changes.ts'
+import { createProxyLookUp } from './bus/proxy-lookup.ts'
 import { watchReadAloud } from './bus/read-aloud.ts'
 import { createSecrets } from './bus/secrets.ts'
 import { createTheme } from './bus/theme.ts'
@@ -136,6 +137,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   })
   profiles.complete({
     secrets,
+    proxiesFor: createProxyLookUp(session),
     openPage: (page) => pages.open(page),
     pickSavePath: (path, page) =>
       sheets.pickSavePath(

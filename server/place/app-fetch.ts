@@ -13,6 +13,7 @@ export function createAppFetch(
   data: string,
 ): typeof fetch {
   let opening: Promise<typeof fetch> | undefined
+  let desktop: Promise<(url: string) => Promise<readonly string[]>> | undefined
 
   async function open() {
     const [
@@ -41,9 +42,10 @@ export function createAppFetch(
     function readProxy() {
       if (read && performance.now() - readAt < PROXY_LASTS_MS) return read
       readAt = performance.now()
-      read = readSystemProxy({ env: process.env, before: ofSystem, log })
+      read = readSystemProxy({ env: process.env, before: ofSystem, lookUp, log })
       return read
     }
+    const lookUp = async (url: string) => (await lookingUp())(url)
     // What goes there without encryption is for no proxy to read.
     const way = Promise.resolve((host: string) => (isPrivateHost(host) ? undefined : ofSystem?.(host)))
     const ask = createNetworkFetch({ way, ownPorts, log })
@@ -52,6 +54,17 @@ export function createAppFetch(
       ofSystem = await readProxy()
       return createServerKeys({ file: keys, log }).proven(ask)(url, init)
     }) as typeof fetch
+  }
+
+  /** Few networks have a rule for each host, which the desktop has to be asked for. */
+  function lookingUp() {
+    desktop ??= Promise.all([
+      import('../../platform/linux/bus/bus.ts'),
+      import('../../platform/linux/bus/proxy-lookup.ts'),
+    ]).then(([{ createBus, sessionBusAddress }, { createProxyLookUp }]) =>
+      createProxyLookUp(createBus({ address: sessionBusAddress(process.env), log: console.error })),
+    )
+    return desktop
   }
 
   return async (url, init) => {

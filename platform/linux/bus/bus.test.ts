@@ -7,6 +7,7 @@ import { test } from 'node:test'
 import { createBadge } from './badge.ts'
 import { createBus } from './bus.ts'
 import { startOwnBus, until } from './own-bus.ts'
+import { createProxyLookUp } from './proxy-lookup.ts'
 import { createTheme } from './theme.ts'
 
 const path = '/com/example/Echo'
@@ -98,6 +99,23 @@ test('no bus, a dead one and one that hangs all fail within the limit', async (t
     await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
     assert.equal(log.length, 1, `${address}: ${log.join(' | ')}`)
   }
+})
+
+test('the desktop says by which proxy an address is reached', async (t) => {
+  const own = await startOwnBus(t)
+  await own.serve('org.freedesktop.portal.Desktop', {
+    '/org/freedesktop/portal/desktop': {
+      name: 'org.freedesktop.portal.ProxyResolver',
+      methods: {
+        Lookup: {
+          in: { uri: 's' },
+          out: { proxies: 'as' },
+          handler: ({ uri }: { uri: string }) => [`http://for.${new URL(uri).host}:1`],
+        },
+      },
+    },
+  })
+  assert.deepEqual(await createProxyLookUp(own.connect())('https://example.com/'), ['http://for.example.com:1'])
 })
 
 test('the theme follows the desktop, and the badge reaches the dock', async (t) => {

@@ -10,6 +10,7 @@ import { Agent, createServer, maxHeaderSize, request } from './http.ts'
 import { isAskedHere, isLoopback, reachable, type ShownPage } from './loopback.ts'
 import type { OwnPorts } from './own-ports.ts'
 import { connectThrough, type ProxyPorts, type ProxyServer } from './proxy-server.ts'
+import type { Way } from './system-proxy.ts'
 
 export type LocalAnswer = 'refuse' | Readonly<Record<string, string>> | undefined
 
@@ -56,7 +57,7 @@ export async function openLocalProxy({
   pages(user: string): readonly ShownPage[]
   ownPorts: Pick<OwnPorts, 'hostFor' | 'signedIn' | 'isTaken'>
   /** The server that this partition's connections to a host go by, if any. */
-  through(user: string, host: string): ProxyServer | undefined
+  through(user: string, host: string): ReturnType<Way>
   /** A request to this computer has waited long for its answer to begin. */
   unanswered(user: string, url: string): void
   /** Somebody came without the password, and not to load a document, with which the engine signs in. */
@@ -120,7 +121,7 @@ export async function openLocalProxy({
   }
 
   /** The way on for a request; undefined when it may not go. */
-  function wayOf(incoming: IncomingMessage, { user, base }: Caller): Onward | undefined {
+  async function wayOf(incoming: IncomingMessage, { user, base }: Caller): Promise<Onward | undefined> {
     // Put together as texts: a path that begins with two slashes would otherwise name another host.
     const url = URL.parse((base ?? '') + incoming.url)
     if (url?.protocol !== 'http:' || Number(url.port) === port) return
@@ -131,7 +132,7 @@ export async function openLocalProxy({
     // Not the server that a rule gives headers for: it knows who answers there.
     const name = reachable(url.hostname)
     const at = Number(url.port || 80)
-    const server = through(user, name)
+    const server = await through(user, name)
     return {
       url: url.href,
       host: name,
@@ -152,12 +153,12 @@ export async function openLocalProxy({
     return onward
   }
 
-  function pass(incoming: IncomingMessage, response: ServerResponse) {
+  async function pass(incoming: IncomingMessage, response: ServerResponse) {
     const caller = callerOf(incoming)
     if (!caller) return void incoming.socket.destroy()
     if (incoming.url === ownAddress) return void response.writeHead(204).end() // only came to sign in
-    const way = wayOf(incoming, caller)
-    if (!way) return void incoming.socket.destroy()
+    const way = await wayOf(incoming, caller)
+    if (!way || response.destroyed) return void incoming.socket.destroy()
 
     const chunked = incoming.headers['transfer-encoding'] !== undefined
     const hasBody = chunked || incoming.headers['content-length'] !== undefined
@@ -198,11 +199,11 @@ export async function openLocalProxy({
     }
   }
 
-  function passUpgrade(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
+  async function passUpgrade(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => {})
     const caller = callerOf(incoming)
     if (!caller) return void socket.destroy()
-    const way = wayOf(incoming, caller)
+    const way = await wayOf(incoming, caller)
     if (!way) return void socket.destroy()
     const upgrade = ['Connection', 'Upgrade', 'Upgrade', incoming.headers.upgrade ?? '']
     const onward = ask(incoming, { agent: single, ...way, headers: [...way.headers, ...upgrade] })
@@ -241,12 +242,12 @@ export async function openLocalProxy({
   }
 
   /** Nothing can be added inside an encrypted connection; it can still be refused. */
-  function passSealed(incoming: IncomingMessage, socket: Duplex, { user }: Caller, url: URL) {
+  async function passSealed(incoming: IncomingMessage, socket: Duplex, { user }: Caller, url: URL) {
     const allowed = () => !isLoopback(url.hostname) || rule(user, asked(url.href, incoming)) !== 'refuse'
     if (!allowed()) return void socket.destroy()
     const host = reachable(url.hostname)
     const at = Number(url.port || 443)
-    const server = through(user, host)
+    const server = await through(user, host)
     if (!server)
       return connectChecked({ host, port: at, allowed }, (error, other) =>
         error ? socket.destroy() : join(socket, other),

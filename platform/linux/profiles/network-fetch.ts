@@ -3,10 +3,8 @@ import type { Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { lookUp } from '../../look-up.ts'
 import { isLoopback } from './loopback.ts'
-import { connectThrough, type ProxyPorts, type ProxyServer } from './proxy-server.ts'
-
-/** The proxy that a host is reached by, if any. */
-type Way = (host: string) => ProxyServer | undefined
+import { connectThrough, type ProxyPorts } from './proxy-server.ts'
+import type { Way } from './system-proxy.ts'
 
 interface Needs {
   readonly way: Promise<Way>
@@ -77,8 +75,8 @@ async function openAgent(
   return new Agent({
     headersTimeout: 0,
     bodyTimeout: 0,
-    connect(to, done) {
-      const server = way(to.hostname)
+    async connect(to, done) {
+      const server = await way(to.hostname)
       const encrypted = to.protocol === 'https:'
       const port = Number(to.port) || (encrypted ? 443 : 80)
       if (!server) {

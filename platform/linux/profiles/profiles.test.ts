@@ -44,6 +44,8 @@ await once(server.listen(0), 'listening')
 const { port } = server.address() as AddressInfo
 const site = `http://localhost:${port}`
 
+/** What the desktop says of the way to an address. */
+let proxiesFor = async (_url: string): Promise<string[]> => []
 const folder = mkdtempSync(join(tmpdir(), 'profiles-'))
 mkdirSync(join(folder, 'engine', 'Default'), { recursive: true })
 // As some makers' engines have it by themselves.
@@ -51,6 +53,7 @@ const open = { profile: { cookie_controls_mode: 0 } }
 writeFileSync(join(folder, 'engine', 'Default', 'Preferences'), JSON.stringify(open))
 const { profiles, pages, stop } = await startProfiles({
   folder,
+  proxiesFor: (url) => proxiesFor(url),
   switches: {
     'use-fake-device-for-media-stream': '',
     // As somebody has it who wants none in their own browser.
@@ -560,9 +563,15 @@ test('pages follow the person from a network that needs a proxy to one that has 
     socket.pipe(connect(port, '127.0.0.1')).pipe(socket)
   })
   await once(proxy.listen(0, '127.0.0.1'), 'listening')
-  const { https_proxy: before } = process.env
+  const { https_proxy: before, XDG_CURRENT_DESKTOP: desktop, XDG_CONFIG_HOME: config } = process.env
+  const set = (name: string, value: string | undefined) => {
+    if (value === undefined) delete process.env[name]
+    else process.env[name] = value
+  }
   t.after(() => {
-    if (before) process.env.https_proxy = before
+    set('https_proxy', before)
+    set('XDG_CURRENT_DESKTOP', desktop)
+    set('XDG_CONFIG_HOME', config)
     proxy.close()
   })
   const page = pages.open({})
@@ -576,4 +585,21 @@ test('pages follow the person from a network that needs a proxy to one that has 
     await page.load(`http://${name}.leads-here.example:${port}/`)
     assert.equal(proxied.includes(`${name}.leads-here.example:${port}`), needed, name)
   }
+
+  // In an office with a rule for each host.
+  writeFileSync(join(folder, 'kioslaverc'), '[Proxy Settings]\nProxyType=2\n')
+  set('XDG_CURRENT_DESKTOP', 'KDE')
+  set('XDG_CONFIG_HOME', folder)
+  proxiesFor = async (url) =>
+    url.includes('cloud') ? [`http://127.0.0.1:${(proxy.address() as AddressInfo).port}`] : ['direct://']
+  await profiles.followSystemProxy()
+  proxied.length = 0
+  await page.load(`http://cloud.leads-here.example:${port}/`)
+  await (await profiles.get().fetch(`http://cloud.asked-by-app.example:${port}/`)).text()
+  await page.load(`http://localhost:${port}/`)
+  const hosts = ['cloud.leads-here.example', 'cloud.asked-by-app.example']
+  assert.deepEqual(
+    [...new Set(proxied)],
+    hosts.map((host) => `${host}:${port}`),
+  )
 })

@@ -57,6 +57,8 @@ interface Rest {
   /** Asks the person where to save a file, proposing a path. */
   pickSavePath(proposed: string, page: Page | undefined): Promise<string | undefined>
   readonly secrets: OwnSecrets
+  /** Asks the desktop by which proxies an address is reached, the best first. */
+  proxiesFor(url: string): Promise<readonly string[]>
 }
 
 /** All sessions of the app, each a profile of the engine. */
@@ -110,7 +112,12 @@ export function createProfiles({
   /** Settles once the engine may start. */
   let engineReady: Promise<number> | undefined
   const readSystem = () =>
-    readSystemProxy({ env: process.env, before: ofSystem, log }).then((read) => {
+    readSystemProxy({
+      env: process.env,
+      before: ofSystem,
+      lookUp: async (url) => later().proxiesFor(url),
+      log,
+    }).then((read) => {
       ofSystem = read
     })
   const systemRead = readSystem()

@@ -18,7 +18,7 @@ const limit = 30_000
 
 /** Reads "socks5://host:port" or "http://name:password@host:port". */
 export function readProxyServer(address: string): ProxyServer {
-  const [, scheme, rest] = /^(socks5h?|http):\/\/(.+)$/.exec(address) ?? []
+  const [, scheme, rest] = /^(socks(?:5h?)?|http):\/\/(.+)$/.exec(address) ?? []
   const url = URL.parse(`http://${rest}`)
   if (!scheme || !url) throw new Error('not the address of a SOCKS5 or HTTP proxy')
   const kind = scheme === 'http' ? 'http' : 'socks5'

@@ -20,6 +20,7 @@ export async function startProfiles({
   program,
   pickSavePath = async () => undefined,
   unlocked,
+  proxiesFor = async () => [],
 }: {
   switches?: Record<string, string>
   /** Of an earlier run. */
@@ -29,6 +30,8 @@ export async function startProfiles({
   pickSavePath?: (proposed: string, page: Page | undefined) => Promise<string | undefined>
   /** Until then, the person's keyring is locked, and pages wait only for a moment. */
   unlocked?: Promise<unknown>
+  /** What the desktop says when it is asked for a proxy. */
+  proxiesFor?: (url: string) => Promise<string[]>
 } = {}) {
   const screen = await startScreen()
   const log = (line: string) => void (process.env.SHOW_LOG && console.error(line))
@@ -63,7 +66,7 @@ export async function startProfiles({
     await unlocked
     return secrets.decrypt(bytes)
   }
-  profiles.complete({ openPage: pages.open, pickSavePath, secrets: { ...secrets, decrypt } })
+  profiles.complete({ openPage: pages.open, pickSavePath, secrets: { ...secrets, decrypt }, proxiesFor })
 
   return {
     folder,
