@@ -84,7 +84,9 @@ export function wireCredentials({
   }
 
   async function takeLateKeys() {
-    keys.openLate(await store.readLate())
+    const late = await store.readLate()
+    if (!late) return
+    keys.openLate(late)
     log('the saved keys could be read after all; the server starts anew with them once it rests')
     cameLate()
   }

@@ -96,6 +96,28 @@ test('a keyring that waits for its person holds up the launch for seconds; when 
   assert.deepEqual(await launch().loadSecureCredentials(), { a: 1, b: 2 })
 })
 
+test('keys in a keyring that stays locked keep nobody from saving others, and join these once it opens', async () => {
+  const { secrets } = desktop.shell
+  await launch().saveSecureCredentials({ a: 'old', b: 'old' })
+  const old = readFileSync(file)
+  let isLocked = true
+  /** Another keyring than that one encrypts by now. */
+  async function decrypt(bytes: Uint8Array) {
+    if (isLocked && old.equals(bytes)) throw Object.assign(new Error('locked'), { name: 'KeyringLocked' })
+    return secrets.decrypt(bytes)
+  }
+  const { document, store } = await read({ secrets: { ...secrets, decrypt } })
+  assert.deepEqual(document, {})
+  const late = store.readLate()
+  await store.saveSecureCredentials({ b: 'new' })
+  await store.saveSecureCredentials({ b: 'newer' })
+  assert.deepEqual((await read({ secrets: { ...secrets, decrypt } })).document, { b: 'newer' })
+  isLocked = false
+  for (const _ of [1, 2]) assert.deepEqual((await read()).document, { a: 'old', b: 'newer' })
+  desktop.system.setKeyring('open')
+  assert.equal(await late, undefined, 'what was saved since stands')
+})
+
 test('keys that can’t be read are kept: the launch has none and writes none', async () => {
   const { secrets } = desktop.shell
   const notReadable = 'the credential store is not readable'

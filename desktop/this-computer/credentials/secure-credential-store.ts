@@ -1,4 +1,4 @@
-import { lstat, mkdir, open, readFile, rename } from 'node:fs/promises'
+import { lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Secrets } from '../../../platform/secrets.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
@@ -37,6 +37,7 @@ const realFiles = {
     }
   },
   rename,
+  remove: (path: string) => rm(path, { force: true }),
   /** Makes a rename in this folder last through a power cut. Fails on Windows, and on some disks. */
   async keepNames(folder: string) {
     const listing = await open(folder, 'r')
@@ -55,6 +56,8 @@ interface Needs {
 export function createSecureCredentialStore({ folder, secrets, log, clock = realClock, ...more }: Needs) {
   const files = { ...realFiles, ...more.files }
   const file = join(folder, 'credentials.bin')
+  /** Keys from before, in a keyring that stays locked. Once it opens, they join those that were saved since. */
+  const lockedFile = join(folder, 'credentials-locked.bin')
   /** Why the saved keys aren't there. */
   let failure: Error | undefined
   let reading: Promise<CredentialRead> | undefined
@@ -67,7 +70,7 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
     /** The document, or an empty one where it can't be read soon. Never fails. */
     async loadSecureCredentials(): Promise<CredentialDocument> {
       removeDrafts(file)
-      reading = readSecureCredentials(CREDENTIAL_READ_DELAYS_MS)
+      reading = readSecureCredentials(CREDENTIAL_READ_DELAYS_MS).then(withUnlocked)
       const { credentials, error } = await inTime(reading)
       failure = error
       if (error) {
@@ -76,19 +79,27 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
       return credentials
     },
 
-    /** The document that was unreadable, once the keyring gives it out. From then on it can be saved, too. */
-    async readLate(): Promise<CredentialDocument> {
+    /**
+     * The document that was unreadable, once the keyring gives it out. From then on it can be saved, too. Nothing if another
+     * one has taken its place.
+     */
+    async readLate(): Promise<CredentialDocument | undefined> {
       // It may go on for as long as the person is asked to open the keyring.
       await reading
-      for (;;) {
+      while (failure) {
         const change = Promise.withResolvers<void>()
         const off = secrets.onChange(change.resolve)
-        const { status, credentials, error = failure } = await readSecureCredentials()
-        failure = status === 'ok' ? undefined : error
+        const read = await readSecureCredentials()
+        if (failure && read.status === 'ok') {
+          failure = undefined
+          off()
+          return read.credentials
+        }
+        failure &&= read.error ?? failure
         if (failure) await change.promise
         off()
-        if (!failure) return credentials
       }
+      return undefined
     },
 
     /**
@@ -100,29 +111,59 @@ export function createSecureCredentialStore({ folder, secrets, log, clock = real
       confirm?: () => Promise<void>,
       how?: Parameters<Secrets['encrypt']>[1],
     ) {
-      // Opening a locked keyring is enough to go on, and whoever hears this name says so.
-      if (failure?.name === 'KeyringLocked') throw failure
-      if (failure) throw new Error('The operating-system credential store could not be read this launch')
+      const locked = failure?.name === 'KeyringLocked' ? failure : undefined
+      if (failure && !locked) throw new Error('The operating-system credential store could not be read this launch')
       if (!(await secrets.available())) throw new Error('The operating-system credential store is unavailable')
       const bytes = await secrets.encrypt(JSON.stringify(document), how)
-      const draft = `${file}.${process.pid}.tmp`
-      await files.makeFolder(folder)
-      try {
-        await files.write(draft, bytes)
+      // Opening a locked keyring is enough to go on, and whoever hears this name says so.
+      if (locked && !(await staysLocked())) throw locked
+      await replace(bytes, async () => {
         await confirm?.()
-        await files.rename(draft, file)
-      } catch (error) {
-        removeDrafts(file)
-        throw error
-      }
-      // The new document counts, also where this can't be done.
-      await files.keepNames(folder).catch(() => {})
+        if (locked) await files.rename(file, lockedFile)
+      })
+      if (locked) failure = undefined
     },
 
     /** Has the person asked to open a locked keyring. */
     ask: () => void secrets.encrypt('').catch(() => {}),
     /** Takes an unreadable file out of the way; nobody reads or deletes it there. */
     moveAside: (now = Date.now()) => files.rename(file, `${file}.unreadable-${now}`),
+  }
+
+  async function replace(bytes: Uint8Array, confirm?: () => Promise<void>) {
+    const draft = `${file}.${process.pid}.tmp`
+    await files.makeFolder(folder)
+    try {
+      await files.write(draft, bytes)
+      await confirm?.()
+      await files.rename(draft, file)
+    } catch (error) {
+      removeDrafts(file)
+      throw error
+    }
+    // The new document counts, also where this can't be done.
+    await files.keepNames(folder).catch(() => {})
+  }
+
+  /** Whoever forgot a keyring's password has another one by now, which encrypts while the saved keys stay locked. */
+  async function staysLocked() {
+    const { error } = await readSecureCredentials()
+    // Those that were locked out before are still to come back.
+    return error?.name === 'KeyringLocked' && !(await files.exists(lockedFile))
+  }
+
+  async function withUnlocked(read: CredentialRead): Promise<CredentialRead> {
+    if (read.status === 'unavailable' || !(await files.exists(lockedFile))) return read
+    try {
+      const before = readDocument(await secrets.decrypt(await files.read(lockedFile)))
+      if (!before) return read
+      const credentials = { ...before, ...read.credentials }
+      await replace(await secrets.encrypt(JSON.stringify(credentials), { mayAsk: false }))
+      await files.remove(lockedFile)
+      return { status: 'ok', credentials }
+    } catch {
+      return read
+    }
   }
 
   function inTime(read: Promise<CredentialRead>): Promise<CredentialRead> {

@@ -51,7 +51,8 @@ test('a locked keyring asks the person, each time that it may', async (t) => {
   const keyring = createKeyring({ bus: own.connect(), label: 'key', attributes: { application: 'app' } })
   await assert.rejects(keyring.find(false), KeyringLocked)
   assert.equal(asked, 0)
-  assert.deepEqual(await keyring.find(true), [])
+  const nothing = { open: [], hasLocked: false }
+  assert.deepEqual(await keyring.find(true), nothing)
   assert.equal(asked, 1)
 
   locked = true
@@ -60,7 +61,7 @@ test('a locked keyring asks the person, each time that it may', async (t) => {
   await assert.rejects(keyring.find(true), KeyringLocked)
   assert.equal(asked, 3)
   locked = false
-  assert.deepEqual(await keyring.find(false), [], 'unlocked elsewhere')
+  assert.deepEqual(await keyring.find(false), nothing, 'unlocked elsewhere')
 })
 
 test('KDE’s keyring is started where nothing has used it yet, and only there', async () => {

@@ -59,26 +59,42 @@ export function createKeyring({
     }
   }
 
-  /** Every secret kept there. Fails when the keyring doesn't answer or stays locked. */
-  async function find(mayAsk: boolean): Promise<Buffer[]> {
+  /**
+   * Every secret kept there that is open, those of the default keyring first. Fails when that one doesn't answer or stays
+   * locked. Others may: whoever made a new one can have forgotten the password of the old one.
+   */
+  async function find(mayAsk: boolean): Promise<{ readonly open: Buffer[]; readonly hasLocked: boolean }> {
     if (onKde) await startKdes().catch(() => {})
     // Some services find nothing in a locked collection, so it is unlocked before anybody concludes that it is empty.
     const collection = await defaultCollection()
     // Each call to unlock it prepares a question, which the service keeps for good.
     if (!mayAsk && (await isLocked(collection))) throw new KeyringLocked()
     if (collection !== '/') await unlock([collection], mayAsk)
-    const [open, locked] = v.parse(v.tuple([paths, paths]), await bus.call(service, 'SearchItems', 'a{ss}', [about]))
-    if (locked.length) await unlock(locked, mayAsk)
-    const items = [...open, ...locked]
-    if (!items.length) return []
+    let [items, locked] = await search()
+    if (!items.length && locked.length && mayAsk) {
+      await unlock(locked, mayAsk).catch((error) => {
+        if (!(error instanceof KeyringLocked)) throw error
+      })
+      ;[items, locked] = await search()
+    }
+    const hasLocked = locked.length > 0
+    if (!items.length) return { open: [], hasLocked }
     return inSession(async (session, key) => {
       const [found] = await bus.call(service, 'GetSecrets', 'aoo', [items, session])
-      const secrets = v.parse(v.record(v.string(), secret), found)
-      return Object.values(secrets).map(([, iv, sealed]) => {
-        const decipher = createDecipheriv('aes-128-cbc', key, iv)
-        return Buffer.concat([decipher.update(sealed), decipher.final()])
-      })
+      const secrets = Object.entries(v.parse(v.record(v.string(), secret), found))
+      const isElsewhere = ([path]: [string, unknown]) => Number(!path.startsWith(`${collection}/`))
+      const open = secrets
+        .sort((one, other) => isElsewhere(one) - isElsewhere(other))
+        .map(([, [, iv, sealed]]) => {
+          const decipher = createDecipheriv('aes-128-cbc', key, iv)
+          return Buffer.concat([decipher.update(sealed), decipher.final()])
+        })
+      return { open, hasLocked }
     })
+  }
+
+  async function search() {
+    return v.parse(v.tuple([paths, paths]), await bus.call(service, 'SearchItems', 'a{ss}', [about]))
   }
 
   /**

@@ -13,6 +13,18 @@ async function world(t: TestContext) {
   const folder = join(own.folder, 'data')
   mkdirSync(home)
   const bus = own.connect()
+  const service = { service: 'org.freedesktop.secrets', path, face: 'org.freedesktop.Secret.Service' }
+  const login = `${path}/collection/login`
+
+  /** Nobody is there to type it. */
+  async function withPassword(member: string, signature: string, value: unknown) {
+    const { Variant } = (await import('dbus-native')).default
+    const [, session] = await bus.call(service, 'OpenSession', 'sv', ['plain', new Variant('s', '')])
+    const secret = [session, Buffer.alloc(0), Buffer.from('password'), 'text/plain']
+    const inside = { ...service, face: 'org.gnome.keyring.InternalUnsupportedGuiltRiddenInterface' }
+    const [answer] = await bus.call(inside, member, `${signature}(oayays)`, [value, secret])
+    return answer
+  }
 
   return {
     folder,
@@ -35,10 +47,15 @@ async function world(t: TestContext) {
         ...{ bus: own.connect(), folder, app: 'com.example.app', env, log: (line) => own.log.push(line) },
         ...more,
       }),
-    lockKeyring() {
-      const service = { service: 'org.freedesktop.secrets', path, face: 'org.freedesktop.Secret.Service' }
-      return bus.call(service, 'Lock', 'ao', [[`${path}/collection/login`]])
+    lockKeyring: () => bus.call(service, 'Lock', 'ao', [[login]]),
+    /** The person makes a second keyring, and has new secrets kept there. */
+    async makeDefaultKeyring() {
+      const { Variant } = (await import('dbus-native')).default
+      const label = [['org.freedesktop.Secret.Collection.Label', new Variant('s', 'New')]]
+      const made = await withPassword('CreateWithMasterPassword', 'a{sv}', label)
+      await bus.call(service, 'SetAlias', 'so', ['default', made])
     },
+    unlockKeyring: () => withPassword('UnlockWithMasterPassword', 'o', login),
     forgetKeyring: () => rmSync(join(home, 'keyrings'), { recursive: true, force: true }),
     async startKeyring({ locked = false } = {}) {
       const env = {
@@ -127,6 +144,27 @@ test('a keyring that is locked at the very first save refuses it in words, and n
   await startKeyring()
   assert.equal(await secrets.decrypt(await secrets.encrypt('x')), 'x')
   assert.equal(await secrets.backend(), 'secret_service')
+})
+
+test('whoever forgot the password of an old keyring saves in their new one, and what is in the old one only waits', async (t) => {
+  const { run, startKeyring, makeDefaultKeyring, lockKeyring, unlockKeyring } = await world(t)
+  await startKeyring()
+  const early = await run().encrypt('early')
+  await makeDefaultKeyring()
+  await lockKeyring()
+  const secrets = run()
+  await assert.rejects(secrets.decrypt(early), { name: 'KeyringLocked' })
+  await assert.rejects(secrets.encrypt('x', { mayAsk: false }), { name: 'KeyringLocked' })
+  const late = await secrets.encrypt('late')
+
+  const next = run()
+  assert.equal(await next.decrypt(late), 'late')
+  await assert.rejects(next.decrypt(early), { name: 'KeyringLocked' })
+  await unlockKeyring()
+  assert.equal(await next.decrypt(early), 'early')
+  const both = await run().encrypt('both')
+  await lockKeyring()
+  assert.equal(await run().decrypt(both), 'both', 'it lies where the person can open it')
 })
 
 test('a keyring or a bus that ends during the very first save lets no key lie in a file', async (t) => {

@@ -11,6 +11,8 @@ interface Keys {
   readonly backend: 'secret_service' | 'basic_text'
   /** The first one encrypts, every one decrypts. */
   readonly all: readonly [Buffer, ...Buffer[]]
+  /** Another keyring has more, and is locked. */
+  readonly hasLocked: boolean
 }
 
 /** How often a locked keyring may ask the person: at this call, as long as they didn't refuse in this run, or not at all. */
@@ -56,8 +58,9 @@ const tagLength = 16
  * No key is ever replaced or removed, since somebody's data hangs on it, and callers throw away what a key that is
  * there doesn't open. So once the keyring holds the key, a note in the folder says so: then a keyring that is late or
  * gone makes secrets unavailable until it answers, and no second key takes its place. Where the next run finds none either,
- * new texts get a key in a file, and old ones still wait. A key from a time without a keyring stays in its file and goes on
- * opening old texts.
+ * new texts get a key in a file, and old ones still wait. So do those whose key lies in a keyring that stays locked, as when
+ * its password is forgotten: new texts get a key in the default one. A key from a time without a keyring stays in its file
+ * and goes on opening old texts.
  */
 export function createSecrets({
   bus,
@@ -117,11 +120,11 @@ export function createSecrets({
       const inFile = found ? undefined : await readKey()
       const early = inFile && unseal(inFile, bytes)
       if (early !== undefined) return early
-      const { all } = await keys('once')
-      for (const key of all) {
-        const text = unseal(key, bytes)
-        if (text !== undefined) return text
-      }
+      const known = await keys('once')
+      const now = () => (known.hasLocked ? keysNow().catch(() => known) : known)
+      const text = openedBy(known, bytes) ?? openedBy(await now(), bytes)
+      if (text !== undefined) return text
+      if (found?.hasLocked) throw new KeyringLocked()
       throw new OtherKey('the text was encrypted with another key, or changed since')
     },
     onChange(run) {
@@ -159,12 +162,22 @@ export function createSecrets({
     return look
   }
 
+  /** The person may have unlocked another keyring since. */
+  function keysNow(): Promise<Keys> {
+    const look = looking.then(async () => {
+      found = await load('never')
+      return found
+    })
+    looking = look.catch(() => {})
+    return look
+  }
+
   async function load(asks: Asks): Promise<Keys> {
     const inFile = await readKey()
     const note = await read(noteFile)
     try {
-      const inKeyring = await fromKeyring(note, asks)
-      return { backend: 'secret_service', all: inFile ? [...inKeyring, inFile] : inKeyring }
+      const { all, hasLocked } = await fromKeyring(note, asks)
+      return { backend: 'secret_service', all: inFile ? [...all, inFile] : all, hasLocked }
     } catch (error) {
       // A keyring that is there is where the key belongs, now or later.
       if (await keyring.exists()) throw error
@@ -175,24 +188,26 @@ export function createSecrets({
       }
       if (wasThere) throw new Error('Your keyring has just gone. Try again once it is back.')
       log(`no keyring, so the key lies in a file: ${(error as Error).message}`)
-      return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())] }
+      return { backend: 'basic_text', all: [inFile ?? (await makeKeyFile())], hasLocked: false }
     }
   }
 
-  async function fromKeyring(note: string | undefined, asks: Asks): Promise<[Buffer, ...Buffer[]]> {
+  async function fromKeyring(note: string | undefined, asks: Asks): Promise<Omit<Keys, 'backend'>> {
     const mayAsk = asks === 'always' || (asks === 'once' && !refused)
     let there = await findKeys(mayAsk)
-    if (!there.length) {
-      await allowNewKey(note, asks === 'always')
+    if (!there.open.length) {
+      const saves = asks === 'always'
+      if (!there.hasLocked) await allowNewKey(note, saves)
+      else if (!saves) throw new KeyringLocked()
       await keyring.add(randomBytes(keyLength), mayAsk)
       // It counts only once it is found again.
       there = await findKeys(mayAsk)
     }
-    const [first, ...others] = there
+    const [first, ...others] = there.open
     if (!first) throw new Error('the keyring did not keep the key')
     // Before anything is encrypted with it.
     if (note !== kept) await writeWhole(noteFile, kept)
-    return [first, ...others]
+    return { all: [first, ...others], hasLocked: there.hasLocked }
   }
 
   /**
@@ -218,7 +233,8 @@ export function createSecrets({
   }
 
   async function findKeys(mayAsk: boolean) {
-    return (await keyring.find(mayAsk)).filter((key) => key.length === keyLength)
+    const { open, hasLocked } = await keyring.find(mayAsk)
+    return { open: open.filter((key) => key.length === keyLength), hasLocked }
   }
 
   async function readKey() {
@@ -245,6 +261,14 @@ function seal(key: Buffer, text: string): Uint8Array {
   const cipher = createCipheriv('aes-256-gcm', key, nonce)
   const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
   return Buffer.concat([Uint8Array.of(version), nonce, cipher.getAuthTag(), sealed])
+}
+
+function openedBy({ all }: Keys, bytes: Uint8Array): string | undefined {
+  for (const key of all) {
+    const text = unseal(key, bytes)
+    if (text !== undefined) return text
+  }
+  return undefined
 }
 
 function unseal(key: Buffer, bytes: Uint8Array): string | undefined {
