@@ -14,13 +14,14 @@ const HELD_AT_LEAST_MS = 1_000
 export function createDelivery({
   session,
   local,
+  state,
   clock,
   startWatch,
   log,
   holder: holderNow,
   isOn,
   delivered: tell,
-}: Pick<HomeMirrorNeeds, 'session' | 'local' | 'clock' | 'startWatch' | 'log'> & {
+}: Pick<HomeMirrorNeeds, 'session' | 'local' | 'state' | 'clock' | 'startWatch' | 'log'> & {
   readonly holder: () => string | undefined
   readonly isOn: () => boolean
   /** The bots' answers are to go there soon. */
@@ -54,9 +55,11 @@ export function createDelivery({
     const holder = holderNow()
     if (holder === undefined) return 'not ours'
     const asked = startWatch()
+    const there = await session()
     const { held, delivered, waiting } = await deliverInbox({
-      session: await session(),
+      session: there,
       local,
+      late: state.late(there.origin),
       holder,
       wait: true,
       isOn,

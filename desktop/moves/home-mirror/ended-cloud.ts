@@ -1,6 +1,7 @@
 import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { anotherComputer } from './another-computer.ts'
 import { sessionHere, words } from './answers.ts'
+import { bringLate } from './attachments.ts'
 import { LEASE_ROUTE } from './lease.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
 import { pullChats } from './pull-chats.ts'
@@ -80,10 +81,12 @@ export function createEndedCloud({
       const alone = await isAlone(session)
       const failed = alone ? await send.bringMade(session, sessionHere(local)) : []
       const homeless = new Map<string, string>()
+      const sides = { session, local, late: state.late(session.origin) }
       const pulled = state.pulled(session.origin)
-      const { messages, waiting } = await pullChats({ session, local, pulled, homeless, failed: failedChats })
+      const { messages, waiting } = await pullChats({ ...sides, pulled, homeless, failed: failedChats })
+      const hasAttachments = await bringLate(sides)
       note(`brought ${messages} messages from My Cloud, which has ended`)
-      return alone !== undefined && waiting <= homeless.size && failed.every(({ final }) => final)
+      return alone !== undefined && waiting <= homeless.size && hasAttachments && failed.every(({ final }) => final)
     } finally {
       state.save()
       await session.close().catch(() => {})

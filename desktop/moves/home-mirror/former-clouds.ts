@@ -1,4 +1,5 @@
 import { words } from './answers.ts'
+import { bringLate } from './attachments.ts'
 import { createEndedCloud } from './ended-cloud.ts'
 import { sayLeft } from './last-words.ts'
 import type { LeftThere } from './left-there.ts'
@@ -85,9 +86,11 @@ export function createFormerClouds({
         nextAt.delete(origin)
         // Nobody looks for what was said there from now on.
         const homeless = new Map<string, string>()
-        const { waiting } = await pullChats({ session, local, pulled: state.pulled(origin), homeless, failed })
+        const sides = { session, local, late: state.late(origin) }
+        const { waiting } = await pullChats({ ...sides, pulled: state.pulled(origin), homeless, failed })
+        const hasAttachments = await bringLate(sides)
         const tried = tries.get(origin) ?? 0
-        if (waiting > homeless.size && tried < TRIES) {
+        if ((waiting > homeless.size || !hasAttachments) && tried < TRIES) {
           tries.set(origin, tried + 1)
           continue
         }

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner, fittingItems, isRecord, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
+import type { Names } from './attachments.ts'
 
 /**
  * The last row of a conversation that came here: how many of My Cloud's rows lie up to it, and its id. "removed" once
@@ -18,6 +19,8 @@ interface Mirrored {
   pulled: Map<string, PullCursor>
   /** Bots of it that went to a server of the person's. */
   readonly away: Set<string>
+  /** Attachments of it for which there was no room here. */
+  readonly late: Set<string>
   left?: Left | undefined
 }
 
@@ -108,12 +111,28 @@ export function openMirrorState({
     pulled: (origin: string): Pulled => ({
       get: (threadId) => clouds.get(origin)?.pulled.get(threadId),
       set(threadId, cursor) {
-        const pulled = entry(origin).pulled.set(threadId, cursor)
-        if (!isOwed) callOff = clock.after(SAVED_WITHIN_MS, state.save)
-        isOwed = true
-        return pulled
+        saveSoon()
+        return entry(origin).pulled.set(threadId, cursor)
       },
     }),
+    late(origin: string): Names {
+      const names = () => clouds.get(origin)?.late ?? new Set<string>()
+      return {
+        get size() {
+          return names().size
+        },
+        [Symbol.iterator]: () => names().values(),
+        add(name) {
+          saveSoon()
+          return entry(origin).late.add(name)
+        },
+        delete(name) {
+          if (!names().delete(name)) return false
+          saveSoon()
+          return true
+        },
+      }
+    },
     isAway: (origin: string, bot: string) => clouds.get(origin)?.away.has(bot) ?? false,
     setAway(origin: string, bot: string, isAway: boolean) {
       if (state.isAway(origin, bot) === isAway) return
@@ -157,13 +176,14 @@ export function openMirrorState({
       callOff()
       if (!isOwed) return true
       isOwed = false
-      const all = [...clouds].map(([origin, { on, account, pulled, away, left }]) => [
+      const all = [...clouds].map(([origin, { on, account, pulled, away, late, left }]) => [
         origin,
         {
           on,
           ...(account && { account }),
           pulled: Object.fromEntries(pulled),
           ...(away.size && { away: [...away] }),
+          ...(late.size && { late: [...late] }),
           ...(left && { left }),
         },
       ])
@@ -178,6 +198,11 @@ export function openMirrorState({
   }
   return state
 
+  function saveSoon() {
+    if (!isOwed) callOff = clock.after(SAVED_WITHIN_MS, state.save)
+    isOwed = true
+  }
+
   function noteInFolder(note: typeof noted) {
     try {
       folder?.write(note ?? null)
@@ -188,7 +213,12 @@ export function openMirrorState({
   }
 
   function entry(origin: string): Mirrored {
-    const known = clouds.get(origin) ?? { on: false, pulled: new Map(), away: new Set<string>() }
+    const known = clouds.get(origin) ?? {
+      on: false,
+      pulled: new Map(),
+      away: new Set<string>(),
+      late: new Set<string>(),
+    }
     clouds.set(origin, known)
     return known
   }
@@ -198,7 +228,7 @@ export type MirrorState = ReturnType<typeof openMirrorState>
 function readClouds(file: JsonFile): Map<string, Mirrored> {
   const kept = Object.entries(readFile(file) ?? {}).filter(([origin, one]) => ORIGIN.test(origin) && isRecord(one))
   return new Map(
-    kept.map(([origin, { on, account, pulled, away, left }]) => {
+    kept.map(([origin, { on, account, pulled, away, late, left }]) => {
       const cursors = Object.entries(isRecord(pulled) ? pulled : {}).filter(
         (one): one is [string, PullCursor] => THREAD.test(one[0]) && v.is(cursor, one[1]),
       )
@@ -209,6 +239,7 @@ function readClouds(file: JsonFile): Map<string, Mirrored> {
           account: text(account),
           pulled: new Map(cursors),
           away: new Set(texts(away)),
+          late: new Set(texts(late)),
           left: leftForm(left),
         },
       ]

@@ -1,5 +1,6 @@
 import { anotherComputer } from './another-computer.ts'
 import { words } from './answers.ts'
+import { bringLate } from './attachments.ts'
 import { type Lease, othersTurn, whyNot } from './lease.ts'
 import { followOthers } from './moved-on.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
@@ -166,7 +167,7 @@ async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, 
   const wasRunning = turn.mode() === 'running'
   try {
     const pulled = needs.state.pulled(cloud.origin)
-    const sides = { session: await needs.session(), local: needs.local }
+    const sides = { session: await needs.session(), local: needs.local, late: needs.state.late(cloud.origin) }
     const { messages, conversations } = await pullChats({
       ...{ ...sides, pulled, homeless, failed, held },
       async lost() {
@@ -174,6 +175,8 @@ async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, 
         note('My Cloud had lost some of what went there, which goes again')
       },
     })
+    // No bot waits for these.
+    if (records && wasRunning) await bringLate(sides).catch(() => {})
     if (messages || conversations) {
       needs.log(`home mirror: brought ${messages} messages and ${conversations} conversations from My Cloud`)
     }

@@ -7,6 +7,7 @@ import { sendBetween } from '../../../test/support/send-between.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { createCarriers } from '../cloud-send/carriers/carriers.ts'
 import type { ServerHere } from './answers.ts'
+import { bringLate } from './attachments.ts'
 import { openMirrorState } from './mirror-state.ts'
 import { pullChats } from './pull-chats.ts'
 
@@ -21,6 +22,15 @@ async function bothWithScout(t: TestContext) {
   const homeless = new Map()
   const failed = new Map()
   const held = new Set<string>()
+  let stored: unknown = null
+  const file: JsonFile = {
+    read: () => stored,
+    write(value) {
+      stored = JSON.parse(JSON.stringify(value))
+    },
+  }
+  let state = openMirrorState({ file })
+  const late = () => state.late('https://ana.example')
   const row = (id: string, text = id) => ({ id, kind: 'text', role: 'user', text, at: 1, parent: null })
   const add = (
     side: typeof here,
@@ -57,8 +67,15 @@ async function bothWithScout(t: TestContext) {
     pulled,
     add,
     asked,
+    late,
+    /** In a later launch. */
+    bringAgain() {
+      state.save()
+      state = openMirrorState({ file })
+      return bringLate({ session: there, local, late: late() })
+    },
     pull: (lost?: () => Promise<unknown>) =>
-      pullChats({ session: there, local, pulled, homeless, failed, held, ...(lost && { lost }) }),
+      pullChats({ session: there, local, late: late(), pulled, homeless, failed, held, ...(lost && { lost }) }),
     async rows(threadId: string) {
       const { body } = await here.call('GET', `${CHATS}/rows?thread=${threadId}&after=0&id=`)
       return (body as { rows: { id: string; text: string }[] }).rows
@@ -213,6 +230,26 @@ test('attachments come before the rows that name them, and one that is lost keep
     ].map((route) => `POST ${route}`),
   )
   assert.equal((await rows('walk')).length, 1)
+})
+
+test('an attachment for which there was no room comes once there is, also after the app has started anew', async (t) => {
+  const { there, from, add, late, pull, bringAgain } = await bothWithScout(t)
+  const names = ['big.png', 'small.png']
+  for (const name of names)
+    await there.upload(`${CHATS}/attachment/${name}`, new TextEncoder().encode(name), 'application/octet-stream')
+  await add(there, 'walk', ['a1'], { attachments: names })
+  const full = (at: string) => ({
+    wishes: [{ at: `POST ${CHATS}/attachment/${at}`, answer: { status: 507, body: {} } }],
+  })
+  from.wish(full(''))
+  assert.equal((await pull()).messages, 1)
+  assert.deepEqual([...late()], names)
+  from.wish(full('big'))
+  assert.deepEqual([await bringAgain(), await bringAgain()], [false, false])
+  assert.deepEqual([...late()], ['big.png'], 'there was room for a smaller one')
+  from.wish({})
+  assert.equal(await bringAgain(), true)
+  assert.deepEqual([...late()], [])
 })
 
 test('a conversation that My Cloud can’t hand over keeps all others away for a while only', async (t) => {

@@ -30,6 +30,7 @@ const lacking = cleaner(
 export async function pullChats({
   session,
   local,
+  late,
   pulled,
   homeless = new Map(),
   failed = new Map(),
@@ -129,7 +130,8 @@ export async function pullChats({
       if (page.restarted) await noteLoss(threadId, from.id)
       const { rows, attachments, task, leaf, roomInfo, more } = page
       if (rows.length) {
-        for (const name of await missingHere({ local }, attachments)) await bringAttachment({ session, local }, name)
+        for (const name of await missingHere({ local }, attachments))
+          await bringAttachment({ session, local, late }, name)
         const owner = room ? { room, roomInfo } : { bot }
         const sent = pulled.get(threadId) !== undefined
         if (!(await add({ ...owner, threadId, task: withoutRights(task), rows, leaf, sent }, lastId))) return
