@@ -103,6 +103,8 @@ export function engineFlags({
     '--disable-auto-reload',
     '--hide-crash-restore-bubble',
     '--noerrdialogs',
+    // A link can name others to be told of a click. So an app in a chat, which may ask nobody, could send off what it holds.
+    '--no-pings',
     `--disable-blink-features=${withheld.join(',')}`,
     // The desktop's own dialog for printing is the one that people know.
     '--disable-print-preview',

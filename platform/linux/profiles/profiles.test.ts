@@ -140,6 +140,17 @@ test('nor does what a page from elsewhere asks only as it is left', async () => 
   assert.equal(lastTo('/last'), undefined)
 })
 
+test('a click on a link tells nobody but where it leads', async () => {
+  await own.load(site)
+  await own.run(`{
+    document.body.innerHTML = '<a href="#there" ping="${site}/told">Go</a>'
+    document.querySelector('a').click()
+  }`)
+  // What it would tell goes before what is asked a second later.
+  await own.load(`${site}/slow`)
+  assert.equal(lastTo('/told'), undefined)
+})
+
 test('the engine itself sees where a name leads, whatever that begins with, and keeps pages from elsewhere out', async () => {
   for (const first of ['0', '0a', '9', '_', 'a'])
     await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows
