@@ -22,6 +22,7 @@ function pages() {
     async signOut(id: string) {
       asked.push(id)
       if (facts.outcome === 'failed') throw new Error('kiv_device_secret')
+      if (facts.outcome === 'full disk') throw Object.assign(new Error('kiv_device_secret'), { code: 'ENOSPC' })
       return { outcome: facts.outcome }
     },
     addVerify: async (code: string) => ({ outcome: 'switched', email: `${code}@example.org` }),
@@ -69,7 +70,7 @@ test('pages learn who is in use and nothing more, and only the app’s own may c
   assert.deepEqual(asked, [])
 })
 
-test('a sign-out tells who is in use then, and never why it failed', async () => {
+test('a sign-out tells who is in use then, and never why it failed, but for a full disk', async () => {
   const { ask, facts, asked, signOut } = pages()
   facts.state = { status: 'connected', account }
   const view = { active: account }
@@ -77,9 +78,11 @@ test('a sign-out tells who is in use then, and never why it failed', async () =>
   assert.deepEqual(await ask('own', 'add-verify', '1'), { outcome: 'switched', email: '1@example.org', view })
   facts.outcome = 'failed'
   assert.deepEqual(await ask('own', 'sign-out', { id: 'a' }), { outcome: 'failed', view })
+  facts.outcome = 'full disk'
+  await assert.rejects(async () => ask('own', 'sign-out', 'a'), { message: englishText.t('native.common.diskFull') })
   facts.outcome = 'moving'
   await assert.rejects(signOut(), /Sign out once the move has finished/)
   facts.state = { status: 'signed-out' }
   await signOut()
-  assert.deepEqual(asked, ['b'.repeat(128), '', 'a', 'client'])
+  assert.deepEqual(asked, ['b'.repeat(128), '', 'a', 'a', 'client'])
 })

@@ -1,4 +1,5 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
+import { isNoRoom } from '../../ground/full-disk.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { answerRows } from '../../pages/senders/channel-rows.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
@@ -29,7 +30,8 @@ export function installAccountChannels({ hub, ownPage, mayKnow, accounts, client
   async function signOut(id: string) {
     try {
       return { ...(await (await accounts()).signOut(id)), view: view() }
-    } catch {
+    } catch (error) {
+      if (isNoRoom(error)) throw new Error(t('native.common.diskFull'))
       // The log has the reason. A page learns none, since it may hold what no page should know.
       return { outcome: 'failed', view: view() }
     }
