@@ -1,5 +1,7 @@
 /** Every word that the layer's own boxes show, until the app gives them in the person's language. */
 export const englishTexts = {
+  /** How the language is written: "ltr" or "rtl". Until the app says so, each box goes by its text. */
+  direction: 'auto',
   cancel: 'Cancel',
   choose: 'Choose',
   chooseFile: 'Choose a file',

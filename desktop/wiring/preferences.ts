@@ -49,7 +49,7 @@ export function wirePreferences({
 }) {
   const { packaged } = shell.life.facts
   const drawWords = () => {
-    shell.desk.setTexts(deskTexts(words.t))
+    shell.desk.setTexts(deskTexts(words.t, words.language()))
     relabelDesktop({
       menu: menu.refresh,
       trays: [native.tray()],

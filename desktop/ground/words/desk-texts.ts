@@ -2,7 +2,8 @@ import type { DeskTexts } from '../../../platform/desk-texts.ts'
 import type { NativeText } from './native-text.ts'
 
 /** The words of the desktop layer's own boxes. It fills in `{name}` itself. */
-export const deskTexts = (t: NativeText): DeskTexts => ({
+export const deskTexts = (t: NativeText, language: string): DeskTexts => ({
+  direction: new Intl.Locale(language).getTextInfo().direction ?? 'auto',
   cancel: t('native.common.cancel'),
   choose: t('native.picker.choose'),
   chooseFile: t('native.picker.chooseFile'),

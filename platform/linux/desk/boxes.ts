@@ -29,7 +29,7 @@ function drawBox({ kind, message, detail, buttons, preferred = 0, cancel }: Ques
   // The way out stands first and the preferred button last, where this desktop's people look for them.
   const place = (index: number) => (index === cancel ? 0 : index === preferred ? 2 : 1)
   const order = buttons.map((_, index) => index).sort((a, b) => place(a) - place(b))
-  return html`<main dir="auto" role="alertdialog" aria-labelledby="message" aria-describedby="detail">
+  return html`<main role="alertdialog" aria-labelledby="message" aria-describedby="detail">
     <section>
       ${icons[kind]}
       <div class="words">

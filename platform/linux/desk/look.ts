@@ -20,9 +20,12 @@ function plain(piece: Piece): string {
   return String(piece).replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 }
 
-/** An empty page with this style, to be drawn by its bridge. Nothing in it runs or loads. */
-export function blankPage(title: string, style: string): string {
-  const page = html`<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:"><title>${title}</title><style>${new Markup(common + style)}</style><body></body>`
+/**
+ * An empty page with this style, to be drawn by its bridge. Nothing in it runs or loads. `direction` is that of its
+ * language.
+ */
+export function blankPage(title: string, style: string, direction: string): string {
+  const page = html`<!doctype html><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:"><title>${title}</title><style>${new Markup(common + style)}</style><body dir="${direction}"></body>`
   return `data:text/html;charset=utf-8,${encodeURIComponent(page.text)}`
 }
 
@@ -48,7 +51,7 @@ const common = `
 html, body { height: 100%; overflow: hidden; background: var(--back); }
 body { font: 14px/1.45 system-ui, sans-serif; color: var(--text); cursor: default; user-select: none; }
 svg { display: block; flex: none; }
-p, .label { unicode-bidi: plaintext; }
+[dir=auto] p, [dir=auto] .label { unicode-bidi: plaintext; }
 button, input, select { font: inherit; color: inherit; }
 button {
   min-width: 84px; min-height: 34px; padding: 6px 16px; border: 1px solid var(--edge); border-radius: 7px;

@@ -2,7 +2,8 @@
 const rowOf = ({ target }) => Number(target.closest?.('[data-row]')?.dataset.row ?? -1)
 let over = -1
 
-shell.on('draw', (turn, markup, room) => {
+shell.on('draw', (turn, markup, room, direction) => {
+  document.body.dir = direction
   document.body.innerHTML = markup
   over = -1
   const menu = document.body.firstElementChild

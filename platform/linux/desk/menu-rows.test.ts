@@ -41,6 +41,8 @@ test('a menu opens where it was asked for, as far as the screen allows', () => {
     ['on the row’s other side at the right edge', { ...row, x: 800 }, 600, 500],
   ]
   for (const [name, from, x, y] of cases) assert.deepEqual(menuPlace(size, from, free), { x, y }, name)
+  const leftward = (x: number) => menuPlace(size, { ...row, x }, free, true).x
+  assert.deepEqual([leftward(400), leftward(250)], [200, 430], 'in Persian, on the left where there is room')
   assert.deepEqual(menuPlace({ width: 200, height: 800 }, { x: 400, y: 500 }, free), { x: 400, y: 0 }, 'a full screen')
 })
 

@@ -45,14 +45,18 @@ export function rowAfter(rows: readonly MenuItem[], from: number, key: string): 
   return found(next, key.toLowerCase())
 }
 
-/** Where a menu of this size opens: below a point, or beside the row it belongs to, always on the screen. */
-export function menuPlace(size: Size, from: Point | Box, free: Box): Point {
+/**
+ * Where a menu of this size opens: below a point, or beside the row it belongs to, always on the screen. In languages that
+ * are written leftward, that is on its left.
+ */
+export function menuPlace(size: Size, from: Point | Box, free: Box, isLeftward = false): Point {
   const right = free.x + free.width - size.width
   const bottom = free.y + free.height - size.height
   const within = (value: number, least: number, most: number) => Math.round(Math.max(least, Math.min(value, most)))
   if ('width' in from) {
-    const beside = from.x + from.width
-    const x = beside > right ? from.x - size.width : beside
+    const [onLeft, onRight] = [from.x - size.width, from.x + from.width]
+    const isOnLeft = isLeftward ? onLeft >= free.x : onRight > right
+    const x = isOnLeft ? onLeft : onRight
     return { x: within(x, free.x, right), y: within(from.y, free.y, bottom) }
   }
   const y = from.y > bottom ? from.y - size.height : from.y
@@ -93,13 +97,15 @@ main > div { display: flex; align-items: center; gap: 8px; min-height: 30px; pad
 .marked { background: var(--accent); color: var(--on-accent); }
 [aria-disabled=true] { color: var(--soft); opacity: .6; }
 .label { flex: 1; text-align: left; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+[dir=rtl] .label { text-align: right; }
 [aria-disabled=true] > .label { white-space: normal; }
-.keys { padding-left: 28px; color: var(--soft); font-size: 13px; white-space: nowrap; }
+.keys { padding-inline-start: 28px; color: var(--soft); font-size: 13px; white-space: nowrap; unicode-bidi: plaintext; }
 .keys:empty { padding: 0; }
 .marked .keys { color: inherit; opacity: .85; }
 .mark, .icon { width: 16px; height: 16px; flex: none; }
 :focus-visible { outline: 0; }
 img { width: 16px; height: 16px; object-fit: contain; }
-main > div > svg { margin: 0 -4px 0 20px; }
+main > div > svg { margin-inline: 20px -4px; }
+[dir=rtl] main > div > svg { transform: scaleX(-1); }
 hr { height: 1px; margin: 5px 8px; border: 0; background: var(--line); }
 `

@@ -76,6 +76,7 @@ export function createMenus({
   asksToPrint,
   shown,
   name,
+  direction,
   readAloud,
   pageIn,
 }: {
@@ -89,6 +90,8 @@ export function createMenus({
   shown: Shown
   /** What a menu's window is called. Without a name, the engine calls it by the whole address of its page. */
   name: string
+  /** How the person's language is written. */
+  direction: () => string
   /** Whether somebody has pages read out to them. */
   readAloud: () => boolean
   /** The page in which they are. */
@@ -102,6 +105,7 @@ export function createMenus({
   let heardOfPress = Number.NEGATIVE_INFINITY
   /** The menu that is read out. */
   let heard: Surface | undefined
+  const isLeftward = () => direction() === 'rtl'
 
   return {
     open(items, { over, at, byKey, choose }) {
@@ -168,7 +172,7 @@ export function createMenus({
     const size = await pane.draw(rows, free.height)
     const isWanted = () => menu === opened && opened.levels.length === depth
     if (!isWanted()) return
-    pane.window.place({ ...menuPlace(size, from, free), ...size })
+    pane.window.place({ ...menuPlace(size, from, free, isLeftward()), ...size })
     await sized(pane.window, size)
     if (!isWanted()) return
     opened.levels.push({ pane, rows, marked: -1 })
@@ -248,14 +252,15 @@ export function createMenus({
     const depth = opened.levels.length - 1
     const level = opened.levels[depth]
     if (!level) return
-    if (name === 'Escape' || name === 'ArrowLeft') {
+    const [back, on] = isLeftward() ? ['ArrowRight', 'ArrowLeft'] : ['ArrowLeft', 'ArrowRight']
+    if (name === 'Escape' || name === back) {
       if (depth) shut(opened, depth)
       else if (name === 'Escape') opened.close()
       return
     }
     if (name === 'Tab' || name === 'Alt' || name === 'F10') return opened.close()
-    if (name === 'Enter' || name === ' ' || name === 'ArrowRight') {
-      if (name !== 'ArrowRight' || level.rows[level.marked]?.items) await choose(opened, depth, level.marked, true)
+    if (name === 'Enter' || name === ' ' || name === on) {
+      if (name !== on || level.rows[level.marked]?.items) await choose(opened, depth, level.marked, true)
       return
     }
     const row = [name]
@@ -324,7 +329,7 @@ export function createMenus({
       drawing.resolve({ width: Number(width), height: Number(height) })
     })
     const painted = new Promise<void>((done) => window.on('painted', done))
-    await page.load(blankPage(name, menuStyle))
+    await page.load(blankPage(name, menuStyle, direction()))
     // Until then it would be an empty window that hears no click.
     await painted
     return {
@@ -334,7 +339,7 @@ export function createMenus({
         drawing = Promise.withResolvers()
         turn += 1
         const { text } = drawRows(rows)
-        drawAgain = () => page.send('draw', turn, text, room)
+        drawAgain = () => page.send('draw', turn, text, room, direction())
         drawAgain()
         return drawing.promise
       },

@@ -18,8 +18,8 @@ export const upIcon = icon('<path d="M9 14.500v-11M4.5 8L9 3.5 13.5 8"/>')
 /** Rows are this high, so that a list of any length draws only those in sight. */
 export const pickerStyle = `
 main { display: grid; grid-template: minmax(0, 1fr) auto / 224px minmax(0, 1fr); width: 100vw; height: 100vh; }
-nav { padding: 14px 10px; background: var(--side); border-right: 1px solid var(--line); overflow-y: auto; }
-nav button { display: flex; align-items: center; gap: 10px; width: 100%; min-height: 34px; padding: 5px 10px; border: 0; background: none; text-align: left; }
+nav { padding: 14px 10px; background: var(--side); border-inline-end: 1px solid var(--line); overflow-y: auto; }
+nav button { display: flex; align-items: center; gap: 10px; width: 100%; min-height: 34px; padding: 5px 10px; border: 0; background: none; text-align: start; }
 nav svg { color: var(--soft); }
 nav span { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 nav .here { background: var(--chosen); font-weight: 600; }
@@ -31,6 +31,8 @@ input:focus-visible, select:focus-visible, .field:focus-within { outline: 2px so
 form[hidden] { display: none; }
 .name > span:first-child { font-weight: 600; }
 .field { flex: 1; display: flex; align-items: center; }
+/* Names of files and folders are written rightward wherever they end in Latin letters. */
+.field, #path { direction: ltr; }
 .field input { flex: 1; height: 100%; padding: 0; border: 0; outline: 0; background: none; }
 #ending { min-width: 0; min-height: 0; padding: 0 0 0 2px; border: 0; background: none; color: var(--soft); }
 select { max-width: 200px; }
@@ -43,7 +45,7 @@ select { max-width: 200px; }
 #rows { position: relative; overflow: hidden; }
 .row { position: absolute; left: 4px; right: 4px; height: 32px; display: flex; align-items: center; gap: 10px; padding: 0 10px; border-radius: 5px; white-space: pre; }
 .row::before { content: ""; flex: none; width: 18px; height: 18px; background: center / contain no-repeat var(--icon); }
-.row span { overflow: hidden; text-overflow: ellipsis; }
+.row span { overflow: hidden; text-overflow: ellipsis; unicode-bidi: plaintext; }
 .row:hover { background: var(--hover); }
 .row[aria-selected=true] { background: var(--chosen); }
 .folder { --icon: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 18 18'%3E%3Cpath fill='%234c86e8' d='M1.5 4.500A1.5 1.5 0 0 1 3 3h3.600l1.7 1.800H15A1.5 1.5 0 0 1 16.5 6.300V13.500A1.5 1.5 0 0 1 15 15H3A1.5 1.5 0 0 1 1.5 13.500Z'/%3E%3Cpath fill='%2377a6f3' d='M1.5 7h15v6.500A1.5 1.5 0 0 1 15 15H3A1.5 1.5 0 0 1 1.5 13.500Z'/%3E%3C/svg%3E"); }
@@ -52,5 +54,5 @@ select { max-width: 200px; }
 footer { grid-column: 1 / 3; display: flex; align-items: center; gap: 10px; padding: 12px 18px; border-top: 1px solid var(--line); }
 .hidden { display: flex; align-items: center; gap: 8px; color: var(--soft); white-space: nowrap; }
 .hidden input { width: 16px; height: 16px; accent-color: var(--accent); }
-#note { flex: 1; min-width: 0; color: var(--alarm); text-align: right; overflow-wrap: anywhere; line-height: 1.3; }
+#note { flex: 1; min-width: 0; color: var(--alarm); text-align: end; overflow-wrap: anywhere; line-height: 1.3; }
 `

@@ -52,11 +52,14 @@ export function createSheetOpener({
   hurry,
   shown,
   menuClosed,
+  direction,
 }: {
   windows: SheetWindows
   hurry: Hurry
   shown: Shown
   menuClosed: () => Promise<void>
+  /** How the person's language is written. */
+  direction: () => string
 }): OpenSheet {
   return ({ title, style, content, over, script = '', size }) => {
     const window = windows.make({
@@ -81,7 +84,7 @@ export function createSheetOpener({
       })
       // Each time: the page is loaded anew when the engine had to be started again.
       page.on('finished', () => page.send('draw', content.text))
-      page.load(blankPage(title, style)).catch(fail)
+      page.load(blankPage(title, style, direction())).catch(fail)
     })
     gone.catch(close)
     void hurry(new Promise<void>((settle) => [page.hear('drawn', () => settle()), window.on('closed', settle)]))

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { MenuItem } from '../../desk.ts'
+import { englishTexts } from '../../desk-texts.ts'
 import type { AppWindow } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
 import { watchScreens } from '../display/screens.ts'
@@ -33,6 +34,7 @@ let other: () => AppWindow
 let stop: () => Promise<void>
 let endEngine: (signal?: NodeJS.Signals) => void
 let isRead = false
+const texts = { ...englishTexts }
 
 before(async () => {
   home = await mkdtemp(join(tmpdir(), 'sheets-'))
@@ -58,7 +60,7 @@ before(async () => {
     ...{ onMade: ignore, onFocus: (window) => sheets.entered(window), onEmpty: ignore },
   })
   const needs = { windows, pages, display, engine, surfaces, manager, log }
-  sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', quit: ignore, readAloud: () => isRead })
+  sheets = createSheets({ ...needs, folder: () => home, appName: 'Test', texts, quit: ignore, readAloud: () => isRead })
   app = windows.make({ title: 'App', box: { width: 800, height: 600 } })
   other = () => windows.make({ title: 'Other', box: { width: 300, height: 200 } })
   stop = async () => {
@@ -209,6 +211,39 @@ test('a menu is walked by keys, while its window stays the active one; its rows 
   )
   assert.deepEqual(left, [])
   for (const off of offs) off()
+})
+
+test('in Persian, a menu leads leftward, by its arrows, its keys and the mouse', { timeout: 60_000 }, async (t) => {
+  texts.direction = 'rtl'
+  t.after(() => {
+    texts.direction = 'auto'
+  })
+  const rows = [{ label: 'رونوشت' }, { label: 'بیشتر', items: [{ label: 'یکم' }] }]
+  const closed = sheets.popUpMenu(rows, app, { x: 400, y: 10 })
+  await shown(1)
+  const [menu, inner] = [0, 1].map((depth) => () => sheets.all()[depth] as AppWindow)
+  assert.ok(menu && inner)
+  const isBeside = () => inner().box().x + inner().box().width <= menu().box().x + 4
+  press('Down', 'Down', 'Left')
+  await shown(2)
+  assert.ok(isBeside())
+  press('Right')
+  await shown(1)
+  const { x, y } = menu().box()
+  execFileSync('xdotool', [
+    'mousemove',
+    `${x + 60}`,
+    `${y + 20}`,
+    'sleep',
+    '0.2',
+    'mousemove',
+    `${x + 62}`,
+    `${y + 50}`,
+  ])
+  await shown(2)
+  assert.ok(isBeside())
+  press('Escape', 'Escape')
+  await closed
 })
 
 test('whoever has pages read out to them hears menus row by row, then the page again, and boxes from their beginning', {

@@ -71,13 +71,16 @@ export function createSheets(needs: SheetsNeeds): Sheets {
       page,
       pages.all().find((one) => one === over?.page),
     )
-  const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown, menuClosed: () => menus.closed() })
+  const direction = () => texts.direction
+  const menuClosed = () => menus.closed()
+  const openSheet = createSheetOpener({ windows: ownWindows, hurry, shown, menuClosed, direction })
   const boxes = createBoxes({ openSheet, appName })
   const menus = createMenus({
     windows: ownWindows,
     hurry,
     shown,
     name: appName,
+    direction,
     readAloud,
     pageIn: (window) => focusedPage(window) as EnginePage,
     takeKeys: (run) => grabKeys(needs.display, run),
