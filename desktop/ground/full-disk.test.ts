@@ -17,6 +17,7 @@ test('a page whose question fails on a full disk hears that in the person’s wo
     })
     await answers.get('save')?.()
   }
-  for (const full of [{ code: 'ENOSPC' }, { errno: -122 }]) await assert.rejects(ask(full), /The disk is full[.]/)
+  for (const full of [{ code: 'ENOSPC' }, { errno: -122 }, { cause: { code: 'ENOSPC' } }])
+    await assert.rejects(ask(full), /The disk is full[.]/)
   await assert.rejects(ask({ code: 'EACCES' }), { message: 'system’s words', code: 'EACCES' })
 })

@@ -4,10 +4,13 @@ import { join } from 'node:path'
 import type { Hub } from '../../platform/hub.ts'
 import type { NativeText } from './words/native-text.ts'
 
-/** Whether something failed because the disk is full, or the person's share of it. Node.js has no name for the second. */
+/**
+ * Whether something failed because the disk is full, or the person's share of it, whatever it calls that itself. Node.js
+ * has no name for the second.
+ */
 export function isNoRoom(error: unknown): boolean {
-  const { code, errno } = Object(error)
-  return code === 'ENOSPC' || errno === -constants.errno.EDQUOT
+  const { code, errno, cause } = Object(error)
+  return code === 'ENOSPC' || errno === -constants.errno.EDQUOT || (cause !== undefined && isNoRoom(cause))
 }
 
 /** An error as the person reads it: the system's own words for a full disk say nothing to most people. */

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { reasonOf } from '../ground/steps.ts'
@@ -65,8 +66,10 @@ export function wireStart({
     isQuitting: () => launch.quitting,
     quit: life.quit,
   })
+  const doubtedFile = ground.path('doubted-place.json')
   const doubted = createDoubtedPlace({
-    file: jsonFile(ground.path('doubted-place.json')),
+    file: jsonFile(doubtedFile),
+    forget: () => rmSync(doubtedFile, { force: true }),
     places,
     stranger: knownServers.stranger,
     log,

@@ -130,7 +130,7 @@ function made(state = connected()) {
         went.push(`computer${leaving ? ', leaving' : ''}`)
       },
       async toPlace(address) {
-        if (now.fullDisk) throw new Error('The disk is full.')
+        if (now.fullDisk) throw new Error('Could not save.', { cause: { code: 'ENOSPC' } })
         now.here = false
         went.push(address.replace(/#.*/, ''))
         const { origin, searchParams } = new URL(address)
@@ -393,7 +393,7 @@ test('a page that never loads gives way to the screen; one that the person left 
   const full = made()
   full.now.fullDisk = true
   await full.window.show()
-  assert.deepEqual(full.window.view(), { screen: 'offline', reason: 'The disk is full.' })
+  assert.deepEqual(full.window.view(), { screen: 'offline', reason: englishText.t('native.common.diskFull') })
 })
 
 test('a place that the network cut off from its page comes back where the person was', async () => {

@@ -1,4 +1,5 @@
 import { withoutMissing } from '../../ground/forms.ts'
+import { toldError } from '../../ground/full-disk.ts'
 import { reasonOf, succeeds } from '../../ground/steps.ts'
 import type { HomePlaces } from '../../places/start/home-places.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
@@ -256,7 +257,7 @@ export function createHomeWindow(needs: Needs) {
       opening = undefined
       log(`home: ${nameOf(place)} didn't open (${reasonOf(error)})`)
       // Such as a full disk, on which no place can become the one on screen.
-      await cantShow({ screen: 'offline', reason: reasonOf(error) }, place)
+      await cantShow({ screen: 'offline', reason: toldError(error, t) }, place)
     }
   }
 

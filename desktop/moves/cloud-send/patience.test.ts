@@ -70,7 +70,7 @@ test('a check gives up only when its next wait would end ten minutes after the l
   const cause = noAnswer()
   const { error, at } = await ending(waits.run(() => Promise.reject(cause)))
   assert.equal(at, 525_000)
-  assert.partialDeepStrictEqual(error, { message: 'My Cloud did not answer for 9 min (fetch failed).', cause })
+  assert.partialDeepStrictEqual(error, { message: 'My Cloud did not answer for 9 min.', cause })
   assert.partialDeepStrictEqual(error, { code: 'slow', progressed: false })
   const until = [15, 45, 105, 225, 525].flatMap((seconds) => [1_000_000 + seconds * 1_000, undefined])
   assert.deepEqual(ends, until)
@@ -82,7 +82,7 @@ test('a check gives up only when its next wait would end ten minutes after the l
   const stalled = await ending(slow.run(timesOut))
   assert.equal(stalled.at - began, 585_000)
   assert.partialDeepStrictEqual(stalled.error, {
-    message: 'My Cloud did not answer for 10 min (slow).',
+    message: 'My Cloud did not answer for 10 min.',
     progressed: true,
   })
 })

@@ -88,9 +88,10 @@ export function createPatience({
       lookAtStop()
       const silent = clock.now() - answeredAt
       if (silent + ms <= stallMs) return
-      const why = (error as Error).message || 'no answer'
+      // How a connection broke says nothing to a person.
+      const why = isSilence(error) ? '' : ` (${(error as Error).message || 'no answer'})`
       const minutes = Math.round(silent / 60_000)
-      const stall = new Error(`My Cloud did not answer for ${minutes} min (${why}).`, { cause: error })
+      const stall = new Error(`My Cloud did not answer for ${minutes} min${why}.`, { cause: error })
       throw Object.assign(stall, { code: 'slow', progressed })
     },
     /** Waits before the next try, or fails when there should be none. */

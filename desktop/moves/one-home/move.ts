@@ -3,6 +3,7 @@ import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { sentence } from '../cloud-send/outcome.ts'
+import { isSilence } from '../cloud-send/patience.ts'
 import { FAILURE_PHASES, type FailurePhase, moveFailure, rateLimited } from './failure.ts'
 import { FROZEN_RETRY_MAX_MS, type Journal, type OneHomeJournal } from './journal.ts'
 import type { KeepChoice } from './keep-choice.ts'
@@ -204,7 +205,7 @@ export function failureFacts(error: unknown, { phase, failure }: OneHomeJournal,
   // Any other key would let a server show whatever text of the app it likes.
   const isNamed = typeof errorKey === 'string' && errorKey.startsWith('serverError.')
   return {
-    error: sentence(message) ?? 'My Cloud did not answer.',
+    error: (!isSilence(error) && sentence(message)) || 'My Cloud did not answer.',
     errorKey: isNamed ? errorKey : undefined,
     errorParams: isNamed ? (errorParams ?? {}) : undefined,
     failure: moveFailure(error, { phase: failingPhase(phase), last: failure, now }),

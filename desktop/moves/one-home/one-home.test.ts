@@ -81,8 +81,10 @@ test('a failure gives the person their bots back, and stops them ever more rarel
 test('each kind of failure waits its own time', async () => {
   const limited = new Error('no', { cause: new Error('no', { cause: Object.assign(new Error(), { status: 429 }) }) })
   const stalled = Object.assign(new Error('My Cloud did not answer for 10 min'), { progressed: true, status: 503 })
+  const silent = new DOMException('not done within 120000 ms', 'TimeoutError')
   const cases: [Partial<OneHomeJournal>, Error, number][] = [
     [{ phase: 'copy' }, ERROR, 2],
+    [{ phase: 'copy' }, silent, 2],
     [{ phase: 'copy', tries: 7 }, ERROR, 60],
     [{ phase: 'copy', tries: 7 }, limited, 15],
     [{ phase: 'final' }, limited, 2],
@@ -95,6 +97,7 @@ test('each kind of failure waits its own time', async () => {
     await start().kick()
     assert.equal(journal()?.retryAt, NOON + minutes * MINUTE, `${stored.phase} ${error.message}`)
     assert.deepEqual([ends.frozen, clock.waits()], [false, [minutes * MINUTE]])
+    if (error === silent) assert.equal(journal()?.error, 'My Cloud did not answer.')
   }
 })
 

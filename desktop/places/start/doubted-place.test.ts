@@ -20,7 +20,7 @@ async function opensAgain(happens: (run: Awaited<ReturnType<typeof open>>) => un
   for (const _ of ['first', 'second']) {
     await happens(await open(file))
     await settle()
-    answers.push(!(await createDoubtedPlace({ ...places(), file, log: () => {} }).avoid()))
+    answers.push(!(await createDoubtedPlace({ ...places(), file, forget() {}, log: () => {} }).avoid()))
   }
   return answers
 }
@@ -33,13 +33,13 @@ function places(why?: 'changed') {
   return { places: { current: () => ({ environments: [office], activeId }), stayHere }, stranger: async () => why }
 }
 
-async function open(file: JsonFile) {
+async function open(file: JsonFile, forget = () => {}) {
   const { shell, inside, openPage } = createMemoryShell()
   const page = await openPage('about:blank')
   const window = shell.windows.holding(page)
   assert.ok(window)
   const clock = createMadeUpClock()
-  const { avoid, watch, quit } = createDoubtedPlace({ ...places(), file, clock, log: () => {} })
+  const { avoid, watch, quit } = createDoubtedPlace({ ...places(), file, forget, clock, log: () => {} })
   await avoid()
   watch(window)
   await page.load('https://office.example/')
@@ -58,10 +58,32 @@ test('a start opens the server of the last one again, unless its page hung or ha
   for (const [what, opens, happens] of cases) assert.deepEqual(await opensAgain(happens), opens, what)
 })
 
+test('a page that stood is no longer in doubt, also where the disk is full by then', async () => {
+  let stored: unknown
+  let isFull = false
+  const file = {
+    read: () => stored,
+    write(value: unknown) {
+      if (isFull) throw Object.assign(new Error('no space'), { code: 'ENOSPC' })
+      stored = value
+    },
+  }
+  for (const _ of ['first', 'second']) {
+    isFull = false
+    const { clock } = await open(file, () => {
+      stored = undefined
+    })
+    await settle()
+    isFull = true
+    await clock.pass(3_000)
+  }
+  assert.equal(await createDoubtedPlace({ ...places(), file, forget: assert.fail, log() {} }).avoid(), undefined)
+})
+
 test('a start doesn’t open the page of somebody else who has the server’s address by now', async () => {
   const file = { read: () => undefined, write: assert.fail }
   const given = places('changed')
-  const avoided = await createDoubtedPlace({ ...given, file, log: () => {} }).avoid()
+  const avoided = await createDoubtedPlace({ ...given, file, forget() {}, log: () => {} }).avoid()
   assert.deepEqual(avoided, { place: office, why: 'changed' })
   assert.equal(given.places.current().activeId, 'local')
 })

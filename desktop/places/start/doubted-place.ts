@@ -33,12 +33,15 @@ const stored = v.fallback(v.object({ server: v.nullable(v.string()), surely: v.o
  */
 export function createDoubtedPlace({
   file,
+  forget,
   places,
   stranger,
   clock = realClock,
   log,
 }: {
   file: JsonFile
+  /** Removes it, for which even a full disk has room. */
+  forget: () => void
   places: Pick<SavedPlaces, 'current' | 'stayHere'>
   /** Why whoever answers at this address may be somebody whom the person never met there. */
   stranger: (origin: string) => Promise<'changed' | 'silent' | undefined>
@@ -119,6 +122,7 @@ export function createDoubtedPlace({
       file.write(doubted)
     } catch (error) {
       log(`place in doubt not saved: ${reasonOf(error)}`)
+      if (server === null) forget()
     }
   }
 }
