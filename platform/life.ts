@@ -41,7 +41,10 @@ export interface Life {
   quit(): void
   /** Ends the process at once; nobody is asked. */
   exit(code: number): void
-  /** Starts the app again with these arguments once this process has ended. */
+  /**
+   * Starts the app again with these arguments once this process has ended. Where the desktop can, the window in front stays
+   * to be seen until the new start has one to show.
+   */
   restart(args: readonly string[]): void
   /** Makes the app the one that opens links such as `name://…`. */
   claimScheme(name: string): boolean

@@ -147,6 +147,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   })
   begun.complete({
     windows: windows.all,
+    leaveStanding: windows.leaveStanding,
     open() {
       hearProxyChanges({ bus: session, changed: profiles.followSystemProxy })
       return theme.ready()

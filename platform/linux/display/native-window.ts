@@ -6,6 +6,7 @@ import type { WindowState } from '../../windows.ts'
 import { colourOf } from './colour.ts'
 import type { Display } from './display.ts'
 import { relayDrops } from './drops.ts'
+import { leaveStanding } from './left-standing.ts'
 import { roundCorners } from './shapes.ts'
 import { introduce, type Looks, setSizes, setTitle } from './window-hints.ts'
 import type { WindowManager } from './window-manager.ts'
@@ -35,6 +36,8 @@ export interface NativeWindow {
   setColour(value: string): void
   setOffTaskbar(off: boolean): void
   destroy(): void
+  /** In place of `destroy`: it outlives this process, with a picture of what it shows now. */
+  leaveStanding(): void
   readonly on: On<NativeWindowEvents>
 }
 
@@ -162,6 +165,7 @@ export function createNativeWindow({
       switchState(value, atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER)
     },
     destroy: () => X.DestroyWindow(id),
+    leaveStanding: () => leaveStanding(display, id, visual ? 32 : display.screen.root_depth, box),
     on: events.on,
   }
 

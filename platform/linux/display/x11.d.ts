@@ -102,6 +102,22 @@ declare module 'x11' {
     ReparentWindow(window: number, parent: number, x: number, y: number): void
     ConfigureWindow(window: number, geometry: Geometry): void
     ClearArea(window: number, x: number, y: number, width: number, height: number, exposures: number): void
+    CreatePixmap(id: number, like: number, depth: number, width: number, height: number): void
+    CreateGC(id: number, like: number, values: { subwindowMode: number; graphicsExposures: number }): void
+    CopyArea(
+      from: number,
+      to: number,
+      context: number,
+      fromX: number,
+      fromY: number,
+      toX: number,
+      toY: number,
+      width: number,
+      height: number,
+    ): void
+    /** Whether what this connection has made goes with it. */
+    SetCloseDownMode(mode: number): void
+    KillClient(resource: number): void
     CreateColormap(id: number, window: number, visual: number, alloc: number): void
     FreeColormap(id: number): void
     ChangeProperty(

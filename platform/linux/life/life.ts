@@ -22,6 +22,8 @@ interface LifeNeeds {
 /** What comes once the rest of the layer has loaded. */
 interface Rest {
   readonly windows: () => AppWindow[]
+  /** The app starts again: what the person sees is to stay until it has. */
+  readonly leaveStanding: () => void
   /** Readies everything that windows need. */
   readonly open: () => Promise<unknown>
   /** Ends what the layer itself has running. */
@@ -38,6 +40,7 @@ export function createLife(needs: LifeNeeds) {
   let opened: Promise<void> | undefined
   let isOpen = false
   let ending = false
+  let restarts = false
   let hearsStarts = false
 
   // Whoever came too late to be heard wants the app all the same.
@@ -74,7 +77,10 @@ export function createLife(needs: LifeNeeds) {
     },
     quit,
     exit: (code) => process.exit(code),
-    restart: (next) => process.once('exit', () => startAfterEnd([...command, ...next])),
+    restart(next) {
+      restarts = true
+      process.once('exit', () => startAfterEnd([...command, ...next]))
+    },
     claimScheme: needs.claimScheme,
     on(event, run) {
       if (event === 'second-start' && !hearsStarts) {
@@ -110,6 +116,7 @@ export function createLife(needs: LifeNeeds) {
   }
 
   async function finish() {
+    if (restarts) rest.get()?.leaveStanding()
     for (const window of rest.get()?.windows() ?? []) {
       if (!window.alive()) continue
       window.close()

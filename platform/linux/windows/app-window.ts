@@ -34,6 +34,7 @@ export function createAppWindow({
   managed,
   underBox,
   paneOf,
+  leftStanding,
   onFocus,
   onEnd,
   onClosed,
@@ -49,6 +50,8 @@ export function createAppWindow({
   underBox: () => boolean
   /** The view's pane, free to stand here. */
   paneOf: (view: View) => Pane
+  /** Whether it is to be seen until the app has started again. */
+  leftStanding: (window: AppWindow) => boolean
   onFocus: (window: AppWindow) => void
   /** Told when the window goes, and once everybody has heard that it is gone. */
   onEnd: (window: AppWindow) => void
@@ -201,13 +204,16 @@ export function createAppWindow({
   function end() {
     if (!alive) return
     alive = false
+    const stands = leftStanding(window)
+    // While its pages are still in it.
+    if (stands) native.leaveStanding()
     onEnd(window)
     for (const [pane, off] of panes) {
       off()
       pane.leave()
       if (pane.page.alive() && !pane.page.options.driven) pane.page.close()
     }
-    native.destroy()
+    if (!stands) native.destroy()
     heard.emit('closed', undefined)
     onClosed()
   }

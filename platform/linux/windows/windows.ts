@@ -3,6 +3,7 @@ import type { PageOptions } from '../../pages.ts'
 import type { Picture } from '../../pictures.ts'
 import type { AppWindow, View, ViewOptions, WindowOptions, Windows } from '../../windows.ts'
 import type { Display } from '../display/display.ts'
+import { standingWindow } from '../display/left-standing.ts'
 import { createNativeWindow } from '../display/native-window.ts'
 import { displayAt, type Screens } from '../display/screens.ts'
 import type { WindowManager } from '../display/window-manager.ts'
@@ -33,6 +34,8 @@ export interface LinuxWindows extends Windows {
   makeApart(options: ApartOptions): AppWindow
   /** Whether the person is in it, or in a box over it. */
   inUse(window: AppWindow): boolean
+  /** The app starts again: the window in front is to be seen until it has. */
+  leaveStanding(): void
 }
 
 export interface ApartOptions extends WindowOptions {
@@ -40,12 +43,17 @@ export interface ApartOptions extends WindowOptions {
   readonly menu?: boolean
 }
 
+/** How long a window that shows takes to draw its pages. */
+const DRAWING_MS = 250
+
 /** The app's windows. */
 export function createWindows(needs: WindowsNeeds): LinuxWindows {
   const { display, manager, screens, openPage } = needs
   const scale = createScale(screens.scale)
   const open = new Map<AppWindow, OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean }>()
   const views = new Map<View, Pane>()
+  const former = standingWindow(display)
+  let standing: AppWindow | undefined
 
   return {
     make(options) {
@@ -60,6 +68,10 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       return window
     },
     inUse: (window) => open.get(window)?.active() === true,
+    leaveStanding() {
+      const seen = counted().filter((window) => window.state().visible && !window.state().minimised)
+      standing = seen.find((window) => window.state().focused) ?? seen[0]
+    },
     view,
     all: () => counted().filter((window) => window.alive()),
     holding: (page) => [...open.values()].find(({ shows }) => shows(page))?.window,
@@ -70,6 +82,15 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
 
   function counted() {
     return [...open.values()].filter(({ apart }) => !apart).map(({ window }) => window)
+  }
+
+  /** The first to show takes the place of the one that stood there while the app started again. */
+  function takeOver(window: AppWindow) {
+    if (!former.isThere()) return
+    window.on('show', () => {
+      former.raise()
+      setTimeout(former.remove, DRAWING_MS).unref()
+    })
   }
 
   function view({ seeThrough, ...options }: ViewOptions): View {
@@ -138,6 +159,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
         free(pane)
         return pane
       },
+      leftStanding: (window) => window === standing,
       onFocus(window) {
         if (!apart) needs.onFocus(window)
       },
@@ -150,6 +172,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       },
     })
     open.set(made.window, { ...made, parent, apart })
+    if (!options.givesWay) takeOver(made.window)
     if (apart && parent)
       for (const end of ['blur', 'closed'] as const) made.window.on(end, () => open.get(parent)?.boxLeft())
     return made.window

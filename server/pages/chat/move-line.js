@@ -1,5 +1,6 @@
 import { operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { closesForAMoment } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
 
@@ -27,7 +28,8 @@ export function moveLine({ cloudSendPage: moves }) {
   let phase
 
   function show({ move }) {
-    if (phase === 'keeping' && move?.phase === 'back') document.body.append(comingHome())
+    if (phase === 'keeping' && move?.phase === 'back')
+      closesForAMoment('Your bots are home', 'The app closes for a moment and opens again with them.')
     phase = move?.phase
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
@@ -44,15 +46,6 @@ export function moveLine({ cloudSendPage: moves }) {
   moves.notice().then(show, () => {})
   return element
 }
-
-/** The app closes now, and opens again with the bots that came home. Nobody should take that for a crash. */
-const comingHome = () =>
-  h(
-    'div',
-    { class: 'moment', role: 'alert' },
-    h('h1', {}, 'Your bots are home'),
-    h('p', { class: 'soft' }, 'The app closes for a moment and opens again with them.'),
-  )
 
 /** What holds the move up, or how it ended otherwise. */
 function reason({ failing, queued, updating, waitingFor, elsewhere, gone, restored, lost, behind }, there) {

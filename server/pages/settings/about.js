@@ -1,4 +1,5 @@
 import { action, fact, group } from '../shared/controls.js'
+import { closesForAMoment } from '../shared/moment.js'
 
 export default ({ fwb, place }) => [
   group(undefined, undefined, fact('Version', fwb.app.version)),
@@ -6,7 +7,11 @@ export default ({ fwb, place }) => [
     group(
       'When something is wrong',
       undefined,
-      place.atHome && action('Often helps', 'Start again', () => fwb.relaunch()),
+      place.atHome &&
+        action('Often helps', 'Start again', () => {
+          closesForAMoment('One moment', 'The app closes and opens again.')
+          return fwb.relaunch()
+        }),
       fwb.exportDiagnostics &&
         action('A report for whoever helps you', 'Save…', () =>
           fwb.exportDiagnostics().then((path) => path && 'It is saved.'),
