@@ -126,6 +126,8 @@ export interface View {
   /** Within the window's content. */
   place(box: Box): void
   show(visible: boolean): void
+  /** What shows through it looks different now. */
+  lookThrough(): void
   /** Ends the page. */
   destroy(): void
 }

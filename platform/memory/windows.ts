@@ -57,6 +57,7 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
         place(box) {
           held.box = box
         },
+        lookThrough() {},
         show(visible) {
           held.visible = visible
         },

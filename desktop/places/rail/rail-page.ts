@@ -69,6 +69,8 @@ export function createRailPage({
     leave(window: AppWindow) {
       if (view) window.detach(view)
     },
+    /** The page below has other colours now. */
+    lookThrough: () => view?.lookThrough(),
     place: (box: Parameters<View['place']>[0]) => view?.place(box),
     close() {
       if (view?.page.alive()) view.destroy()

@@ -246,7 +246,11 @@ export function createWindowRail(needs: Needs) {
         },
       },
     ])
-    hub.hear('rail:look', (from, look) => isBeside(from) && dress.wearLook(look))
+    hub.hear('rail:look', (from, look) => {
+      if (!isBeside(from)) return
+      dress.wearLook(look)
+      rail.lookThrough()
+    })
   }
 
   return {

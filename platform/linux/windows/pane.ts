@@ -28,6 +28,8 @@ export interface Pane {
   /** Tells the page whether its window is there to be seen. */
   inSight(now: boolean): void
   show(visible: boolean): void
+  /** What shows through it looks different now. */
+  lookThrough(): void
   readonly on: On<PaneEvents>
 }
 
@@ -134,6 +136,7 @@ export function createPane(page: EnginePage): Pane {
       wanted = visible
       if (painted && (seen || !driven)) events.emit('ready', visible)
     },
+    lookThrough() {},
     on: events.on,
   }
 

@@ -55,6 +55,7 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
       pane.place(next)
       if (!laid && pane.ready()) void come()
     },
+    lookThrough: () => laid && void lay(),
     inSight(now) {
       pane.inSight(now)
       // There is no picture of a page that nobody sees, and it may have changed since the last one.

@@ -198,6 +198,12 @@ test('where a see-through view paints nothing, the page below shows; no script r
   await window.page.load(ground('123456'))
   window.show()
   await becomes(5, '123456')
+  // A change of colours loads nothing.
+  await window.page.run('document.body.style.background = "#345678"')
+  view.lookThrough()
+  await becomes(5, '345678')
+  await window.page.run('document.body.style.background = "#123456"')
+  view.lookThrough()
   const above = view.page as EnginePage
   async function passes(time: number) {
     const session = await above.session()

@@ -102,6 +102,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
       page,
       place: (box) => pane.place(scale.toPixels(box)),
       show: pane.show,
+      lookThrough: pane.lookThrough,
       destroy() {
         if (page.alive()) page.close()
       },
