@@ -94,8 +94,8 @@ export function wireRail({
     windows,
     bridge: mainWindow.railBridge,
     address: () => mainWindow.localOrigin() + RAIL_PATH,
-    // The places have one list on this computer's own page. The rail's page shows for its sheets alone.
-    wanted: () => false,
+    // Unless the person wants it at all times, it comes for its sheets alone.
+    wanted: preferences.placesBeside,
     prefs: preferences,
     opening: () => clicks.target() !== undefined,
     changed: () => channels.changed(),

@@ -24,6 +24,7 @@ const choices = v.object({
   talkShortcut: lenient(v.boolean()),
   talkKey: lenient(talkKey),
   railHidden: lenient(v.boolean()),
+  placesBeside: lenient(v.boolean()),
   windowFrame: lenient(v.boolean()),
   autoUpdates: lenient(v.boolean()),
 })
@@ -63,7 +64,7 @@ export function createDesktopPrefs({ read, write }: JsonFile) {
     return made
   }
   /** A switch that only one exact value moves away from its default. */
-  const switchOf = (field: 'railHidden' | 'windowFrame' | 'autoUpdates', usual: boolean) => ({
+  const switchOf = (field: 'railHidden' | 'placesBeside' | 'windowFrame' | 'autoUpdates', usual: boolean) => ({
     read: () => now()[field] ?? usual,
     set(value: unknown) {
       const next = value === !usual ? !usual : usual
@@ -71,6 +72,7 @@ export function createDesktopPrefs({ read, write }: JsonFile) {
     },
   })
   const railHidden = switchOf('railHidden', false)
+  const placesBeside = switchOf('placesBeside', false)
   const windowFrame = switchOf('windowFrame', true)
   const autoUpdates = switchOf('autoUpdates', true)
 
@@ -133,6 +135,9 @@ export function createDesktopPrefs({ read, write }: JsonFile) {
 
     railHidden: railHidden.read,
     setRailHidden: railHidden.set,
+    /** Whether the person's places stand beside the window's page at all times. */
+    placesBeside: placesBeside.read,
+    setPlacesBeside: placesBeside.set,
     windowFrame: windowFrame.read,
     setWindowFrame: windowFrame.set,
     autoUpdates: autoUpdates.read,

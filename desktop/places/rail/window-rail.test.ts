@@ -24,6 +24,9 @@ async function open({ wanted = true, railHidden = false, windowFrame = true } = 
       setRailHidden(hidden) {
         facts.railHidden = hidden === true
       },
+      setPlacesBeside(on) {
+        facts.wanted = on === true
+      },
       windowFrame: () => facts.windowFrame,
     },
     opening: () => facts.opening,
@@ -108,13 +111,20 @@ test('what the person writes after a click on a place in the strip goes to that 
   }
 })
 
-test('a rail that nobody wants comes for a sheet alone', async () => {
-  const { rail, box } = await open({ wanted: false, railHidden: true })
+test('a rail that nobody wants comes for a sheet alone, over a page that stays where it is', async () => {
+  const { rail, box, room, facts, inside, railPage, next } = await open({ wanted: false, railHidden: true })
   assert.equal(rail.page(), undefined)
   rail.holdOpen(true)
-  assert.equal(box(), '36 × 900')
+  await next()
+  assert.deepEqual([box(), room()], ['36 × 900', []])
+
+  // In the sheet, the person has it stay.
+  const page = inside(railPage())
+  assert.deepEqual([await page.call('rail:kept'), await page.call('rail:keep', true)], [false, true])
   rail.holdOpen(false)
-  assert.equal(box(), undefined)
+  assert.deepEqual([box(), room(), facts.railHidden], ['36 × 900', [36], false])
+  assert.equal(await page.call('rail:keep', false), false)
+  assert.deepEqual([box(), room()], [undefined, [0]])
 })
 
 test('its page loads again after a failure, and when its server has moved', async () => {

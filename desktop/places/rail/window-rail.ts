@@ -23,7 +23,7 @@ interface Needs {
   readonly address: () => string
   /** Whether the places stand beside the window's page at all times. */
   readonly wanted: () => boolean
-  readonly prefs: Pick<DesktopPrefs, 'railHidden' | 'setRailHidden' | 'windowFrame'>
+  readonly prefs: Pick<DesktopPrefs, 'railHidden' | 'setRailHidden' | 'setPlacesBeside' | 'windowFrame'>
   /** Whether a place that the person chose is opening in the window. */
   readonly opening: () => boolean
   /** It came, or went. */
@@ -45,6 +45,8 @@ export function createWindowRail(needs: Needs) {
   const { wanted, prefs, opening, changed, openComputer, clock = realClock } = needs
   let window: AppWindow | undefined
   let shown = false
+  /** In points, and the page beside knows it. */
+  let room = 0
   /** A sheet covers the whole window. */
   let expanded = false
   /** The sheet "Places" needs the rail's page, also where nobody wants a rail. */
@@ -87,8 +89,12 @@ export function createWindowRail(needs: Needs) {
   const isOn = () => window !== undefined && (held || (wanted() && !isHidden()))
   const state = () => ({ available: window !== undefined && wanted(), hidden: prefs.railHidden() })
 
-  /** The page beside moves over by the rail's width. */
-  const leaveRoom = () => window?.page.send('rail:beside', shown ? RAIL_WIDTH : 0, frame.drawn())
+  const roomNow = () => (shown && wanted() && !isHidden() ? RAIL_WIDTH : 0)
+  /** The page beside moves over by the rail's width. A sheet alone lies over the page, which stays where it is. */
+  function leaveRoom() {
+    room = roomNow()
+    window?.page.send('rail:beside', room, frame.drawn())
+  }
 
   function layOut() {
     if (!window || !shown) return
@@ -115,9 +121,12 @@ export function createWindowRail(needs: Needs) {
         rail.leave(window)
       }
       layOut()
-      leaveRoom()
       changed()
     } else layOut()
+    if (roomNow() !== room) {
+      leaveRoom()
+      rail.lookThrough()
+    }
     const now = JSON.stringify(state())
     if (!offered || now === told) return
     told = now
@@ -163,6 +172,7 @@ export function createWindowRail(needs: Needs) {
   function attach(made: AppWindow) {
     window = made
     shown = expanded = held = offered = hung = false
+    room = 0
     told = ''
     dress.newWindow()
     if (prefs.railHidden()) giveTime()
@@ -175,7 +185,7 @@ export function createWindowRail(needs: Needs) {
       refresh()
     }
     made.on('placed', layOut)
-    page.on('document-ready', () => shown && leaveRoom())
+    page.on('document-ready', () => roomNow() && leaveRoom())
     page.on('navigated', () => {
       nextDocument()
       if (opening()) goOnBeside()
@@ -235,6 +245,17 @@ export function createWindowRail(needs: Needs) {
         },
       },
       { channel: 'rail:draws-frame', guard: pageBeside, answer: (_, drawn) => frame.say(drawn !== false) },
+      { channel: 'rail:kept', guard: railPage, answer: wanted },
+      {
+        channel: 'rail:keep',
+        guard: railPage,
+        answer(_, on) {
+          prefs.setPlacesBeside(on)
+          if (on === true) prefs.setRailHidden(false)
+          refresh()
+          return wanted()
+        },
+      },
       { channel: 'rail:expand', guard: railPage, answer: (_, on) => expand(on === true) },
       {
         channel: 'rail:act',

@@ -31,7 +31,7 @@ const foot = h(
     ),
   ),
 )
-const strip = h('nav', { class: 'strip', 'aria-label': 'Your places' }, list, plus, foot)
+const strip = h('nav', { class: 'strip', hidden: true, 'aria-label': 'Your places' }, list, plus, foot)
 document.body.append(strip)
 
 function icon(path) {
@@ -78,17 +78,18 @@ function open(id) {
   const opened = fwb.workspaces.open(id)
   state = { ...state, switching: { id } }
   draw()
-  // An open sheet stays to say that the place is opening: the strip may leave together with it.
+  // An open sheet stays to say that the place is opening: this page may leave together with it.
   const shown = sheet
   opened.catch(read).finally(() => shown?.close())
 }
 
-const KEPT = 'kiv-places-at-the-side'
-/** Whether the strip stays beside the page, as it does where places are shown all the time. */
+/** Whether the strip stays beside the page. Otherwise this page comes for its sheets alone. */
 const side = {
-  kept: () => localStorage[KEPT] === 'yes',
-  keep(on) {
-    localStorage[KEPT] = on ? 'yes' : 'no'
+  kept: fwb.rail.kept,
+  async keep(on) {
+    const isKept = await fwb.rail.keep(on)
+    strip.hidden = !isKept
+    return isKept
   },
 }
 const sheets = { add, menu, places }
@@ -109,8 +110,7 @@ async function show(kind, given = {}) {
       sheet = undefined
       if (kind === 'add') fwb.cloudAdd.sheet(false)
       fwb.rail.expand(false)
-      // The strip then leaves together with its sheet.
-      if (!side.kept()) fwb.accounts.sheetClosed()
+      fwb.accounts.sheetClosed()
     },
   })
   sheet = dialog
@@ -148,5 +148,6 @@ fwb.rail.onUnread((news) => {
 })
 fwb.workspaces.onChanged(read)
 fwb.accounts.onOpenSheet(showIfAsked)
+strip.hidden = !(await side.kept())
 await read()
 await showIfAsked()

@@ -70,6 +70,8 @@ export function windowOperations({ ask, tell, hear, shell, platform, page, early
         act: ask('rail:act', [railAction], { clickEverywhere: 'Choose what to open.' }),
         onUnread: early.railUnread,
         expand: ask('rail:expand', [yes]),
+        kept: ask('rail:kept'),
+        keep: ask('rail:keep', [yes]),
         onLook: early.railLook,
         // What the rail's page of an earlier release calls.
         onSkin: (run: Callback) => early.railLook?.((look) => run((look as { skin: string }).skin)),
