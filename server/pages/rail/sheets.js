@@ -2,7 +2,7 @@ import { action, choice, entry, group, toggle } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
 import { newCloud, newOrganization } from '../shared/new-cloud.js'
 import { newServer } from '../shared/new-server.js'
-import { byMail, inBrowser, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
+import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
 import { chosen, color, SWATCHES } from '../shared/swatches.js'
 import { line } from './circles.js'
 
@@ -35,7 +35,7 @@ const signIn = (title, about, email) =>
       about,
       inBrowser(async () => {
         const { outcome, code } = await fwb.accounts.addBrowser()
-        if (outcome !== 'browser') throw new Error(REFUSED.failed)
+        if (outcome !== 'browser') throw new Error(NOT_BY_BROWSER)
         return `Your browser asks whether this is you. The page there shows ${code}.`
       }),
       byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),

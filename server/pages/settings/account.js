@@ -1,9 +1,9 @@
 import { action, fact, group, live } from '../shared/controls.js'
-import { byMail, inBrowser, REFUSED } from '../shared/sign-in.js'
+import { byMail, inBrowser, NOT_BY_BROWSER } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
-  'signin-failed': REFUSED.failed,
+  'signin-failed': NOT_BY_BROWSER,
   'enrollment-expired': 'Nobody approved this computer in time.',
   'enrollment-ended': 'This computer wasn’t approved.',
   'signout-local-only':

@@ -2,6 +2,9 @@ import { action, entry } from './controls.js'
 import { h, own } from './elements.js'
 
 const TRY_AGAIN = 'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.'
+/** Of the way by the browser. The app can't tell which of these it was. */
+export const NOT_BY_BROWSER =
+  'That didn’t work. If no browser opened, sign in by e-mail. Your system’s keyring has to be unlocked.'
 /** What came of a sign-in, or of one of its steps. */
 export const SIGNED_IN = {
   sent: 'The code is on its way to you.',
@@ -65,6 +68,7 @@ export function byMail({ start, verify, email }) {
 export async function signIn({ home, cloudAccount }) {
   await home.signIn()
   const { status } = await cloudAccount.state()
-  if (status === 'signed-out') throw new Error('The service doesn’t answer. Please try again later.')
+  if (status === 'signed-out')
+    throw new Error('No browser opened, or the service doesn’t answer. Under Places, you can sign in by e-mail.')
   return 'Your browser asks you the rest.'
 }
