@@ -37,8 +37,8 @@ test('the title says whose computer the window shows', () => {
   const cases: [string, string][] = [
     [title('local'), 'Marlzelk'],
     [title('w'), 'Marlzelk'],
-    [title('o'), 'Marlzelk — Hosted: Office (10.0.0.5:8799)'],
-    [title('c'), 'Marlzelk — Hosted: My Cloud (my.example)'],
+    [title('o'), 'Marlzelk — Office (10.0.0.5:8799)'],
+    [title('c'), 'Marlzelk — My Cloud (my.example)'],
     [title('t', cloud.origin), 'Marlzelk — Acme'],
     [title('c', cloud.origin), 'Marlzelk — My Cloud'],
     [title('c', cloud.origin, [cloud, work]), 'Marlzelk'],
