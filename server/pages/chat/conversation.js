@@ -8,9 +8,10 @@ import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsen
 
 /**
  * One conversation with a bot, and the place to write. `at` is where another place's server is reached from here, and
- * `sent` hears when it has taken all that was written. `change` opens what the person may change about the bot.
+ * `sent` hears when it has taken all that was written; `stands`, after each change, whether the bot works and what was said
+ * last. `change` opens what the person may change about the bot.
  */
-export function createConversation({ bot, thread, at = '', sent = () => {}, change }) {
+export function createConversation({ bot, thread, at = '', sent = () => {}, stands = () => {}, change }) {
   const heading = own('')
   const beside = h('button', { class: 'quiet', hidden: true })
   const line = own('')
@@ -40,6 +41,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, chan
     bot,
     thread,
     at,
+    stands,
     welcome: welcome(bot, (text) => send(text)),
     answered(rows) {
       said.textContent = rows.map(({ text }) => `${bot.name}: ${beginning(text)}`).join(' ')

@@ -1,6 +1,7 @@
 import { h, own, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
+import { latest, onHeard } from './heard-there.js'
 import { toldApart } from './told-apart.js'
 import { unsent } from './unsent.js'
 
@@ -35,7 +36,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
     if (app.ownPage && unsent().some(({ place }) => place)) {
-      const within = placesIn(state).filter((place) => !place.off && !TROUBLES[place.state])
+      const within = placesIn(state).filter(({ off, state }) => !off && state === 'ready')
       const { sendWaiting } = await import('./in-place.js')
       sendWaiting(within).catch(() => {})
     }
@@ -44,6 +45,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
   // Pages of other people's places are told nothing.
   const look = () => refresh().catch(() => {})
   together.onChanged(look)
+  onHeard(look)
   addEventListener('focus', look)
   look()
   return element
@@ -55,7 +57,9 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
   }
 
   function section({ key, name, state, bots, off }, colors) {
-    const trouble = off ? 'Turned off in this list' : TROUBLES[state]
+    // Until it has been asked anew, its bots are as they were last, and can be talked to.
+    const isKnown = state === 'reconnecting' && bots.length > 0
+    const trouble = off ? 'Turned off in this list' : !isKnown && TROUBLES[state]
     const title = name ?? NAMES[key]
     const heading = h('h2', { class: colors[key] && 'colored' }, own(title))
     heading.style.setProperty('--place', colors[key] ?? '')
@@ -79,7 +83,8 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     return key === 'cloud' ? cloudAccount.connectHome() : together.open('', key)
   }
 
-  function entry(place, bot, name) {
+  function entry(place, row, name) {
+    const bot = latest(`${place}:${row.id}`, row)
     const words = bot.waiting
       ? 'Waits for you'
       : bot.working

@@ -1,6 +1,7 @@
 import { h, own } from '../shared/elements.js'
 import { ask, follow } from '../shared/server.js'
 import { createConversation } from './conversation.js'
+import { hear, leave } from './heard-there.js'
 import { unsent } from './unsent.js'
 
 const ASK_AGAIN_MS = 30_000
@@ -61,6 +62,7 @@ export async function openInPlace(key, id) {
       answered()
       endOnceSent()
     },
+    stands: (now) => isLeft || hear(`${key}:${id}`, now),
   })
   conversation.entitle(bot.name, name)
   /** Settles once the place is awake: it says so by taking a message, or the hosted service does. */
@@ -102,6 +104,7 @@ export async function openInPlace(key, id) {
     close() {
       isLeft = true
       left[at] = closed
+      leave(`${key}:${id}`)
       endOnceSent()
       conversation.close()
     },
