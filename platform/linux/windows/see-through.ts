@@ -55,7 +55,8 @@ export function createSeeThroughPane(pane: Pane, below: () => EnginePage | undef
       pane.place(next)
       if (!laid && pane.ready()) void come()
     },
-    lookThrough: () => laid && void lay(),
+    // It may just be coming, with a picture of how that was.
+    lookThrough: () => pane.ready() && void lay(),
     inSight(now) {
       pane.inSight(now)
       // There is no picture of a page that nobody sees, and it may have changed since the last one.

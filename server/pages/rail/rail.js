@@ -146,6 +146,8 @@ fwb.rail.onFramed((framed) => {
 fwb.rail.onUnread((news) => {
   foot.hidden = news === null
 })
+// The keyboard is the page's beside now, and only one thing seems to have it.
+addEventListener('blur', () => sheet ?? document.activeElement.blur())
 fwb.workspaces.onChanged(read)
 fwb.accounts.onOpenSheet(showIfAsked)
 strip.hidden = !(await side.kept())
