@@ -4,6 +4,7 @@ import type { Shell } from '../shell.ts'
 import { type Begun, beginLinuxShell, type LinuxShellOptions } from './begin.ts'
 import { createBadge } from './bus/badge.ts'
 import { createBus, sessionBusAddress, systemBusAddress } from './bus/bus.ts'
+import { tellLacking } from './bus/lacking.ts'
 import { createNotes } from './bus/notes.ts'
 import { createOpening } from './bus/opening.ts'
 import { createPower } from './bus/power.ts'
@@ -48,10 +49,11 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     createSurfaces({ display, engine }),
     watchIdle({ display }),
   ])
-  const session = createBus({ address: sessionBusAddress(env), log })
+  const lacks = tellLacking(log)
+  const session = createBus({ address: sessionBusAddress(env), lacks, log })
   endVainWait({ engine, bus: session })
   const readAloud = watchReadAloud(session)
-  const system = createBus({ address: systemBusAddress(env), shared: true, log })
+  const system = createBus({ address: systemBusAddress(env), shared: true, lacks, log })
 
   const pictures = createPictures(createEnginePictures({ openPage: () => pages.open({}) }))
   const clipboard = createClipboard({ display })

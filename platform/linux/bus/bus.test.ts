@@ -90,14 +90,19 @@ test('no bus, a dead one and one that hangs all fail within the limit', async (t
     rmSync(folder, { recursive: true })
   })
   for (const address of [undefined, `unix:path=${folder}/none`, `unix:path=${folder}/silent`]) {
-    const log: string[] = []
-    const bus = createBus({ address, log: (line) => log.push(line) })
+    const [log, missing]: [string[], Set<string>] = [[], new Set()]
+    const bus = createBus({ address, lacks: (service) => missing.add(service), log: (line) => log.push(line) })
     bus.hear(peer, 'Said', () => {})
     await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
     await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
     await bus.close()
     await assert.rejects(bus.call(peer, 'Say', 's', ['x'], 50))
-    assert.equal(log.length, 1, `${address}: ${log.join(' | ')}`)
+    const hangs = address?.endsWith('silent')
+    assert.deepEqual(
+      [log.length, [...missing]],
+      hangs ? [1, []] : [0, [peer.service]],
+      `${address}: ${log.join(' | ')}`,
+    )
   }
 })
 

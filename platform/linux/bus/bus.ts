@@ -54,11 +54,14 @@ export function systemBusAddress(env: NodeJS.ProcessEnv): string {
 export function createBus({
   address,
   shared = false,
+  lacks,
   log,
 }: {
   address: string | undefined
   /** Other users' programs are on it, too. */
   shared?: boolean
+  /** Told of services that were asked and aren't there, which is then no failure to log. */
+  lacks?: (service: string) => void
   log: (line: string) => void
 }): Bus {
   const setUps = new Set<(connection: MessageBus) => void>()
@@ -69,18 +72,24 @@ export function createBus({
   /** The last connection that worked, once it has ended. */
   let ended: MessageBus | undefined
   let closed = false
+  /** There is no bus, and so none of its services. */
+  let isNowhere = false
 
   return { call, property, taken, hear, connected, lost, close }
 
   async function call(peer: Peer, member: string, signature = '', values: unknown[] = [], limit = callLimit) {
-    const connection = await open()
     const { service: destination, path, face } = peer
+    const connection = await open().catch((error) => {
+      if (isNowhere) lacks?.(destination)
+      throw error
+    })
     const message: Message = { destination, path, interface: face, member }
     if (signature) Object.assign(message, { signature, body: values })
     return new Promise<unknown[]>((settle, fail) => {
       connection.invoke(message, { timeout: limit }, (error, ...answer) => {
         if (!error) return settle(answer)
-        if (!isLoss(error)) logOnce(destination, `${destination} ${member}: ${error.message}`)
+        if (lacks && (isMissing(error) || isNowhere)) lacks(destination)
+        else if (!isLoss(error)) logOnce(destination, `${destination} ${member}: ${error.message}`)
         fail(error)
       })
     })
@@ -147,20 +156,26 @@ export function createBus({
   function open() {
     opening ??= connect().catch((error) => {
       opening = undefined
-      if (!closed) logOnce('bus', `no desktop services: ${error.message}`)
+      if (!closed) failed(error)
       throw error
     })
     return opening
   }
 
+  function failed(error: Error) {
+    isNowhere = lacks !== undefined && isMissing(error)
+    if (!isNowhere) return logOnce('bus', `no desktop services: ${error.message}`)
+    for (const { peer } of ears) lacks?.(peer.service)
+  }
+
   async function connect() {
-    if (!address) throw new Error('there is no message bus')
     const { createClient } = (await import('dbus-native')).default
     if (closed) throw new Error('the message bus is closed')
+    if (!address) throw Object.assign(new Error('there is no message bus'), { code: 'ENOENT' })
     const limits = shared ? { maxMessageSize: largestShared } : {}
     live = createClient({ busAddress: address, returnBigInt: false, ...limits })
     live.connection.on('message', receive)
-    live.connection.on('error', (error) => logOnce('bus', `no desktop services: ${error.message}`))
+    live.connection.on('error', failed)
     // Any program may call with anything, and what the library can't read would end the app.
     live.connection.on('handlerError', (error) => logOnce('strange', `a message wasn't understood: ${error.message}`))
     // Calls fail with this already.
@@ -201,3 +216,6 @@ export function createBus({
 
 /** A lost connection fails every call on it, and is logged once by itself. */
 const isLoss = (error: Error) => 'code' in error && error.code === 'ECONNCLOSED'
+/** The service, or the whole bus. */
+const isMissing = (error: Error & { readonly code?: unknown; readonly dbusName?: string }) =>
+  error.code === 'ENOENT' || error.dbusName === 'org.freedesktop.DBus.Error.ServiceUnknown'
