@@ -4,6 +4,12 @@ import { closesForAMoment } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
 
+/** What the app waits for. Coming home takes half a minute in which nobody writes. */
+export const ONCE_QUIET = 'once none of them works and you don’t type for half a minute'
+/** By then, My Cloud keeps them waiting. */
+const LONG_MS = 3 * 60_000
+const LATE = 'It takes longer than usual: My Cloud may not answer. The app asks again every few minutes.'
+
 /** What is said of each phase, with the name of the place that the bots move to. */
 const WORK = {
   choose: () => ['Choose which of your bots move to My Cloud.'],
@@ -11,7 +17,7 @@ const WORK = {
   wait: (there) => ['Your bots move to ', there, ' once you pause for a moment.'],
   finishing: (there) => ['The last changes go to ', there, '. Your bots are back within minutes.'],
   done: (there) => ['Your bots live in ', there, ' now.'],
-  keeping: () => ['Your bots are on their way home. Then the app closes for a moment and opens again with them.'],
+  keeping: () => [`Your bots come home ${ONCE_QUIET}. Then the app closes for a moment and opens again with them.`],
   'home-again': () => ['Your bots are on this computer again. What they did on My Cloud follows.'],
   back: () => ['Your bots are on this computer again.'],
 }
@@ -25,16 +31,26 @@ export function moveLine({ cloudSendPage: moves }) {
   const element = h('div', { role: 'status' })
   const close = () => moves.dismiss('one-home').then(show)
   const retry = () => moves.moveRetry().then(show)
+  const read = () => moves.notice().then(show, () => {}) // Other people's pages are told nothing.
   let phase
+  let isLate = false
+
+  function becomeLate() {
+    isLate = true
+    read()
+  }
 
   function show({ move }) {
     if (phase === 'keeping' && move?.phase === 'back')
       closesForAMoment('Your bots are home', 'The app closes for a moment and opens again with them.')
+    if (phase !== 'keeping' && move?.phase === 'keeping') setTimeout(becomeLate, LONG_MS)
     phase = move?.phase
+    isLate &&= phase === 'keeping'
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
     element.replaceChildren(
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
+      ...(isLate ? [h('p', { class: 'soft' }, LATE)] : []),
       ...(move?.phase === 'choose' ? [toSettings('Choose')] : []),
       ...(said && GO.includes(move.phase) ? [toSettings('Keep them here')] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
@@ -42,8 +58,7 @@ export function moveLine({ cloudSendPage: moves }) {
     )
   }
   moves.onNotice(show)
-  // Other people's pages are told nothing.
-  moves.notice().then(show, () => {})
+  read()
   return element
 }
 

@@ -1,3 +1,4 @@
+import { ONCE_QUIET } from '../chat/move-line.js'
 import { action, entry, fact, group, live, toggle } from '../shared/controls.js'
 
 /** No page knows whether several accounts are signed in. */
@@ -27,7 +28,7 @@ export async function botsHome(moves) {
   }
   const states = {
     coming: () => [
-      fact('Your bots', 'On their way home', 'Go on as usual. The app closes for a moment and opens again with them.'),
+      fact('Your bots', 'On their way home', `They come ${ONCE_QUIET}. The app then closes and opens again with them.`),
     ],
     away: () => [fact('Your bots', 'In My Cloud')],
     here: ({ bots }) => [

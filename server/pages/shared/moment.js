@@ -1,7 +1,11 @@
 import { h } from './elements.js'
 
+/** The longest that the app takes to close. One that is still there goes on. */
+const LONGEST_MS = 20_000
+
 /** Takes the whole window while the app closes and opens again: nobody should take that for a crash. */
-export const closesForAMoment = (title, line) =>
-  document.body.append(
-    h('div', { class: 'moment', role: 'alert' }, h('h1', {}, title), h('p', { class: 'soft' }, line)),
-  )
+export function closesForAMoment(title, line) {
+  const moment = h('div', { class: 'moment', role: 'alert' }, h('h1', {}, title), h('p', { class: 'soft' }, line))
+  document.body.append(moment)
+  setTimeout(() => moment.remove(), LONGEST_MS)
+}
