@@ -28,7 +28,7 @@ follows(async ([area, section, ...rest]) => {
   if (area !== 'settings') return chats.show(section, ...rest)
   chats.leave()
   const { showSettings } = await import('./settings/settings.js')
-  showSettings({ side, main, place, section })
+  showSettings({ side, main, place, section, told: chats.told })
 })
 follow({
   heard: chats.heard,

@@ -37,12 +37,13 @@ const elsewhere = h(
 const name = h('h1')
 const line = h('p', { class: 'soft', role: 'status' })
 
+const door = h('main', { class: 'door' }, name, line)
+// Most people are on their way to the team before they would have read whose it is.
+const signedIn = code && signIn(code)
 const { label = 'this server' } = await ask('GET /.well-known/marlzelk/environment').catch(() => ({}))
 name.append('Your team at ', own(label))
-const door = h('main', { class: 'door' }, name, line)
 document.getElementById('root').append(door)
-if (code) await signIn(code)
-else askForCode()
+if (!signedIn) askForCode()
 
 async function signIn(given) {
   line.textContent = 'Signing in…'

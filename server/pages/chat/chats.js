@@ -144,6 +144,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
 
   const chats = {
     refresh,
+    told,
     /** For Settings. */
     leave() {
       leave()

@@ -17,7 +17,7 @@ const WORK = {
   wait: (there) => ['Your bots move to ', there, ' once you pause for a moment.'],
   finishing: (there) => ['The last changes go to ', there, '. Your bots are back within minutes.'],
   done: (there) => ['Your bots live in ', there, ' now.'],
-  keeping: () => [`Your bots come home ${ONCE_QUIET}. Then the app closes for a moment and opens again with them.`],
+  keeping: () => [`Your bots come home ${ONCE_QUIET}. The app then closes and opens again with them.`],
   'home-again': () => ['Your bots are on this computer again. What they did on My Cloud follows.'],
   back: () => ['Your bots are on this computer again.'],
 }

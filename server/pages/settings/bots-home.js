@@ -30,7 +30,7 @@ export async function botsHome(moves) {
     coming: () => [
       fact('Your bots', 'On their way home', `They come ${ONCE_QUIET}. The app then closes and opens again with them.`),
     ],
-    away: () => [fact('Your bots', 'In My Cloud')],
+    away: () => [fact('Your bots', 'In My Cloud', 'They come home once you keep them on this computer.')],
     here: ({ bots }) => [
       fact('Your bots', 'On this computer'),
       action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),

@@ -3,10 +3,10 @@ import { anywhere, groups, needs, otherNames } from './sections.js'
 
 const titles = Object.assign({}, ...Object.values(groups))
 
-/** The list of sections on the left, and the chosen one beside it. */
-export async function showSettings({ side, main, place, section }) {
+/** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
+export async function showSettings({ side, main, place, section, told }) {
   const { fwb } = globalThis
-  const again = () => showSettings({ side, main, place, section })
+  const again = () => showSettings({ side, main, place, section, told })
   const isThere = (id) => {
     if (id === 'bridge') return Boolean(fwb && place.development)
     // This computer's own server is the app itself, and nobody else gets in.
@@ -52,6 +52,7 @@ export async function showSettings({ side, main, place, section }) {
           ),
       ].filter(Boolean),
     ),
+    told,
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
   if (hasKeyboard) side.querySelector('[aria-current]').focus()

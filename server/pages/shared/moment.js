@@ -1,7 +1,7 @@
 import { h } from './elements.js'
 
 /** The longest that the app takes to close. One that is still there goes on. */
-const LONGEST_MS = 20_000
+const LONGEST_MS = 30_000
 
 /** Takes the whole window while the app closes and opens again: nobody should take that for a crash. */
 export function closesForAMoment(title, line) {
