@@ -52,8 +52,8 @@ const icon = (colour: string, shape: string, sign: string) =>
 const round = 'M20 2a18 18 0 1 0 0 36a18 18 0 1 0 0-36Z'
 
 const icons: { readonly [Kind in Question['kind']]: Markup } = {
-  info: icon('#2b63d9', round, 'M20 18.5V28M20 12v.01'),
-  question: icon('#2b63d9', round, 'M15 15.2c.3-2.8 2.4-4.2 5-4.2s5 1.6 5 4.2c0 3.4-5 3.9-5 7.8M20 28.5v.01'),
+  info: icon('#3a7d68', round, 'M20 18.5V28M20 12v.01'),
+  question: icon('#3a7d68', round, 'M15 15.2c.3-2.8 2.4-4.2 5-4.2s5 1.6 5 4.2c0 3.4-5 3.9-5 7.8M20 28.5v.01'),
   warning: icon(
     '#c97a06',
     'M16.6 4.6a4 4 0 0 1 6.8 0l14 25.4a4 4 0 0 1-3.5 6H6.1a4 4 0 0 1-3.5-6Z',

@@ -30,21 +30,22 @@ export function blankPage(title: string, style: string, direction: string): stri
 }
 
 /** What a window shows before its page does. */
-export const background = (dark: boolean) => (dark ? '#26282e' : '#ffffff')
+export const background = (dark: boolean) => (dark ? '#1e1e1d' : '#ffffff')
 
+/** The colours of the app's own pages. */
 const common = `
 :root {
   color-scheme: light;
-  --back: #ffffff; --side: #f4f5f7; --text: #1b1d22; --soft: #5c616c; --line: #dcdfe5; --field: #ffffff;
-  --edge: #c5c9d2; --hover: #eceef2; --press: #e0e3e9; --accent: #2b63d9; --accent-hover: #2356c4;
-  --accent-press: #1d49a9; --on-accent: #ffffff; --chosen: #dfe8fb; --ring: #7da2f0; --alarm: #b3261e;
+  --back: #ffffff; --side: #f3f3f0; --text: #1d1d1b; --soft: #62625c; --line: #e2e2dd; --field: #ffffff;
+  --edge: #d2d2cc; --hover: #f0f0ec; --press: #e4e4de; --accent: #28614f; --accent-hover: #33705d;
+  --accent-press: #1f4e3f; --on-accent: #ffffff; --chosen: #dfece7; --ring: #28614f; --alarm: #a3281c;
 }
 @media (prefers-color-scheme: dark) {
   :root {
     color-scheme: dark;
-    --back: #26282e; --side: #202227; --text: #eceef2; --soft: #a9aebb; --line: #3a3d46; --field: #1d1f24;
-    --edge: #4c505b; --hover: #353841; --press: #40444e; --accent: #4178ea; --accent-hover: #5286f0;
-    --accent-press: #3467d2; --on-accent: #ffffff; --chosen: #2e4371; --ring: #7da2f0; --alarm: #ff9c92;
+    --back: #1e1e1d; --side: #1a1a19; --text: #ecece8; --soft: #a4a49c; --line: #333330; --field: #131313;
+    --edge: #4b4b46; --hover: #2a2a29; --press: #363633; --accent: #7ac7b0; --accent-hover: #8cd2bd;
+    --accent-press: #69b59f; --on-accent: #0f211b; --chosen: #213b33; --ring: #7ac7b0; --alarm: #ff9d8f;
   }
 }
 * { box-sizing: border-box; margin: 0; }
@@ -54,7 +55,7 @@ svg { display: block; flex: none; }
 [dir=auto] p, [dir=auto] .label { unicode-bidi: plaintext; }
 button, input, select { font: inherit; color: inherit; }
 button {
-  min-width: 84px; min-height: 34px; padding: 6px 16px; border: 1px solid var(--edge); border-radius: 7px;
+  min-width: 84px; min-height: 34px; padding: 6px 16px; border: 1px solid var(--edge); border-radius: 9px;
   background: var(--back); overflow-wrap: anywhere;
 }
 button:hover { background: var(--hover); }

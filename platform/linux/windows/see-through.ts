@@ -7,7 +7,7 @@ import { ownWorld } from '../pages/features/own-world.ts'
 import type { Pane } from './pane.ts'
 
 /** How long the page below may take to draw itself, and the page above to show that, in milliseconds. */
-const patience = 700
+const patience = 1500
 
 /**
  * A pane that seems see-through, which the engine's windows can't be: where its page paints nothing, it shows a still
