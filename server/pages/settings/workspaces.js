@@ -18,6 +18,7 @@ export default async ({ fwb, again }) => {
         }),
       ),
       saved.length > 0 && toOthers(fwb),
+      hasCloud && phone(fwb),
     ),
     group(
       'Add a place',
@@ -31,7 +32,6 @@ export default async ({ fwb, again }) => {
         { about: 'It has bots and conversations of its own, as for work and for home.' },
       ),
     ),
-    hasCloud && phone(fwb),
     await placeColor(fwb),
   ]
 }
@@ -56,8 +56,4 @@ const clouds = (account) =>
 
 /** It finds the bots in My Cloud, which is there when this computer is off. */
 const phone = ({ cloudAccount }) =>
-  group(
-    'Your phone',
-    undefined,
-    action('Talk to your bots in My Cloud from a phone', 'Connect…', () => cloudAccount.connectHomeForPhone()),
-  )
+  action('My Cloud on your phone', 'Connect…', () => cloudAccount.connectHomeForPhone())
