@@ -11,7 +11,7 @@ import { deliver, draft, draftPictures, keepDraft, unsent, write } from './unsen
  * `sent` hears when it has taken all that was written; `stands`, after each change, whether the bot works and what was said
  * last. `change` opens what the person may change about the bot.
  */
-export function createConversation({ bot, thread, at = '', sent = () => {}, stands = () => {}, change }) {
+export function createConversation({ bot, thread, at = '', sent = () => {}, stands, change }) {
   const heading = own('')
   const beside = h('button', { class: 'quiet', hidden: true })
   const line = own('')

@@ -8,7 +8,7 @@ const PAGE = 50
 const areOlder = ({ messages, more }) => messages.length === PAGE || (more && messages.length > 0)
 
 /** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
-export function createTalk({ bot, thread, at, welcome, answered, stands }) {
+export function createTalk({ bot, thread, at, welcome, answered, stands = () => {} }) {
   let rows = []
   let wasRead = false
   let busy = false
