@@ -15,11 +15,13 @@ import { calmFile } from '../ground/calm-file.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { withToldErrors } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import { isRemote } from '../ground/saved-places/environments.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
 import { createKnownServers } from '../places/servers/known-servers.ts'
 import { createServerKeys, serverKeysFile } from '../places/servers/server-keys.ts'
 import { createLocalServer } from '../this-computer/server-child/local-server.ts'
+import { ownFolders } from '../this-computer/workspaces/own-folders.ts'
 
 export type Ground = ReturnType<typeof wireGround>
 
@@ -69,6 +71,19 @@ export function wireGround({
     isTaken: profiles.isTaken,
     log,
   })
+  const places = createSavedPlaces({
+    file: createEnvironmentsFile({ path: path(cloudTarget(env).environments), log }),
+    homeFolder: life.folder('home'),
+    afterChange: [{ name: 'areas', run: tell.placesChanged }],
+    log,
+  })
+  const formerDir = join(life.folder('home'), '.ferrowyndle')
+  const lease = createHeldLease({
+    acquire: acquireDataDirLeaseFor({ defaultDir, t, log }),
+    defaultDir,
+    legacyDir: formerDir,
+    log,
+  })
 
   return {
     shell: { ...shell, hub: withToldErrors(shell.hub, t) },
@@ -91,21 +106,20 @@ export function wireGround({
     cookieRequests: { ...requests, fetch: knownServers.fetch },
     knownServers,
     appWindows: createAppWindows(windows),
-    places: createSavedPlaces({
-      file: createEnvironmentsFile({ path: path(cloudTarget(env).environments), log }),
-      homeFolder: life.folder('home'),
-      afterChange: [{ name: 'areas', run: tell.placesChanged }],
-      log,
-    }),
+    places,
     /** This computer's usual data folder. */
     defaultDir,
     freeFromOther: createFreeFromOther({ desk, defaultDir, t }),
-    lease: createHeldLease({
-      acquire: acquireDataDirLeaseFor({ defaultDir, t, log }),
-      defaultDir,
-      legacyDir: join(life.folder('home'), '.ferrowyndle'),
-      log,
-    }),
+    lease,
+    /** What is never shared or lent. */
+    ownFolders: () =>
+      ownFolders({
+        userData: life.folder('data'),
+        dataDir: defaultDir,
+        formerDir,
+        running: lease.dir(),
+        saved: places.current().environments.flatMap((place) => (isRemote(place) ? [] : place.dataDir)),
+      }),
     server: createLocalServer({ packaged: life.facts.packaged }),
   }
 }
