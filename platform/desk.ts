@@ -122,8 +122,12 @@ type MacRole =
 
 export interface Tray {
   alive(): boolean
+  /** Whether it shows anywhere now. Its panel can come later, or never. */
+  isSeen(): Promise<boolean>
   setIcon(icon: Picture): void
   setTooltip(text: string): void
+  /** macOS: some words beside the icon. */
+  setTitle(text: string): void
   setMenu(items: readonly MenuItem[]): void
   onClick(run: () => void): Off
   remove(): void

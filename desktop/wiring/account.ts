@@ -59,6 +59,7 @@ export function wireAccount({
   localServer,
   mainWindow,
   moving,
+  wanted,
   tell,
   t,
   log,
@@ -67,6 +68,8 @@ export function wireAccount({
   mainWindow: () => AppWindow | undefined
   /** Bots on their way go by what the service says, whoever looks. */
   moving: () => boolean
+  /** Whether background work waits for My Cloud to wake. */
+  wanted: () => boolean
 }) {
   const { life, profiles, secrets, desk, hub, power } = shell
   const { includedX, includedPages } = localServer.facts
@@ -82,7 +85,7 @@ export function wireAccount({
   const isRestored = () => wasRestored || !allowed()
 
   /** Says whether background work may call My Cloud now. */
-  const gate = createCloudPowerGate({ power: () => account?.power(), wanted: () => false })
+  const gate = createCloudPowerGate({ power: () => account?.power(), wanted })
   const focusWake = createCloudFocusWake({
     env,
     account: () => account,

@@ -8,6 +8,7 @@ import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.
 import { reasonOf, succeeds } from '../ground/steps.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
+import type { wireLending } from './lending.ts'
 import type { wireMoves } from './moves/moves.ts'
 import type { wireRail } from './rail.ts'
 
@@ -25,12 +26,14 @@ export function wireAccounts({
   account,
   rail,
   moves,
+  lending,
   t,
   log,
 }: Everywhere & {
   rail: ReturnType<typeof wireRail>
   /** These can hold the account in use, and have something to do at its Cloud before it leaves. */
   moves: Pick<ReturnType<typeof wireMoves>, 'holding' | 'aboutToLeave' | 'leaving' | 'accountChanged'>
+  lending: () => Pick<ReturnType<typeof wireLending>, 'leaveAccount' | 'goodbyesDone' | 'forget'>
 }) {
   const { life, hub, profiles } = shell
   const { clicks, openPlace, home } = switching
@@ -83,10 +86,15 @@ export function wireAccounts({
       async ask({ fate }) {
         if (fate !== 'renewed') await moves.aboutToLeave()
       },
-      async stopWork({ fate }) {
-        if (fate !== 'renewed') await moves.leaving()
+      async stopWork({ fate, from }) {
+        if (fate !== 'renewed') {
+          await moves.leaving()
+          lending().leaveAccount(from)
+        }
         switching.accountLeaving()
       },
+      goodbyes: () => lending().goodbyesDone(),
+      endLending: (place) => lending().forget(place),
       placeWindow({ overtaken }) {
         // A click goes on to its place. Nothing waits for a Cloud that wakes.
         if (mainWindow.current() && !clicks.target() && !overtaken()) void home.show()

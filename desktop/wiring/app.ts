@@ -19,6 +19,7 @@ export function wireApp(
       senders: ReturnType<typeof wireSenders>
       account: Account
       rail: ReturnType<typeof wireRail>
+      lending: () => { relabel(): void }
     },
 ) {
   const { mainWindow, startupScreen, links, senders, rail } = needs
@@ -38,7 +39,7 @@ export function wireApp(
       rail.changed()
     },
   })
-  const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem, buying })
+  const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem, lent: native.lent, buying })
   const preferences = { tellRail: rail.send, native, menu, cloudOffered: buying.offers.ready }
   return { native, buying, menu, ...wirePreferences({ ...needs, ...preferences }) }
 }

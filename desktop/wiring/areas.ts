@@ -8,6 +8,7 @@ import { wireApp } from './app.ts'
 import { wireFiles } from './files.ts'
 import { type Tell, wireGround } from './ground.ts'
 import { wireInboxWatch } from './inbox-watch.ts'
+import { wireLending } from './lending.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
 import { wirePlacesTogether } from './places-together.ts'
@@ -37,6 +38,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     localServer,
     mainWindow: () => mainWindow.current(),
     moving: () => moves.underWay(),
+    wanted: () => lending.isAtWork(),
   })
   const window = wireWindow({
     ...ground,
@@ -75,6 +77,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     waitingAccounts: () => accounts.waiting(),
     accountHandedOver: () => accounts.handedOver(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),
+    endLending: (place) => lending.forget(place),
     async dropMadeWith(origin) {
       together.dropSessions(origin)
       await moves.links.drop(origin)
@@ -83,7 +86,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
-  const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together })
+  const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers(everywhere)
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
   const rail = wireRail({
@@ -97,10 +100,18 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     hasMessages: inbox.waiting,
     listsCircle: (id) => together.listsCircle(id),
   })
-  const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links })
-  const accounts = wireAccounts({ ...everywhere, rail, moves })
+  const lentCommands = { commands: () => lending.commands(), turnedOn: () => void lending.turnedOn() }
+  const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links, lending: lentCommands })
+  const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
-  const app = wireApp({ ...everywhere, ...thisComputer, ...window, rail })
+  const app = wireApp({ ...everywhere, ...thisComputer, ...window, rail, lending: () => lending })
+  const lending = wireLending({
+    ...everywhere,
+    ownHome: moves.ownHome,
+    native: app.native,
+    commandsChanged: together.commandsChanged,
+    showApp: links.reveal,
+  })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
@@ -117,6 +128,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     accounts,
     teams,
     app,
+    lending,
     notifications,
     files,
   }

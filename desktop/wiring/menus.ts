@@ -1,3 +1,4 @@
+import type { MenuItem } from '../../platform/desk.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import { createCloudMenu } from '../app/menus/cloud-menu.ts'
@@ -34,6 +35,7 @@ export function wireMenus({
   mainWindow,
   senders,
   loginItem,
+  lent,
   errorBox,
   account,
   circles,
@@ -50,6 +52,8 @@ export function wireMenus({
   mainWindow: ReturnType<typeof wireMainWindow>
   senders: PageClasses
   loginItem: LoginItem
+  /** Who uses this computer, and what stops them. */
+  lent: () => readonly MenuItem[] | undefined
   errorBox: (title: string, body: string) => Promise<unknown>
   account: Account
   /** As the rail shows them. */
@@ -108,6 +112,7 @@ export function wireMenus({
       log,
     }),
     loginItem,
+    lent,
     openSettings: () => window()?.page.send('app:open-settings'),
     signInToOrganization: () =>
       void run(() => openComputerSettings({ window, showLocal: () => goTo(LOCAL_ID) }, 'organization')),

@@ -10,7 +10,7 @@ import { createLinuxLoginEntry } from '../app/native/login-entry-linux.ts'
 import { createLoginItem, installLoginItem } from '../app/native/login-item.ts'
 import { createMediaDownloads } from '../app/native/media-downloads.ts'
 import { installNeedsYou } from '../app/native/needs-you.ts'
-import { openSystemTray } from '../app/native/system-tray.ts'
+import { type Lent, openSystemTray } from '../app/native/system-tray.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
@@ -51,6 +51,8 @@ export function wireNative(needs: Needs) {
   })
   const needsYou = installNeedsYou({ hub, windows, setAside: appWindows.setAside, mainWindow, bringForward: reveal })
   let tray: Awaited<ReturnType<typeof openSystemTray>>
+  let trayOpened: Promise<unknown> | undefined
+  let lent: Lent | undefined
 
   return {
     loginItem,
@@ -60,12 +62,24 @@ export function wireNative(needs: Needs) {
     tray: () => tray,
     /** The desktop's tray may take its time to answer: nothing waits for it. */
     openTray() {
-      void openSystemTray({ desk, icon, getWindow: windowForTray, onQuit: life.quit, wayHome, t, log }).then(
-        (opened) => {
-          tray = opened
-        },
-      )
+      const needs = { desk, icon, getWindow: windowForTray, onQuit: life.quit, wayHome, t, log }
+      trayOpened = openSystemTray(needs).then((opened) => {
+        tray = opened
+        tray?.lending(lent)
+      })
     },
+    /** Whether the person can see the tray's icon now. */
+    async isTraySeen(): Promise<boolean> {
+      await trayOpened
+      return (await tray?.isSeen()) === true
+    },
+    /** Who uses this computer, and what stops them. It stands in the tray's menu and in the app's, which is always there. */
+    lending(next: Lent | undefined) {
+      lent = next
+      tray?.lending(next)
+      menuChanged()
+    },
+    lent: () => lent?.items,
     watch(window: AppWindow) {
       installContextMenu(window, { desk, profile: profiles.get(), downloads: media, wayHome, t, log })
       needsYou.watch(window)

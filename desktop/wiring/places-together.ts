@@ -12,6 +12,7 @@ import { createPlacesTogether } from '../places/places-together/places-together.
 import { placeAt } from '../places/places-together/shown-place.ts'
 import { createTogetherBackground } from '../places/places-together/together-background.ts'
 import { installPlacesTogether } from '../places/places-together/together-channels.ts'
+import type { TogetherFacts } from '../places/places-together/together-facts.ts'
 import { togetherPrefFile } from '../places/places-together/together-file.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireBotLinks } from './moves/bot-links.ts'
@@ -32,6 +33,7 @@ export function wirePlacesTogether({
   switching,
   rail,
   botLinks,
+  lending,
   ownHome,
   comingHome,
   defaultDir,
@@ -39,6 +41,7 @@ export function wirePlacesTogether({
 }: Everywhere & {
   rail: ReturnType<typeof wireRail>
   botLinks: ReturnType<typeof wireBotLinks>
+  lending: TogetherFacts['lending']
   ownHome: Pick<OwnHome, 'origin' | 'home'>
   /** The person's bots are on their way back from My Cloud. */
   comingHome: () => boolean
@@ -121,7 +124,7 @@ export function wirePlacesTogether({
         clock: realClock,
       }),
     links: botLinks,
-    lending: { commands: () => undefined, turnedOn() {} },
+    lending,
     afterChange: [
       { name: 'workspace behind My Cloud', run: () => background.changed() },
       {

@@ -26,6 +26,7 @@ export function wirePreferences({
   senders,
   native,
   menu,
+  lending,
   tellRail,
   cloudOffered,
   words,
@@ -41,6 +42,8 @@ export function wirePreferences({
   senders: ReturnType<typeof wireSenders>
   native: ReturnType<typeof wireNative>
   menu: ReturnType<typeof wireMenus>
+  /** Has words of its own in the tray. */
+  lending: () => { relabel(): void }
   tellRail: (channel: string, value: string) => void
   /** Whether this app sells Clouds; may take a while to know. */
   cloudOffered: () => Promise<boolean>
@@ -52,7 +55,7 @@ export function wirePreferences({
     shell.desk.setTexts(deskTexts(words.t, words.language()))
     relabelDesktop({
       menu: menu.refresh,
-      trays: [native.tray()],
+      trays: [native.tray(), lending()],
       title: mainWindow.renewTitle,
       badge: mainWindow.renewBadge,
     })

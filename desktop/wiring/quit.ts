@@ -21,6 +21,7 @@ export function wireQuit({
   viewers,
   together,
   app,
+  lending,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -42,6 +43,7 @@ export function wireQuit({
       ],
       closers: [
         { name: 'home window', run: switching.home.close },
+        { name: 'lending', run: lending.close },
         { name: 'other accounts', run: accounts.close },
         ...moves.closers,
         { name: 'workspace behind My Cloud', run: together.background.close },
@@ -51,6 +53,7 @@ export function wireQuit({
         switching.stop,
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
         ...moves.stops,
+        lending.stop,
         credentials.stop,
         { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
         ...account.stops,

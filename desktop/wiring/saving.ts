@@ -29,6 +29,7 @@ export function wireSaving({
   ownEnvironmentId,
   lookAtHome,
   toThisComputer,
+  endLending,
   dropMadeWith,
   letIn,
   serverOpened,
@@ -45,6 +46,8 @@ export function wireSaving({
   lookAtHome: () => unknown
   /** Takes the window off a place that goes. */
   toThisComputer: Switching['toThisComputer']
+  /** Takes back all that this computer lent to a place. */
+  endLending: (place: RemoteEntry) => Promise<unknown>
   /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
   dropMadeWith: (origin: string) => Promise<void>
   /** The person said yes to the server that answers at a saved place now. */
@@ -89,9 +92,11 @@ export function wireSaving({
       switching: folders.isSwitching,
       log,
     }),
-    // Whoever has the port of a server on this computer now gets nothing that was made with that one.
-    stopSharing: async (entry) => {
-      if (isRemote(entry) && (await profiles.isTaken(entry.origin))) await dropMadeWith(entry.origin)
+    async stopSharing(entry) {
+      if (!isRemote(entry)) return
+      await endLending(entry)
+      // Whoever has the port of a server on this computer now gets nothing that was made with that one.
+      if (await profiles.isTaken(entry.origin)) await dropMadeWith(entry.origin)
     },
     microphone,
     lookAtHome,

@@ -4,6 +4,7 @@ import type { AppWindow } from '../../platform/windows.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
@@ -51,6 +52,8 @@ interface Needs extends Ground {
   readonly accountHandedOver: () => Promise<boolean>
   /** Whether this computer's page can make a bot on a saved server by itself. */
   readonly newBotInPlace: (id: string) => Promise<MadeHere | null>
+  /** Takes back all that this computer lent to a place. */
+  readonly endLending: (place: RemoteEntry) => Promise<unknown>
   /** Forgets with what this computer talks to bots at an address, and tells nobody there. */
   readonly dropMadeWith: (origin: string) => Promise<void>
   /** The person said yes to the server that answers at a saved place now. */

@@ -19,7 +19,12 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
   ]
 
   return {
-    placesChanged: () => inOrder((areas) => [...names(areas), { name: 'moves', run: areas.moves.placesChanged }]),
+    placesChanged: () =>
+      inOrder((areas) => [
+        ...names(areas),
+        { name: 'moves', run: areas.moves.placesChanged },
+        { name: 'lending', run: areas.lending.changed },
+      ]),
     homeChanged: () => inOrder(names),
     circlesChanged: () => inOrder((areas) => [{ name: 'rail', run: areas.rail.changed }]),
     accountChanged: (state) =>
@@ -27,6 +32,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'saved Clouds', run: () => areas.switching.home.follow(state) },
         { name: 'remembered Cloud', run: () => areas.account.remember(state) },
         { name: 'sleeping Cloud', run: areas.account.gate.changed },
+        { name: 'lending', run: areas.lending.changed },
         { name: 'X research', run: () => areas.localServer.facts.includedX.onState(state) },
         { name: 'pages', run: () => areas.localServer.facts.includedPages.onState(state) },
         { name: 'bought Cloud', run: () => areas.rail.announceAddedCloud(state) },
@@ -48,6 +54,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
       ]),
     workspaceChanged: () =>
       inOrder((areas) => [
+        { name: 'lending', run: areas.lending.changed },
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'behind My Cloud', run: areas.together.background.changed },
         { name: 'moves', run: areas.moves.workspaceChanged },
@@ -60,6 +67,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'rail', run: () => areas.rail.attach(window) },
         { name: 'messages elsewhere', run: () => areas.inbox.watch(window) },
         { name: 'bots’ browsers', run: () => areas.viewers.watch(window) },
+        { name: 'lending', run: areas.lending.windowMade },
       ]),
     pageStopped: () =>
       inOrder((areas) => [

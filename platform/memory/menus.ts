@@ -40,12 +40,14 @@ export function createMenus({ focused, quit, hasTray, hasShortcuts }: MenuNeeds)
       tray = own
       return {
         alive: () => tray === own,
+        isSeen: async () => tray === own,
         setIcon(next) {
           own.icon = next
         },
         setTooltip(text) {
           own.tooltip = text
         },
+        setTitle() {},
         setMenu(items) {
           own.items = items
         },

@@ -72,6 +72,40 @@ export async function startSession(t: TestContext, folder: string) {
         },
       }
     },
+    /** Shows the tray from now on, as a panel does. */
+    async showTray() {
+      const icons: string[] = []
+      const [service, path] = ['org.kde.StatusNotifierWatcher', '/StatusNotifierWatcher']
+      await serve(service, {
+        [path]: {
+          name: service,
+          methods: { RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }) => void icons.push(name) } },
+          properties: { IsStatusNotifierHostRegistered: { type: 'b', access: 'read', get: () => true } },
+        },
+      })
+      const menu = () => ({
+        service: icons.at(-1) ?? '',
+        path: '/StatusNotifierItem/menu',
+        face: 'com.canonical.dbusmenu',
+      })
+      type Row = [number, { label?: string; 'toggle-state'?: number }, Row[]]
+      async function rows(): Promise<Row[]> {
+        if (icons.length === 0) return []
+        const [, layout] = await bus.call(menu(), 'GetLayout', 'iias', [0, -1, []])
+        return (layout as Row)[2]
+      }
+      const labelOf = ([, { label = '-', 'toggle-state': ticked }]: Row) => (ticked ? `✓ ${label}` : label)
+      return {
+        /** What its menu reads; a tick stands before what is on. */
+        menu: async () => (await rows()).map(labelOf),
+        async choose(label: string) {
+          const [id] = await until(`"${label}" in the tray`, async () =>
+            (await rows()).find((row) => row[1].label === label),
+          )
+          await bus.call(menu(), 'Event', 'isvu', [id, 'clicked', ['s', ''], 0])
+        },
+      }
+    },
     /** The addresses that the browser was given. */
     pages: () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []),
   }

@@ -96,6 +96,7 @@ export async function startWorld(t: TestContext) {
     /** The addresses that the browser was given. */
     opened: session.pages,
     showNotes: session.showNotes,
+    showTray: session.showTray,
     mailedCode,
     approve,
   }

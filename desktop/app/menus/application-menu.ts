@@ -8,13 +8,15 @@ export interface ApplicationMenu extends ServerMenu {
   readonly onOpenSettings: () => void
   /** The local server's settings file, which can be opened while this computer's own page is on screen. */
   readonly settingsFile?: { readonly enabled: boolean; readonly onOpen: () => void; readonly onReload: () => void }
+  /** Who uses this computer, and what stops them; nothing while nobody may. */
+  readonly lent?: readonly MenuItem[] | undefined
   /** Missing where the app can't add itself to what starts at login. */
   readonly openAtLogin?: { readonly checked: boolean; readonly onToggle: (on: boolean) => void } | undefined
 }
 
 /** The menu of the whole app, as the places, the choices and the language are now. */
 export function buildApplicationMenu(menu: ApplicationMenu): MenuItem[] {
-  const { platform, t } = menu
+  const { platform, lent, t } = menu
   const mac = platform === 'darwin'
   const server = serverMenu(menu)
   return [
@@ -25,6 +27,7 @@ export function buildApplicationMenu(menu: ApplicationMenu): MenuItem[] {
     },
     editMenu(t, mac),
     ...(server ? [server] : []),
+    ...(lent ? [{ label: t('place.local'), items: lent }] : []),
     viewMenu(t, mac),
     windowMenu(t, mac),
   ]

@@ -81,6 +81,7 @@ function kept({ brand = () => Response.json({ source: 'default' }) as Response, 
         facts.atLogin = on
       },
     },
+    lent: () => undefined,
     openSettings() {},
     signInToOrganization() {},
     run,

@@ -1,4 +1,4 @@
-import type { Desk } from '../../../platform/desk.ts'
+import type { Desk, MenuItem } from '../../../platform/desk.ts'
 import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { runSteps } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -30,6 +30,8 @@ interface Needs {
     reload(): unknown
   }
   readonly loginItem: { available(): boolean; chosen(): boolean; choose(on: boolean): void }
+  /** Who uses this computer, and what stops them. */
+  readonly lent: () => readonly MenuItem[] | undefined
   readonly openSettings: () => void
   readonly signInToOrganization: () => void
   readonly run: RunMenuAction
@@ -61,6 +63,7 @@ export function keepApplicationMenu(needs: Needs) {
         onOpen: () => void settingsFile.open(),
         onReload: () => void settingsFile.reload(),
       },
+      lent: needs.lent(),
       openAtLogin: loginItem.available() ? { checked: loginItem.chosen(), onToggle: toggleLogin } : undefined,
       t,
     })

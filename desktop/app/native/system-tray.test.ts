@@ -67,30 +67,6 @@ test('lent rows stand above the app’s own, the way home among them, and outlas
   assert.deepEqual(shown(), ['Marlzelk', 'native.tray.open', '-', 'native.tray.quit'])
 })
 
-test('a borrowed icon is the borrower’s until handed back, but for its clicks', async () => {
-  const { tray, window, seen, person, shown } = await start()
-  const first = tray.borrow()
-  first.setTooltip('Marlzelk: My Cloud')
-  first.setMenu([{ label: 'Pause' }])
-  tray.relabel()
-  assert.deepEqual(shown(), ['Marlzelk: My Cloud', 'Pause'])
-  tray.hide(window)
-  person.clickTray()
-  assert.equal(window.state().visible, true)
-
-  first.remove()
-  first.setMenu([{ label: 'Too late' }])
-  assert.deepEqual([first.alive(), shown()], [false, plain])
-  const second = tray.borrow()
-  first.remove()
-  assert.equal(second.alive(), true)
-
-  tray.destroy()
-  tray.destroy()
-  second.remove()
-  assert.equal(seen.tray, undefined)
-})
-
 test('without a place for icons the app runs on, and the log says so', async () => {
   const { shell } = createMemoryShell({ without: ['tray'] })
   const needs = {

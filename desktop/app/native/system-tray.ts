@@ -10,6 +10,8 @@ const NAME = 'Marlzelk'
 /** What another area shows in the app's menu, above the app's own items. */
 export interface Lent {
   readonly tooltip: string
+  /** macOS: some words beside the icon. */
+  readonly title?: string
   readonly items: readonly MenuItem[]
 }
 
@@ -43,7 +45,6 @@ interface TrayNeeds {
 function createSystemTray({ tray, getWindow, onQuit, wayHome, t }: TrayNeeds) {
   let hidden = false
   let lent: Lent | undefined
-  let borrowed: Tray | undefined
 
   const show = () => {
     const window = getWindow()
@@ -62,8 +63,9 @@ function createSystemTray({ tray, getWindow, onQuit, wayHome, t }: TrayNeeds) {
     },
   })
   const relabel = () => {
-    if (borrowed || !tray.alive()) return
+    if (!tray.alive()) return
     tray.setTooltip(lent?.tooltip ?? NAME)
+    tray.setTitle(lent?.title ?? '')
     tray.setMenu([
       ...(lent ? [...lent.items, separator] : []),
       { label: t('native.tray.open'), click: () => void show() },
@@ -98,31 +100,8 @@ function createSystemTray({ tray, getWindow, onQuit, wayHome, t }: TrayNeeds) {
       lent = next
       relabel()
     },
-    /**
-     * Gives the whole icon to another area, since panels show one icon of a program. Its picture and its clicks stay
-     * the app's. Removing it hands the icon back.
-     */
-    borrow(): Tray {
-      const held = () => borrowed === borrower && tray.alive()
-      const borrower: Tray = {
-        alive: held,
-        setIcon() {},
-        setTooltip(text) {
-          if (held()) tray.setTooltip(text)
-        },
-        setMenu(items) {
-          if (held()) tray.setMenu(items)
-        },
-        onClick: () => () => {},
-        remove() {
-          if (borrowed !== borrower) return
-          borrowed = undefined
-          relabel()
-        },
-      }
-      borrowed = borrower
-      return borrower
-    },
+    /** Whether some panel has the icon, so that the person can see it. */
+    isSeen: tray.isSeen,
     destroy() {
       if (tray.alive()) tray.remove()
     },

@@ -29,6 +29,8 @@ export interface HandOver {
   ask(change: Change): unknown
   /** Stops what runs for the old account. */
   stopWork(change: Change): unknown
+  /** Settles once its Clouds have heard that work for them ends here, or didn't answer: their sign-ins end next. */
+  goodbyes(): unknown
   /** Takes its places off the list, and its sessions out of the window. */
   takeAway(change: Change): unknown
   /** Brings back what was kept of the next account. */
@@ -128,6 +130,8 @@ export function createAccountChange({ active, waiting, client, handOver, log }: 
       },
     },
     { name: 'stop its work', runs: 'handed over', to: 'next', run: handOver.stopWork },
+    // Each request that is still under way is broken off with them.
+    { name: 'let its Clouds hear the end', runs: 'handed over', run: () => handOver.goodbyes() },
     { name: 'take its places away', runs: 'handed over', run: handOver.takeAway },
     {
       name: 'bring back the next places',

@@ -78,6 +78,8 @@ async function computer(t: TestContext) {
       leaveWindow: async (left) => act(`window leaves ${left.map(({ id }) => id).join(' ')}`),
       ask() {},
       stopWork() {},
+      goodbyes() {},
+      endLending() {},
       placeWindow() {},
       tell() {},
       log: (line) => void did.push(line),

@@ -9,7 +9,7 @@ import { accountOf } from './account-row.ts'
 import type { WhoseWindow } from './accounts.ts'
 import { type KeptCircle, NOTHING_KEPT, type PlaceStash } from './place-stash.ts'
 
-interface Needs extends Pick<HandOver, 'ask' | 'stopWork' | 'placeWindow' | 'tell'> {
+interface Needs extends Pick<HandOver, 'ask' | 'stopWork' | 'goodbyes' | 'placeWindow' | 'tell'> {
   readonly places: Pick<SavedPlaces, 'current' | 'persistEnvironments'>
   readonly stash: PlaceStash
   /** My Cloud's address, by the sign-in in use. */
@@ -21,6 +21,8 @@ interface Needs extends Pick<HandOver, 'ask' | 'stopWork' | 'placeWindow' | 'tel
   readonly session: () => Pick<Profile, 'clear' | 'clearCache' | 'cookies'>
   /** Takes the window to this computer: always from one of these places, and from any other unless it was overtaken. */
   readonly leaveWindow: (left: readonly RemoteEntry[], overtaken: Change['overtaken']) => Promise<unknown>
+  /** Takes back all that this computer lent to a place. */
+  readonly endLending: (place: RemoteEntry) => unknown
   readonly log: (line: string) => void
 }
 
@@ -89,6 +91,7 @@ export function createHandOver(needs: Needs) {
   return {
     ask: needs.ask,
     stopWork: needs.stopWork,
+    goodbyes: needs.goodbyes,
     placeWindow: needs.placeWindow,
     tell: needs.tell,
     note({ from, fate }) {
@@ -104,8 +107,9 @@ export function createHandOver(needs: Needs) {
     },
     takeAway: ({ overtaken }) => empty(inWindow(), noted.places, overtaken),
     bringBack: (next) => isHere(accountOf(next)),
-    forget(account) {
-      const { inWindow } = stash.of(account)
+    async forget(account) {
+      const { inWindow, places: left } = stash.of(account)
+      for (const place of left) await needs.endLending(place)
       if (inWindow) stash.put(account, { ...NOTHING_KEPT, inWindow })
       else stash.drop(account)
     },

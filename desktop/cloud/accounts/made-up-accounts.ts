@@ -82,6 +82,7 @@ export async function createMadeUpAccounts(t: TestContext) {
         note: ({ from }) => see(`note ${name(from)}`),
         ask() {},
         stopWork: ({ from }) => see(`stop ${name(from)}`),
+        goodbyes() {},
         async takeAway({ from }) {
           await see(`take away ${name(from)}`)
           inWindow.clear()

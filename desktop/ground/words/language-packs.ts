@@ -16,7 +16,7 @@ const PACK = /^([a-z]{2,3}(?:-[a-z0-9]{2,8})*)\.json$/
 /** Lies among the packs for the translators' tools. */
 const NO_PACK = 'source-hashes.json'
 
-const OWN_AREAS = /^(native|teamMove)\./
+const OWN_AREAS = /^(lending|native|teamMove)\./
 /** Texts that pages show too, and that must read alike in both. */
 const SHARED_WITH_PAGES = new Set([
   'cloudHome.tryAgain',

@@ -8,6 +8,7 @@ import type { BotHome } from '../../places/places-together/listed-bots.ts'
 import { START_QUIET_MS } from '../../places/places-together/place-lists.ts'
 import type { PlacesTogether } from '../../places/places-together/places-together.ts'
 import type { Everywhere } from '../everywhere.ts'
+import type { LentComputer } from './lent-computer.ts'
 
 /** The bots of the person's places hand each other work. */
 export function wireBotLinks({
@@ -20,13 +21,18 @@ export function wireBotLinks({
   mainWindow,
   account,
   together,
+  lending,
   t,
   log,
-}: Everywhere & { together: () => PlacesTogether }) {
+}: Everywhere & {
+  together: () => PlacesTogether
+  lending: () => LentComputer
+}) {
   const links = late<BotLinks>()
   const state = () => account.client()?.state()
 
   async function open() {
+    await lending().ready()
     const { createBotLinks } = await import('../../moves/bot-links/bot-links.ts')
     const { on, switchedOff, chosen, pageInUse, ownServers, linkChanged } = together()
     const made = createBotLinks({
@@ -52,7 +58,7 @@ export function wireBotLinks({
       own: ownServers,
       environments: () => places.current().environments,
       tunnel: () => undefined,
-      lentAs: () => undefined,
+      lentAs: (id) => lending().lentAs(id),
       consent: createLinkConsent({
         file: jsonFile(path('server-link-answers.json')),
         account: () => state()?.account?.id,

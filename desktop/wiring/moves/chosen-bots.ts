@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { reasonOf } from '../../ground/steps.ts'
-import { createChoicePages } from '../../moves/bot-moves/choice-pages.ts'
+import { createChoicePages, type Lending } from '../../moves/bot-moves/choice-pages.ts'
 import { type ChosenMovesNeeds, createChosenMoves } from '../../moves/bot-moves/chosen-moves.ts'
 import type { FirstChoice } from '../../moves/one-home/first-choice.ts'
 import { createKeepSwitch } from '../../moves/one-home/keep-switch.ts'
@@ -13,12 +13,13 @@ interface Needs extends Pick<Ground, 't'>, Omit<ChosenMovesNeeds, 'elsewhere'> {
   readonly table: ReturnType<typeof openMoveTable>
   readonly firstChoice: FirstChoice
   readonly cancelSingle: () => void
+  readonly lending: Lending
   /** The bots here are on the My Cloud of an account that waits. */
   readonly isAnothers: () => boolean
 }
 
 /** Which of this computer's bots go to live on My Cloud, and the switch that keeps all others here. */
-export function wireChosenBots({ home, table, firstChoice, cancelSingle, isAnothers, t, ...needs }: Needs) {
+export function wireChosenBots({ home, table, firstChoice, cancelSingle, isAnothers, lending, t, ...needs }: Needs) {
   const { cloud, local, log } = needs
   const chosen = createChosenMoves({ ...needs, elsewhere: (bot) => table.elsewhere('chosen', bot) })
   const dropChosen = () => void chosen.drop().catch((error) => log(`bot move: ${reasonOf(error)}`))
@@ -33,6 +34,7 @@ export function wireChosenBots({ home, table, firstChoice, cancelSingle, isAnoth
       mayMove: () => table.waitsFor('chosen') === undefined && !isAnothers(),
       cloud,
       local,
+      lending,
       userFolder: homedir(),
       t,
       log,

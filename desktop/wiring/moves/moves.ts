@@ -3,6 +3,7 @@ import { runSteps } from '../../ground/steps.ts'
 import type { PlacesTogether } from '../../places/places-together/places-together.ts'
 import type { Everywhere } from '../everywhere.ts'
 import { wireBotLinks } from './bot-links.ts'
+import type { LentComputer } from './lent-computer.ts'
 import { wireOneHome } from './one-home.ts'
 import { wireOwnHome } from './own-home.ts'
 import { wirePlaceMoves } from './place-moves.ts'
@@ -15,14 +16,16 @@ export function wireMoves(
     /** Who is signed in here. */
     readonly accounts: () => { several(): boolean; readonly waiting: () => readonly WaitingAccount[] }
     readonly together: () => PlacesTogether
+    readonly lending: () => LentComputer
   },
 ) {
-  const { switching, accounts, together, tell, log } = needs
+  const { switching, accounts, together, lending, tell, log } = needs
   const ownHome = wireOwnHome({
     ...needs,
     changed: [
       { name: 'rail', run: tell.circlesChanged },
       { name: 'line of the move', run: () => toCloud.tell() },
+      { name: 'lending', run: () => lending().changed() },
     ],
     isSharing: () => toCloud.isSharing(),
     chosen: [

@@ -31,10 +31,12 @@ import { copiedHere, sharedNote } from './folder-notes.ts'
 import { wireHomeMirror } from './home-mirror.ts'
 import { wireHomecoming } from './homecoming.ts'
 import { openLeavingHome } from './leaving-home.ts'
+import type { LentComputer } from './lent-computer.ts'
 import { openMoveTable } from './move-table.ts'
 import type { OwnHomeWiring } from './own-home.ts'
 
 export interface MovesNeeds extends Everywhere {
+  readonly lending: () => LentComputer
   /** Nobody knows whose this computer's bots are. */
   readonly severalAccounts: () => boolean
   readonly waitingAccounts: () => readonly WaitingAccount[]
@@ -53,6 +55,7 @@ export interface MovesNeeds extends Everywhere {
 export function openMoves(given: MovesNeeds) {
   const { shell, path, cookieRequests, mainWindow, account, severalAccounts, ownHome, teamMove, t, log } = given
   const { profiles } = shell
+  const lend = (folders: readonly string[]) => given.lending().lendProjects(folders)
   const page = () => mainWindow.current()?.page
   const { file, request, source, needs } = openLeavingHome(given)
   const { local, lastInput } = needs
@@ -204,6 +207,7 @@ export function openMoves(given: MovesNeeds) {
       session: async () => session.open(target()),
       release: session.release,
       lease: turnWith(async () => session.open(target())),
+      lend,
       choosing: firstChoice.isOpen,
       auto: () => shell.life.facts.packaged && !severalAccounts() && !ownHome.active(),
       gone,
@@ -309,6 +313,8 @@ export function openMoves(given: MovesNeeds) {
     turn: turnWith(async () => chosenSession.open(myCloud() ?? target())),
     gone,
     installation: thisComputer.installation,
+    lend,
+    lending: given.lending(),
     onChange: () => pages.tell(),
     log,
     t,

@@ -5,12 +5,15 @@ import { createOneHome } from '../../moves/one-home/one-home.ts'
 import { createThisComputer } from '../../moves/one-home/this-computer.ts'
 import { cameFromServer } from '../../moves/own-home/home-removed.ts'
 import type { OwnHome } from '../../moves/own-home/own-home.ts'
+import { serverAt } from '../../places/environments/edits.ts'
 import { openServerSession } from '../../places/servers/own-server.ts'
 import type { Everywhere } from '../everywhere.ts'
 import { openLeavingHome } from './leaving-home.ts'
+import type { LentComputer } from './lent-computer.ts'
 import { openMoveTable } from './move-table.ts'
 
 interface Needs extends Everywhere {
+  readonly lending: () => LentComputer
   readonly home: Pick<OwnHome, 'chosen' | 'target' | 'goesOn'>
   readonly changed: () => void
   /** My Cloud runs copies of these bots, and has still to stop them. */
@@ -19,7 +22,7 @@ interface Needs extends Everywhere {
 
 /** Makes the one move that takes all bots to the server that the person chose. */
 export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
-  const { path, cookieRequests, knownServers, t, log } = given
+  const { path, places, cookieRequests, knownServers, lending, t, log } = given
   const { file, source, needs } = openLeavingHome(given)
   const table = openMoveTable(given)
   const net = { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }
@@ -60,6 +63,11 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
         },
       },
       session: open,
+      async lend(folders) {
+        const place = serverAt(places.current(), chosen()?.origin)
+        if (!place) throw new Error(t('native.lend.moveWaiting'))
+        await lending().lendProjects(folders, place)
+      },
       release: async () => {},
       // Bots that came from there by themselves left lines that lead to this computer.
       installation: createThisComputer({ local: needs.local }).installation,

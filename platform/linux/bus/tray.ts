@@ -55,6 +55,9 @@ export function createTrays({ bus, id, title }: { bus: Bus; id: string; title: s
 
     return {
       alive: () => alive,
+      // The watcher can be there without a panel that draws anything.
+      isSeen: async () =>
+        alive && (await bus.property(watcher, 'IsStatusNotifierHostRegistered').catch(() => false)) === true,
       setIcon(next) {
         icon = next
         tell(itemFace, 'NewIcon')
@@ -63,6 +66,7 @@ export function createTrays({ bus, id, title }: { bus: Bus; id: string; title: s
         tooltip = text
         tell(itemFace, 'NewToolTip')
       },
+      setTitle() {},
       setMenu: (items: readonly MenuItem[]) => menu.set(items),
       onClick: (run) => events.on('click', run),
       remove() {

@@ -1,0 +1,173 @@
+import * as v from 'valibot'
+import { createColorDots } from '../app/menus/color-dot.ts'
+import { cleaner } from '../ground/forms.ts'
+import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
+import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
+import { createComputerSharing } from '../lending/computer-sharing.ts'
+import { createFolderLook } from '../lending/grants/folders.ts'
+import { createLendingTarget } from '../lending/grants/lending-target.ts'
+import type { LendingSummary } from '../lending/grants/summary.ts'
+import { createJobProcess } from '../lending/jobs/job-process.ts'
+import { createSharedJobs, protectedPaths } from '../lending/jobs/shared-jobs.ts'
+import { createActivityLog } from '../lending/shown/activity-log.ts'
+import { createActivityWindow } from '../lending/shown/activity-window.ts'
+import { createLendingBoxes } from '../lending/shown/boxes.ts'
+import { createFirstSight } from '../lending/shown/first-sight.ts'
+import { createLendingIndicator } from '../lending/shown/indicator.ts'
+import { jobActivity } from '../lending/shown/job-activity.ts'
+import type { OwnHome } from '../moves/own-home/own-home.ts'
+import type { Everywhere } from './everywhere.ts'
+import type { wireNative } from './native.ts'
+
+const SERVER_MS = 3_000
+const SHOWN_ACTIVITY = 200
+
+const allowsOthers = cleaner(v.object({ features: v.object({ sharedComputers: v.literal(true) }) }))
+
+export interface LendingNeeds extends Everywhere {
+  readonly ownHome: Pick<OwnHome, 'home'>
+  readonly native: ReturnType<typeof wireNative>
+  /** Whether the person's Clouds may run commands here now. */
+  readonly commandsChanged: (on: boolean) => void
+  /** Brings the app forward. */
+  readonly showApp: () => unknown
+  /** Of the grants. */
+  readonly file: string
+  /** Settles with the launch's first window. */
+  readonly windowMade: Promise<unknown>
+}
+
+/** Makes all of lending: who may use this computer, what runs here for them, and what the person sees of it. */
+export function openLending({
+  shell,
+  path,
+  file,
+  launch,
+  places,
+  account,
+  ownHome,
+  ownFolders,
+  cookieRequests,
+  localServer,
+  mainWindow,
+  switching,
+  native,
+  commandsChanged,
+  windowMade,
+  showApp,
+  icon,
+  words,
+  t,
+  log,
+}: LendingNeeds) {
+  const { life, secrets, desk, windows, pictures, startChild } = shell
+  const home = life.folder('home')
+  const saved = () => places.current().environments.filter(isRemote)
+  const target = createLendingTarget({
+    account: () => account.client()?.state(),
+    places: saved,
+    ownHome: ownHome.home,
+    isStranded: switching.clean.stranded,
+  })
+
+  const jobs = createJobProcess({ startChild, log })
+  const lookAtFolder = createFolderLook({ jobs, home })
+  const protectedNow = () => protectedPaths(life, ownFolders())
+
+  const activity = createActivityLog({ path: path('lending-activity.jsonl') })
+  const activityWindow = createActivityWindow({ windows, icon, entries: () => activity.list(SHOWN_ACTIVITY), words })
+  const boxes = createLendingBoxes({ desk, window: mainWindow.current, lookAtFolder, t })
+  const firstSight = createFirstSight({
+    desk,
+    isTraySeen: native.isTraySeen,
+    isHidden: () => launch.hiddenStart,
+    windowMade,
+    showApp,
+  })
+  const indicator = createLendingIndicator({
+    show: native.lending,
+    firstLine: firstSight.tell,
+    note: desk.note,
+    dot: createColorDots(pictures),
+    pause: () => sharing.pause(),
+    resume: () => logged('resume', sharing.resume()),
+    lendTerminal: (on) => logged('terminal', lendTerminal(on)),
+    seeActivity: activityWindow.show,
+    t,
+  })
+
+  /** Who follows what is lent, in this order. */
+  const followers: readonly Step<[LendingSummary]>[] = [
+    { name: 'lending indicator', run: indicator.update },
+    // Each look at the login item is one at a disk.
+    { name: 'login item', run: onChange(({ lending }) => lending.length > 0, native.loginItem.follow) },
+    { name: 'link commands', run: localServer.facts.linkCommands.observe },
+    { name: 'bots of all places', run: ({ terminal }) => commandsChanged(terminal) },
+  ]
+
+  async function othersAllowed() {
+    const answer = await localServer.request('/api/config', { signal: AbortSignal.timeout(SERVER_MS) })
+    return answer.ok && allowsOthers(await answer.json()) !== undefined
+  }
+
+  const sharing = createComputerSharing({
+    path: file,
+    secrets,
+    fetch: cookieRequests.fetch,
+    home,
+    places: saved,
+    ...target,
+    gate: account.gate,
+    powerOf: (origin) => account.client()?.powerOf(origin),
+    reconnect: account.reconnectCloud,
+    othersAllowed,
+    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow }),
+    lookAtFolder,
+    protectedPaths: protectedNow,
+    record: (done) => activity.record(jobActivity(done)),
+    onChange: (summary) => runSteps(followers, log, summary),
+    t,
+    log,
+  })
+  let hasBegun = false
+
+  /** Asks the person before it turns on. */
+  const lendTerminal = (on: boolean) => boxes.lendTerminal(on, () => sharing.lendTerminal(on))
+  const logged = (what: string, work: Promise<unknown>) =>
+    void work.catch((error) => log(`lending ${what}: ${reasonOf(error)}`))
+
+  return {
+    sharing,
+    target,
+    boxes,
+    indicator,
+    activity,
+    lendTerminal,
+    async begin() {
+      await firstSight.possible()
+      hasBegun = true
+      await sharing.start({ others: await othersAllowed().catch(() => false) })
+    },
+    async lendProjects(folders: readonly string[], place?: RemoteEntry) {
+      if (!hasBegun) throw new Error(t('native.lend.moveWaiting'))
+      await sharing.lendProjects(folders, place)
+    },
+    close() {
+      sharing.close()
+      indicator.close()
+      activityWindow.close()
+    },
+    endJobs: jobs.close,
+  }
+}
+
+/** Hears only of what became another. */
+function onChange<Given, Seen>(see: (given: Given) => Seen, run: (seen: Seen) => unknown) {
+  let last: Seen | undefined
+  return (given: Given) => {
+    const now = see(given)
+    if (now === last) return
+    last = now
+    run(now)
+  }
+}
