@@ -20,7 +20,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
-  const { senders, switching, account, accounts, together, teams, moves, app, files, t, log } = areas
+  const { senders, switching, account, accounts, together, teams, moves, app, lending, files, t, log } = areas
   const { life, profiles } = shell
   const { facts } = life
 
@@ -72,6 +72,7 @@ async function runLaunch(areas: Areas) {
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
     { name: 'link to a team', run: () => void teams.ready() },
+    { name: 'lending', run: lending.start },
     { name: 'other accounts', run: accounts.start },
     { name: 'links between bots', run: moves.links.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },

@@ -86,7 +86,7 @@ export function openLending({
   })
   const indicator = createLendingIndicator({
     show: native.lending,
-    firstLine: firstSight.tell,
+    tell: firstSight.tell,
     note: desk.note,
     dot: createColorDots(pictures),
     pause: () => sharing.pause(),

@@ -44,6 +44,13 @@ export function pagesAt(port: number) {
   return {
     targets,
     showing,
+    /** The names of the window's cookies for an address. */
+    async cookies(url: string): Promise<string[]> {
+      const [target] = await targets()
+      if (!target) throw new Error('there is no page')
+      const { result } = await lineTo(target.webSocketDebuggerUrl).ask('Network.getCookies', { urls: [url] })
+      return (result.cookies ?? []).map(({ name }) => name)
+    },
     /** The page at an address that begins so, once there is one. */
     at: (start: string) =>
       until(`a page at ${start}`, async () => {
@@ -70,6 +77,7 @@ async function evaluate(address: string, expression: string): Promise<unknown> {
 
 interface Answer {
   readonly result: {
+    readonly cookies?: readonly { readonly name: string }[]
     readonly result: { readonly value?: unknown }
     readonly exceptionDetails?: { readonly exception?: { readonly description?: string } }
   }

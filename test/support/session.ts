@@ -84,15 +84,15 @@ export async function startSession(t: TestContext, folder: string) {
         },
       })
       const menu = () => ({
-        service: icons.at(-1) ?? '',
+        service: icons.at(-1) ?? 'org.kde.StatusNotifierItem',
         path: '/StatusNotifierItem/menu',
         face: 'com.canonical.dbusmenu',
       })
       type Row = [number, { label?: string; 'toggle-state'?: number }, Row[]]
       async function rows(): Promise<Row[]> {
-        if (icons.length === 0) return []
-        const [, layout] = await bus.call(menu(), 'GetLayout', 'iias', [0, -1, []])
-        return (layout as Row)[2]
+        // An app that has just ended, or hasn't come yet, shows none.
+        const [, layout] = await bus.call(menu(), 'GetLayout', 'iias', [0, -1, []]).catch(() => [])
+        return (layout as Row | undefined)?.[2] ?? []
       }
       const labelOf = ([, { label = '-', 'toggle-state': ticked }]: Row) => (ticked ? `✓ ${label}` : label)
       return {

@@ -1,5 +1,5 @@
 import './app-turn.ts'
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { startScreen } from '../../platform/linux/display/test-screen.ts'
@@ -23,11 +23,19 @@ const WAITS = {
   'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
 }
 
-/** The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. */
-export async function startWorld(t: TestContext) {
+/**
+ * The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. Unless
+ * this computer is to be lent, its person has paused that: it signs in at their Clouds at any moment, and tests count that.
+ */
+export async function startWorld(t: TestContext, { isLent = false } = {}) {
   const screen = await startScreen({ manager: true })
   t.after(screen.stop)
   const home = freshHome()
+  if (!isLent) {
+    mkdirSync(join(home.folder, 'Marlzelk'))
+    const paused = { version: 1, records: {}, automatic: { paused: true } }
+    writeFileSync(join(home.folder, 'Marlzelk/computer-sharing.json'), JSON.stringify(paused))
+  }
   const session = await startSession(t, home.folder)
   const world = await openWorld({ home: home.folder })
   t.after(world.close)

@@ -106,6 +106,15 @@ test('the Server menu lists this computer and every saved place, with where it i
   )
 })
 
+test('who uses this computer, and what stops them, is in the menu as long as anybody may', () => {
+  const lent = [{ label: 'My Cloud can use this computer', enabled: false }, { label: 'Pause' }]
+  assert.deepEqual(menu({ lent }).items('This computer').map(read), ['[My Cloud can use this computer]', 'Pause'])
+  assert.equal(
+    menu().bar.some(({ label }) => label === 'This computer'),
+    false,
+  )
+})
+
 test('once My Cloud is home, the Server menu leads to other servers and back, or is left out', () => {
   const home = { origin: 'https://cloud.example', onBack() {} }
   const server = (environments: EnvironmentEntry[], activeId: string) =>

@@ -25,6 +25,7 @@ export function createFirstSight({
   const inTray = lookTwice()
   /** A note that nobody keeps hears no click. */
   const notes: Note[] = []
+  let line: string | undefined
   let isTold = false
 
   async function lookTwice() {
@@ -39,11 +40,16 @@ export function createFirstSight({
       if (!isHidden() || (await inTray) || (await desk.showsNotes())) return
       await windowMade
     },
-    /** Somebody may use this computer. Where the tray doesn't say so, a note does, once in a launch. */
-    async tell(line: string): Promise<void> {
-      if (isTold) return
+    /**
+     * Who may use this computer now, in words; nothing while nobody may. Where the tray doesn't say so, a note does, once
+     * in a launch.
+     */
+    async tell(next: string | undefined): Promise<void> {
+      line = next
+      if (!line || isTold) return
       isTold = true
-      if (await inTray) return
+      // Meanwhile more places join.
+      if ((await inTray) || !line) return
       const note = await desk.note({ title: line, body: '' })
       note?.on('click', showApp)
       if (note) notes.push(note)

@@ -19,7 +19,7 @@ const isOff = { ready: false, lent: false, reason: 'not-running', fix: 'start' }
 function open() {
   const words = { ...englishText }
   const clock = createMadeUpClock()
-  const [asked, notes, lines]: [unknown[], NoteText[], string[]] = [[], [], []]
+  const [asked, notes, lines]: [unknown[], NoteText[], unknown[]] = [[], [], []]
   let shown: Lent | undefined
   let drawn = 0
   const ask = (what: string) => (how?: unknown) => void asked.push(how === undefined ? what : [what, how])
@@ -28,7 +28,7 @@ function open() {
       shown = next
       drawn += 1
     },
-    firstLine: (line) => void lines.push(line),
+    tell: (line) => void lines.push(line),
     note: (text) => notes.push(text),
     dot: () => undefined,
     pause: ask('pause'),
@@ -150,7 +150,7 @@ test('it is drawn for what the person can see, shows what is saved, and goes wit
   indicator.update({ ...lent('My Cloud'), waiting: ['My Cloud'] })
   indicator.update(lent('My Cloud'))
   indicator.update({ ...lent('My Cloud'), busy: { env: 'c', action: 'read_file' } })
-  assert.deepEqual([drawn(), lines], [2, ['My Cloud can use this computer']])
+  assert.deepEqual([drawn(), lines], [2, [undefined, 'My Cloud can use this computer']])
 
   for (const row of ['Pause', 'See activity', TERMINAL]) click(row)
   assert.deepEqual(asked(), ['pause', 'activity', ['terminal', false]])

@@ -13,8 +13,8 @@ interface Needs {
   /** Puts it where the person finds it, also while every window is closed; nothing takes it away. */
   readonly show: (lent: Lent | undefined) => void
   readonly note: (text: NoteText) => unknown
-  /** Somebody may use this computer, in words. */
-  readonly firstLine: (line: string) => void
+  /** Who may use this computer now, in words; nothing while nobody may. */
+  readonly tell: (line: string | undefined) => void
   /** A dot in a bot's colour. */
   readonly dot: (color: string) => Picture | undefined
   readonly pause: () => void
@@ -45,9 +45,12 @@ export function createLendingIndicator(needs: Needs) {
   })
 
   function draw() {
-    if (!shown) return show(undefined)
+    if (!shown) {
+      needs.tell(undefined)
+      return show(undefined)
+    }
     const words = lendingWords(shown, { device: device(), screen: needs.screen, t })
-    if (shown.lending.length > shown.waiting.length) needs.firstLine(words.line ?? words.title)
+    needs.tell(shown.lending.length > shown.waiting.length ? (words.line ?? words.title) : undefined)
     show({ tooltip: tooltipOf(words), title: words.title, items: itemsOf(shown, words) })
   }
 

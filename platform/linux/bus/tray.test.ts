@@ -18,6 +18,8 @@ test('a panel shows the icon, clicks it, and reads and clicks its menu', async (
   const tray = await trays.addTray(icon(20), 'Hello')
   assert.ok(tray)
 
+  assert.equal(await tray.isSeen(), false)
+
   const registered: string[] = []
   const startPanel = () =>
     own.serve('org.kde.StatusNotifierWatcher', {
@@ -26,10 +28,12 @@ test('a panel shows the icon, clicks it, and reads and clicks its menu', async (
         methods: {
           RegisterStatusNotifierItem: { in: { name: 's' }, handler: ({ name }) => void registered.push(name) },
         },
+        properties: { IsStatusNotifierHostRegistered: { type: 'b', access: 'read', get: () => true } },
       },
     })
   let panel = await startPanel()
   const service = await until(() => registered[0])
+  assert.equal(await tray.isSeen(), true)
   const item = { service, path: '/StatusNotifierItem', face: itemFace }
   const menu = { service, path: '/StatusNotifierItem/menu', face: menuFace }
 
