@@ -3,13 +3,13 @@ import { onFirstUse } from '../ground/first-use.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, succeeds } from '../ground/steps.ts'
 import type { LentCommands } from '../places/places-together/command-switches.ts'
-import type { LendingNeeds } from './open-lending.ts'
+import type { OpenLendingNeeds } from './open-lending.ts'
 
 /** The process of lent jobs ends what runs, and is ended itself if it doesn't answer. */
 const JOBS_MS = 6_000
 
 /** This computer, lent. All of it loads once there is somebody to lend it to, or to tell of an end. */
-export function wireLending(needs: Omit<LendingNeeds, 'file' | 'windowMade'>) {
+export function wireLending(needs: Omit<OpenLendingNeeds, 'file' | 'windowMade'>) {
   const { path, account, ownHome, log } = needs
   const firstWindow = Promise.withResolvers<void>()
   const file = path('computer-sharing.json')

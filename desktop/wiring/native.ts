@@ -62,8 +62,8 @@ export function wireNative(needs: Needs) {
     tray: () => tray,
     /** The desktop's tray may take its time to answer: nothing waits for it. */
     openTray() {
-      const needs = { desk, icon, getWindow: windowForTray, onQuit: life.quit, wayHome, t, log }
-      trayOpened = openSystemTray(needs).then((opened) => {
+      const shown = { icon, getWindow: windowForTray, onQuit: life.quit, wayHome, t }
+      trayOpened = openSystemTray({ desk, log, ...shown }).then((opened) => {
         tray = opened
         tray?.lending(lent)
       })

@@ -24,7 +24,7 @@ const SHOWN_ACTIVITY = 200
 
 const allowsOthers = cleaner(v.object({ features: v.object({ sharedComputers: v.literal(true) }) }))
 
-export interface LendingNeeds extends Everywhere {
+export interface OpenLendingNeeds extends Everywhere {
   readonly ownHome: Pick<OwnHome, 'home'>
   readonly native: ReturnType<typeof wireNative>
   /** Whether the person's Clouds may run commands here now. */
@@ -59,7 +59,7 @@ export function openLending({
   words,
   t,
   log,
-}: LendingNeeds) {
+}: OpenLendingNeeds) {
   const { life, secrets, desk, windows, pictures, startChild } = shell
   const home = life.folder('home')
   const saved = () => places.current().environments.filter(isRemote)
