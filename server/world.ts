@@ -39,6 +39,11 @@ interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
   readonly wakesMs?: number
 }
 
+interface PlaceNeeds extends Omit<CloudNeeds, 'kind' | 'of'> {
+  /** Only programs on its own machine reach it, which need no certificate. */
+  readonly isHidden?: boolean
+}
+
 /** Where a server was first reached: it stays there, whenever the world is opened again. */
 interface Address {
   readonly ip: string
@@ -71,6 +76,28 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
     /** Starts a server of the person's own, on a machine that never sleeps. */
     server: (about: ServerNeeds): Promise<RunningPlace> => place('server', about),
+
+    /** Starts one that only its own machine can reach, and SSH leads to that: as "garage" for a server named Garage. */
+    async behindSsh(about: ServerNeeds) {
+      const host = about.name.toLowerCase()
+      const server = await place('server', { ...about, isHidden: true })
+      const at = `${about.folder ?? about.name} over SSH`
+      const needs = { home, host, folder: join(server.dataDir, 'ssh'), port: known[at]?.port ?? 0 }
+      const { openSshMachine } = await import('./ssh-machine.ts')
+      const { port, start, stop } = await openSshMachine(needs)
+      known[at] = { ip: '127.0.0.1', port }
+      addresses.write(known)
+      servers.push({ stop })
+      return {
+        ...server,
+        line: { start, stop },
+        /** The saved place that leads there through a port of this computer. */
+        savedAt: (localPort: number) => ({
+          ...{ id: host, kind: 'remote', name: about.name, origin: `http://127.0.0.1:${localPort}` },
+          ssh: { target: host, localPort, remotePort: Number(new URL(server.origin).port), folder: '.marlzelk-server' },
+        }),
+      }
+    },
 
     /** Starts a Cloud, of the person's own or of a team. */
     async cloud({ kind = 'cloud', of, ...about }: CloudNeeds): Promise<Machine> {
@@ -126,7 +153,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
   return world
 
-  async function place(kind: PlaceKind, { wakesMs, ...about }: Omit<CloudNeeds, 'kind' | 'of'>) {
+  async function place(kind: PlaceKind, { wakesMs, ...about }: PlaceNeeds) {
     let running: Awaited<ReturnType<typeof openPlace>>
     const server = await serve(about, async (needs) => {
       running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile, fetch: world.fetch })
@@ -156,7 +183,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
 
   async function serve(
-    { name, folder: place = name }: ServerNeeds,
+    { name, folder: place = name, isHidden = false }: Omit<PlaceNeeds, 'wakesMs'>,
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(): void }) => Promise<{
       readonly handle: Handler
       begin(): unknown
@@ -168,11 +195,11 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     const wish = (state: ControlState) =>
       writeFileSync(join(dataDir, CONTROL_FILE), JSON.stringify({ record: true, ...state }))
     wish({})
-    known[place] ??= { ip: `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
+    known[place] ??= { ip: isHidden ? '127.0.0.1' : `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
     const { ip } = known[place]
     let { port } = known[place]
-    const certificate = await authority?.certify(ip)
-    const origin = () => `https://${ip}:${port}`
+    const certificate = isHidden ? undefined : await authority?.certify(ip)
+    const origin = () => `${isHidden ? 'http' : 'https'}://${ip}:${port}`
     let stop: (() => Promise<void>) | undefined
 
     const server = {
