@@ -20,7 +20,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
-  const { senders, switching, account, accounts, together, teams, moves, app, lending, files, t, log } = areas
+  const { senders, switching, account, accounts, sshServers, together, teams, moves, app, lending, files, t, log } =
+    areas
   const { life, profiles } = shell
   const { facts } = life
 
@@ -36,6 +37,8 @@ async function runLaunch(areas: Areas) {
     },
     // Nobody reads them before something is on the screen.
     { name: 'words', run: app.relabel },
+    // They take their time, which the first window may wait for.
+    { name: 'ssh tunnels', run: sshServers.start },
     { name: 'data folder', run: async () => facts.packaged && !(await switching.bootFolder.lease()) && 'stop' },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => facts.packaged && void life.claimScheme('marlzelk') },

@@ -1,20 +1,27 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { cloudTarget } from '../desktop/cloud/cloud-account/cloud-target.ts'
+import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openWorld } from '../server/world.ts'
 import { ownDesktop } from './own-desktop.ts'
 import { welcomeAda } from './welcome-ada.ts'
+
+/** This computer's end of the way to Garage. */
+const GARAGE_PORT = 47_100
 
 /**
  * Runs the app in a world of its own: Clouds, a server and the hosted service, all on this machine. It lives in a home
  * folder beside the person's, so that the next run finds everything as it was.
  */
 const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '.marlzelk-development') })
-const [hosted, myCloud, office, ...others] = await Promise.all([
+const [hosted, myCloud, office, garage, ...others] = await Promise.all([
   world.hosted(),
   world.cloud({ name: 'My Cloud' }),
   world.server({ name: 'Office' }),
+  world.behindSsh({ name: 'Garage' }),
   world.cloud({ name: 'Studio' }),
   world.cloud({ name: 'Acme', kind: 'team' }),
 ])
@@ -23,20 +30,30 @@ hosted.clouds().change(myCloud.identity(), { moves: true })
 // Nobody here takes payments but the service's own page, which the app turns to when it finds no checkout.
 hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { status: 404 } }] })
 
+const environment = await world.environment()
+const saved = join(world.home, '.config/Marlzelk', cloudTarget(environment).environments)
+if (!existsSync(saved)) jsonFile(saved).write({ version: 2, environments: [garage.savedAt(GARAGE_PORT)] })
+
 /** For a browser, or for "Add a server" in the app. */
 function showLinks() {
   const links = [myCloud, office, ...others].map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
   for (const [name = '', link] of [['Hosted service', hosted.origin], ...links]) console.log(name.padEnd(16), link)
   console.log('Each link lets you in once. Press Enter for new ones.')
+  console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
+  console.log('Type "cut" to cut its line, and "mend" to mend it.')
 }
 showLinks()
-createInterface(process.stdin).on('line', showLinks)
+createInterface(process.stdin).on('line', async (typed) => {
+  if (typed === 'cut') await garage.line.stop()
+  else if (typed === 'mend') await garage.line.start()
+  else showLinks()
+})
 
 const ends: (() => unknown)[] = []
 const desktop = await ownDesktop((end) => ends.push(end))
 const app = spawn(process.execPath, ['desktop/boot.js', ...process.argv.slice(2)], {
   stdio: ['ignore', 'pipe', 'inherit'],
-  env: { ...process.env, ...desktop, ...(await world.environment()) },
+  env: { ...process.env, ...desktop, ...environment },
 })
 app.stdout.pipe(process.stdout)
 const patient = () => {}

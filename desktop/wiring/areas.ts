@@ -14,6 +14,7 @@ import { wireNotifications } from './notifications.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
 import { wireSenders } from './senders.ts'
+import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
 import { wireThisComputer } from './this-computer.ts'
@@ -25,7 +26,7 @@ export type Areas = ReturnType<typeof wireAreas>
 /** Makes all areas. Each gets by name what it needs, and a question where that is made only later. Nothing here waits. */
 export function wireAreas(given: { shell: Shell; launching: Launching; env: NodeJS.ProcessEnv; tell: Tell }) {
   const { launching } = given
-  const ground = wireGround(given)
+  const ground = wireGround({ ...given, tunnel: (id) => sshServers.tunnel(id) })
   const thisComputer = wireThisComputer({
     ...ground,
     mainWindow: () => mainWindow,
@@ -51,6 +52,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
     joinTeam: (id) => teams.follow(id),
+    openBehindSsh: (window, server) => void sshServers.openAtLaunch(window, server),
     rail: () => rail,
   })
   const { startupScreen, mainWindow, links } = window
@@ -83,9 +85,11 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
       await moves.links.drop(origin)
     },
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
+    tunnelReady: (id, ms) => sshServers.ready(id, ms),
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
+  const sshServers = wireSshServers(everywhere)
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers(everywhere)
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
@@ -120,6 +124,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...thisComputer,
     ...window,
     launching,
+    sshServers,
     moves,
     viewers,
     inbox,

@@ -3,14 +3,23 @@ import { test } from 'node:test'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
 import { createProof } from '../../server/place/environment-id.ts'
 import { QUESTION } from '../ground/server-identity.ts'
+import { withSsh } from '../places/environments/edits.ts'
 import { wireGround } from './ground.ts'
 import { whoHears } from './who-hears.ts'
 
 test('no request with the window’s sign-in goes to whoever has a server’s address in the next network', async () => {
   const { shell, web } = createMemoryShell()
   const launching = { hasOrganizationLink: false, hasCloudLink: false, hidden: false, softwareRendering: false }
+  const ways: Record<string, 'up' | 'down'> = {}
   const tell = whoHears(() => undefined, assert.fail)
-  const start = () => wireGround({ shell, launching: { ...launching, log: assert.fail, logPath: '' }, env: {}, tell })
+  const start = () =>
+    wireGround({
+      shell,
+      launching: { ...launching, log: assert.fail, logPath: '' },
+      env: {},
+      tell,
+      tunnel: (id) => ways[id],
+    })
   const server = 'http://192.168.1.20:8799'
   const environmentId = 'aaaaaaaa-0000-4000-8000-000000000001'
   const prove = createProof(shell.life.folder('data'))
@@ -28,4 +37,14 @@ test('no request with the window’s sign-in goes to whoever has a server’s ad
   answers(undefined)
   await assert.rejects(start().cookieRequests.fetch(`${server}/api/auth/logout`, { method: 'POST' }), /met/)
   assert.ok(!web.requests.some(({ url }) => url.endsWith('/logout')))
+
+  // Nor to whoever has this computer's end of a way that is closed.
+  const { places, cookieRequests } = start()
+  const garage = { target: 'garage', localPort: 47_100, remotePort: 8799, folder: 'zelk' }
+  const origin = 'http://127.0.0.1:47100'
+  places.persistEnvironments(withSsh(places.current(), { id: 'garage', origin, ssh: garage }, () => ''))
+  web.reply(`${origin}/api/bots`, () => Response.json([]))
+  await assert.rejects(cookieRequests.fetch(`${origin}/api/bots`, {}), /closed/)
+  ways.garage = 'up'
+  await cookieRequests.fetch(`${origin}/api/bots`, {})
 })

@@ -15,9 +15,12 @@ import { calmFile } from '../ground/calm-file.ts'
 import { createCookieRequests } from '../ground/cookie-requests.ts'
 import { withToldErrors } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import type { Fetch } from '../ground/requests.ts'
 import { isRemote } from '../ground/saved-places/environments.ts'
+import { serverAt } from '../places/environments/edits.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
+import { type Tunnels, wayTo } from '../places/places-together/tunnel.ts'
 import { createKnownServers } from '../places/servers/known-servers.ts'
 import { createServerKeys, serverKeysFile } from '../places/servers/server-keys.ts'
 import { createLocalServer } from '../this-computer/server-child/local-server.ts'
@@ -41,6 +44,8 @@ export interface Tell {
   windowMade(window: AppWindow): void
   /** A page came to rest in it. */
   pageStopped(): void
+  /** The way to a server behind SSH opened, broke off, or leads elsewhere. */
+  tunnelsChanged(): void
 }
 
 /** What nearly every area needs: the facts of this launch, the person's choices and words, and what is held here. */
@@ -49,11 +54,13 @@ export function wireGround({
   launching: { log, logPath },
   env,
   tell,
+  tunnel,
 }: {
   shell: Shell
   launching: Launching
   env: NodeJS.ProcessEnv
   tell: Tell
+  tunnel: Tunnels
 }) {
   const { life, desk, windows, pictures, profiles } = shell
   const path = (name: string) => join(life.folder('data'), name)
@@ -63,18 +70,29 @@ export function wireGround({
   const defaultDir = desktopDataDir(env)
   const { fetch } = profiles.get()
   const requests = createCookieRequests(fetch)
-  const knownServers = createKnownServers({
-    file: jsonFile(path('known-servers.json')),
-    keys: createServerKeys({ file: serverKeysFile(life.folder('data')), log }),
-    fetch,
-    cookieFetch: requests.fetch,
-    isTaken: profiles.isTaken,
-    log,
-  })
   const places = createSavedPlaces({
     file: createEnvironmentsFile({ path: path(cloudTarget(env).environments), log }),
     homeFolder: life.folder('home'),
     afterChange: [{ name: 'areas', run: tell.placesChanged }],
+    log,
+  })
+  function isCutOff(origin: string) {
+    const place = serverAt(places.current(), origin)
+    return place !== undefined && wayTo(place, tunnel) !== 'up'
+  }
+  /** Until the way to a server is open, any program of this computer may answer at its address. */
+  const unlessCutOff =
+    (send: Fetch): Fetch =>
+    async (url, init) => {
+      if (isCutOff(new URL(url).origin)) throw new TypeError('The way to this server is closed.')
+      return send(url, init)
+    }
+  const knownServers = createKnownServers({
+    file: jsonFile(path('known-servers.json')),
+    keys: createServerKeys({ file: serverKeysFile(life.folder('data')), log }),
+    fetch: unlessCutOff(fetch),
+    cookieFetch: unlessCutOff(requests.fetch),
+    isTaken: profiles.isTaken,
     log,
   })
   const formerDir = join(life.folder('home'), '.ferrowyndle')
@@ -107,6 +125,9 @@ export function wireGround({
     knownServers,
     appWindows: createAppWindows(windows),
     places,
+    tunnel,
+    /** Whether the way to the server at this address is closed. */
+    isCutOff,
     /** This computer's usual data folder. */
     defaultDir,
     freeFromOther: createFreeFromOther({ desk, defaultDir, t }),

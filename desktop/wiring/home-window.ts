@@ -53,6 +53,7 @@ export function wireHomeWindow({
   waking,
   openCloudSettings,
   teamReached,
+  tunnelReady,
   tell,
   t,
   log,
@@ -74,6 +75,7 @@ export function wireHomeWindow({
   openCloudSettings: () => unknown
   /** A page of a team's Cloud stands in the window. */
   teamReached: (team: { readonly id: string; readonly origin: string }) => void
+  tunnelReady: (id: string, ms: number) => Promise<boolean>
 }) {
   const { list, activateCloud, activatePlace } = clouds
   const file = (name: string) => jsonFile(path(name))
@@ -168,6 +170,7 @@ export function wireHomeWindow({
         },
         fetch: cookieRequests.fetch,
         isStranger: knownServers.isStranger,
+        tunnelReady,
         remember: homePlaces.remember,
       }),
     },

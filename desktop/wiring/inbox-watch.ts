@@ -8,6 +8,7 @@ import type { Everywhere } from './everywhere.ts'
 /** What waits for the person in the places that the window doesn't show. */
 export function wireInboxWatch({
   places,
+  tunnel,
   server,
   cookieRequests,
   knownServers,
@@ -29,7 +30,7 @@ export function wireInboxWatch({
     fetch: knownServers.plainFetch,
     cookieFetch: cookieRequests.fetch,
     pin: (id) => together().ownServers.pin(id),
-    tunnel: () => undefined,
+    tunnel,
     asleep(origin) {
       const place = serverAt(places.current(), origin)
       // Until the service has said how a Cloud is, a question could wake it.

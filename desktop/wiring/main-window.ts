@@ -1,5 +1,5 @@
 import type { Shell } from '../../platform/shell.ts'
-import type { WindowOptions } from '../../platform/windows.ts'
+import type { AppWindow, WindowOptions } from '../../platform/windows.ts'
 import type { AppWindows } from '../app/launch/app-windows.ts'
 import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
@@ -27,6 +27,7 @@ import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import { isFull } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
+import { activeRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
 import { createPageBridges } from '../pages/page-bridge/page-bridges.ts'
 import { getLocalOrigin, isLocalSender, setLocalOrigin } from '../pages/senders/local-origin.ts'
@@ -59,6 +60,8 @@ interface Needs {
   readonly openHome: () => void
   /** What the hosted service says of a Cloud that doesn't answer. */
   readonly unreachableCause: (origin: string) => string | undefined
+  /** Takes a new window to a server behind SSH, to which the way may only just open. */
+  readonly openBehindSsh: (window: AppWindow, server: RemoteEntry) => void
   /** The rail beside it. */
   readonly rail: () => Pick<WindowRail, 'page' | 'wearSkin'>
   readonly env: NodeJS.ProcessEnv
@@ -155,6 +158,9 @@ export function wireMainWindow(needs: Needs) {
   })
 
   function loadFirst() {
+    const window = main.current()
+    const server = activeRemote(needs.places.current())
+    if (window && server?.ssh) return needs.openBehindSsh(window, server)
     void main.navigate(place.remote()?.origin ?? ownPage(), { keepingRecovery: true })
   }
   const main = createMainWindow({

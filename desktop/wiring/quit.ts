@@ -20,6 +20,7 @@ export function wireQuit({
   moves,
   viewers,
   together,
+  sshServers,
   app,
   lending,
   log,
@@ -60,6 +61,8 @@ export function wireQuit({
         accounts.stop,
       ],
       lastStage: [
+        // Until here, servers behind them are told that the app ends.
+        { name: 'ssh tunnels', run: sshServers.close },
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },
       ],

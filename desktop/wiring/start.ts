@@ -25,6 +25,7 @@ export function wireStart({
   clicks,
   openPlace,
   ownEnvironmentId,
+  tunnelReady,
   ...ground
 }: Pick<
   Ground,
@@ -51,6 +52,7 @@ export function wireStart({
   openPlace: (id: string) => unknown
   /** This computer's, as its server tells it. */
   ownEnvironmentId: () => Promise<string | undefined>
+  tunnelReady: (id: string, ms: number) => Promise<boolean>
 }) {
   const { shell, launch, places, cookieRequests, knownServers, t, log } = ground
   const { life } = shell
@@ -110,6 +112,7 @@ export function wireStart({
             fetch: cookieRequests.fetch,
             isStranger: knownServers.isStranger,
             ownEnvironmentId,
+            tunnelReady,
           }),
           personChose,
           log,

@@ -61,6 +61,8 @@ interface Needs extends Ground {
   /** Takes the account in use off this computer. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
+  /** Whether the way to a server behind SSH is open, or opens in time. */
+  readonly tunnelReady: (id: string, ms: number) => Promise<boolean>
 }
 
 /** Going from place to place. */
@@ -125,13 +127,14 @@ export function wireSwitching(needs: Needs) {
     home,
     workspaces: workspaces.own,
     servers: {
-      tunnelReady: async () => {},
+      tunnelReady: needs.tunnelReady,
       opens: createServerCheck({
         fetch: profiles.get().fetch,
         desk,
         forget: (id) => saving.forget(id, { confirmed: true }),
         isTaken: profiles.isTaken,
         isStranger: needs.knownServers.isStranger,
+        tunnelReady: needs.tunnelReady,
         connectAnew: (...server) => saving.connectAnew(...server),
         t,
       }),

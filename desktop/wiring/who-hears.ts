@@ -22,6 +22,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
     placesChanged: () =>
       inOrder((areas) => [
         ...names(areas),
+        { name: 'ssh servers', run: areas.sshServers.placesChanged },
         { name: 'moves', run: areas.moves.placesChanged },
         { name: 'lending', run: areas.lending.changed },
       ]),
@@ -68,6 +69,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'messages elsewhere', run: () => areas.inbox.watch(window) },
         { name: 'bots’ browsers', run: () => areas.viewers.watch(window) },
         { name: 'lending', run: areas.lending.windowMade },
+        { name: 'ssh servers', run: () => areas.sshServers.watch(window) },
       ]),
     pageStopped: () =>
       inOrder((areas) => [
@@ -77,6 +79,12 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'behind My Cloud', run: areas.together.background.settled },
         { name: 'own home', run: areas.moves.ownHome.arrived },
         { name: 'clicked note', run: areas.notifications.arrived },
+      ]),
+    tunnelsChanged: () =>
+      inOrder((areas) => [
+        { name: 'page behind ssh', run: areas.sshServers.changed },
+        { name: 'bots of all places', run: areas.together.scopeChanged },
+        { name: 'links between bots', run: areas.moves.links.lookAnew },
       ]),
   }
 }

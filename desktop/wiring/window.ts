@@ -17,6 +17,7 @@ export function wireWindow({
   unreachableCause,
   openCloudLink,
   joinTeam,
+  openBehindSsh,
   rail,
   ...ground
 }: Ground & {
@@ -36,6 +37,7 @@ export function wireWindow({
   openCloudLink: () => Promise<boolean>
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
+  openBehindSsh: Parameters<typeof wireMainWindow>[0]['openBehindSsh']
   rail: Parameters<typeof wireMainWindow>[0]['rail']
 }) {
   const startupScreen = wireStartupScreen(ground)
@@ -47,6 +49,7 @@ export function wireWindow({
     openThisComputer,
     openHome,
     unreachableCause,
+    openBehindSsh,
     rail,
   })
   const links = wireLinks({ ...ground, launching, mainWindow, showAsLeft, openFirst, openCloudLink, joinTeam })

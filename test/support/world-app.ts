@@ -21,6 +21,7 @@ const WAITS = {
   'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },
   'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },
   'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
+  'places/ssh-servers/ssh-launch.ts': { LAUNCH_WAIT_MS: 5_000 },
 }
 
 /**

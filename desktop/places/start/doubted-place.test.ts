@@ -86,4 +86,13 @@ test('a start doesn’t open the page of somebody else who has the server’s ad
   const avoided = await createDoubtedPlace({ ...given, file, forget() {}, log: () => {} }).avoid()
   assert.deepEqual(avoided, { place: office, why: 'changed' })
   assert.equal(given.places.current().activeId, 'local')
+
+  // Nobody else is there once the way to it through SSH is open, and until then nobody is asked.
+  const ssh = { target: 'garage', localPort: 47_100, remotePort: 8799, folder: 'zelk' }
+  const behindSsh = {
+    current: () => ({ environments: [{ ...office, ssh }], activeId: 'office' }),
+    stayHere: assert.fail,
+  }
+  const started = createDoubtedPlace({ ...given, places: behindSsh, file, forget() {}, log: () => {} })
+  assert.equal(await started.avoid(), undefined)
 })

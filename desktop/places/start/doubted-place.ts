@@ -57,8 +57,8 @@ export function createDoubtedPlace({
   return {
     /** Asks ahead who answers at the place of the last start, while that has other things to wait for. */
     look() {
-      const { origin } = activeRemote(places.current()) ?? {}
-      if (origin) looked = { origin, why: stranger(origin) }
+      const place = activeRemote(places.current())
+      if (place) looked = { origin: place.origin, why: whoIsThere(place) }
     },
     /** Before a start opens a place. Answers that place when it is the one in doubt. */
     async avoid(): Promise<Avoided | undefined> {
@@ -101,7 +101,9 @@ export function createDoubtedPlace({
     quit: () => proveNow(),
   }
 
-  function whoIsThere({ origin }: RemoteEntry) {
+  async function whoIsThere({ origin, ssh }: RemoteEntry) {
+    // It only opens once its own way leads to it.
+    if (ssh) return undefined
     return looked?.origin === origin ? looked.why : stranger(origin)
   }
 

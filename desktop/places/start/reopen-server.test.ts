@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
+import type { SshRecord } from '../../ground/saved-places/cleaning.ts'
 import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
 import { withActive, withoutEnvironment } from '../environments/edits.ts'
 import { createServerReopening, createWayBack } from './reopen-server.ts'
@@ -21,6 +22,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
   const did: string[] = []
   let chose = false
   let taken = false
+  let isUp = false
   let state: EnvironmentsState = {
     environments: [
       { id: 's', kind: 'remote', name: 'Studio', origin },
@@ -56,6 +58,7 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
     },
     fetch: shell.profiles.get().fetch,
     isStranger: async () => taken,
+    tunnelReady: async () => isUp,
   }
   const open = createServerReopening({
     ...needs,
@@ -75,6 +78,10 @@ function saved({ activeId = 'local', ownId = async (): Promise<string | undefine
     },
     choose: () => {
       chose = true
+    },
+    put(ssh: SshRecord, up: boolean) {
+      isUp = up
+      state = { ...state, environments: state.environments.map((entry) => ({ ...entry, ssh })) }
     },
     take(byAnother: boolean) {
       taken = byAnother
@@ -179,4 +186,16 @@ test('the way back to the server that has the bots leads there also without a si
   remove()
   assert.equal(await goBack({ origin }, new AbortController().signal), false)
   assert.deepEqual(did, [])
+})
+
+test('a server behind SSH is asked once the way to it is open, and isn’t taken for one that is gone before', async () => {
+  const { open, goBack, put, web, did } = saved()
+  const ssh = { target: 'garage', localPort: 47_100, remotePort: 8799, folder: 'zelk' }
+  web.reply(description, json({}))
+  web.reply(session, signedIn)
+  put(ssh, false)
+  assert.deepEqual([await open('s'), await goBack({ origin }, new AbortController().signal)], ['cut off', false])
+  assert.deepEqual([web.requests.length, did], [0, []])
+  put(ssh, true)
+  assert.equal(await open('s'), true)
 })

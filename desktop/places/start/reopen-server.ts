@@ -6,7 +6,7 @@ import type { SavedPlaces } from '../environments/saved-places.ts'
 import { type LookNeeds, lookAtSavedServer } from './saved-server-look.ts'
 
 /** True when the window went there, false when it can't; nothing when the person has chosen a place meanwhile. */
-export type ServerReopened = boolean | 'sign-in' | 'own' | undefined
+export type ServerReopened = boolean | 'sign-in' | 'own' | 'cut off' | undefined
 
 /** Opens a server saved by hand without being asked to: only where its page opens ready, and without any dialog. */
 export function createServerReopening({
@@ -24,7 +24,7 @@ export function createServerReopening({
   return async (id: string): Promise<ServerReopened> => {
     const asked = saved(id)
     if (!asked) return false
-    const found = await lookAtSavedServer(asked.origin, look)
+    const found = await lookAtSavedServer(asked, look)
     if (personChose()) return undefined
     // It can have been removed during the look.
     const entry = saved(id)
@@ -50,7 +50,7 @@ export const createWayBack =
     mainWindow,
     remember,
     ...look
-  }: Pick<LookNeeds, 'fetch' | 'isStranger'> & {
+  }: Pick<LookNeeds, 'fetch' | 'isStranger' | 'tunnelReady'> & {
     readonly places: SavedPlaces
     readonly mainWindow: Pick<MainWindow, 'navigate'>
     readonly remember: (place: undefined) => void
@@ -59,8 +59,8 @@ export const createWayBack =
     const saved = () => handSaved(places).find((entry) => entry.origin === origin)
     const entry = saved()
     if (!entry) return false
-    const found = await lookAtSavedServer(entry.origin, { ...look, ownEnvironmentId: async () => undefined })
-    if (found === 'gone' || signal.aborted || saved()?.id !== entry.id) return false
+    const found = await lookAtSavedServer(entry, { ...look, ownEnvironmentId: async () => undefined })
+    if (found === 'gone' || found === 'cut off' || signal.aborted || saved()?.id !== entry.id) return false
     if (found === 'untrusted') return found
     remember(undefined)
     places.persistEnvironments(withActive(places.current(), entry.id))

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { ask, type Fetch } from '../../ground/requests.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { failureKind } from '../servers/network-failure.ts'
 
@@ -10,9 +11,9 @@ const answer = v.fallback(v.object({ kind: text, environmentId: text }), {})
 
 /**
  * "in": its page would open ready. "own": it is this computer's own server. "gone": nothing answers. "untrusted": its
- * certificate keeps the window away.
+ * certificate keeps the window away. "cut off": the way to it didn't open in time.
  */
-type ServerLook = 'in' | 'own' | 'sign-in' | 'gone' | 'untrusted'
+type ServerLook = 'in' | 'own' | 'sign-in' | 'gone' | 'untrusted' | 'cut off'
 
 export interface LookNeeds {
   /** With the main window's cookies. */
@@ -21,14 +22,17 @@ export interface LookNeeds {
   readonly isStranger: (origin: string) => Promise<boolean>
   /** This computer's own, as its server tells it. */
   readonly ownEnvironmentId: () => Promise<string | undefined>
+  /** Whether the way to a server behind SSH is open, or opens in time. */
+  readonly tunnelReady: (id: string, ms: number) => Promise<boolean>
   readonly timeLimit?: () => AbortSignal
 }
 
 /** Finds out what a saved server's page would show, before the window goes there. */
 export async function lookAtSavedServer(
-  origin: string,
-  { fetch, isStranger, ownEnvironmentId, timeLimit = () => AbortSignal.timeout(LOOK_MS) }: LookNeeds,
+  { id, origin, ssh }: Pick<RemoteEntry, 'id' | 'origin' | 'ssh'>,
+  { fetch, isStranger, ownEnvironmentId, tunnelReady, timeLimit = () => AbortSignal.timeout(LOOK_MS) }: LookNeeds,
 ): Promise<ServerLook> {
+  if (ssh && !(await tunnelReady(id, LOOK_MS))) return 'cut off'
   const signal = timeLimit()
   const timeIsUp = new Promise<undefined>((done) => {
     signal.addEventListener('abort', () => done(undefined), { once: true })

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { RememberedPlace } from './home-places.ts'
+import type { ServerReopened } from './reopen-server.ts'
 import { openStartPlace } from './start-place.ts'
 
 const team: RememberedPlace = { team: 't', name: 'Crew', origin: 'https://crew.example' }
@@ -17,7 +18,7 @@ interface World {
   clean?: boolean
   /** The place that is still listed and running, or a workspace that opens. */
   opens?: readonly (RememberedPlace | 'default')[]
-  server?: boolean | 'sign-in' | 'own' | undefined | Error
+  server?: ServerReopened | Error
   withoutProfiles?: boolean
   /** The person chooses a place during this step. */
   choosesAt?: string
@@ -112,6 +113,7 @@ test('home opens instead where the person must sign in first, and only this comp
     [{ ...signedOut, last: server, server: false }, 'server s, show', true],
     [{ ...signedOut, last: server, server: 'sign-in' }, 'server s, show', true],
     [{ last: server, server: 'sign-in', home: 'computer' }, 'server s, show', true],
+    [{ last: server, server: 'cut off' }, 'server s, show', true],
     [{ last: server, server: 'own' }, 'server s, show', false],
   ]
   for (const [world, did, kept] of cases) {

@@ -23,6 +23,7 @@ interface Needs {
 const whyHome = {
   'sign-in': 'needs this app to sign in',
   own: "is this computer's own",
+  'cut off': "can't be reached over SSH yet",
 }
 
 /**

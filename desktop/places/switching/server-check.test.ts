@@ -20,6 +20,7 @@ test('a server that doesn’t answer leaves the window where it is until it does
     forget: async (id) => forgotten.push(id),
     isTaken: async () => taken === 'here',
     isStranger: async () => taken !== undefined,
+    tunnelReady: assert.fail,
     connectAnew: async (...server) => anew.push(server),
     t: englishText.t,
   })
@@ -69,6 +70,7 @@ test('a server that takes its time opens to whoever tries again', async () => {
     forget: assert.fail,
     isTaken: async () => false,
     isStranger: () => new Promise((answer) => void clock.after(5_000, () => answer(false))),
+    tunnelReady: assert.fail,
     connectAnew: assert.fail,
     clock,
     t: englishText.t,
@@ -82,4 +84,27 @@ test('a server that takes its time opens to whoever tries again', async () => {
   })
   await clock.pass(5_000)
   assert.equal(opened, true, 'it is asked twice, one question after the other')
+})
+
+test('whoever answers at the address of a server behind SSH isn’t asked before the way to it is open', async () => {
+  const { shell, web, person } = createMemoryShell()
+  const waited: number[] = []
+  const opens = createServerCheck({
+    fetch: shell.profiles.get().fetch,
+    desk: shell.desk,
+    forget: assert.fail,
+    isTaken: async () => false,
+    isStranger: async () => false,
+    tunnelReady: async (_, ms) => waited.push(ms) > 1,
+    connectAnew: assert.fail,
+    t: englishText.t,
+  })
+  const ssh = { target: 'garage', localPort: 47_100, remotePort: 8799, folder: 'zelk' }
+  web.reply(`${origin}/.well-known/marlzelk/environment`, () => Response.json({}))
+  const opening = opens({ ...studio, ssh }, () => false)
+  await until('the question', () => waited.length > 0)
+  assert.equal(web.requests.length, 0)
+  await person.answer('Try again')
+  assert.equal(await opening, true)
+  assert.deepEqual(waited, [0, 20_000])
 })

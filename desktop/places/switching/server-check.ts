@@ -23,6 +23,7 @@ export const createServerCheck =
     forget,
     isTaken,
     isStranger,
+    tunnelReady,
     connectAnew,
     clock = realClock,
     t,
@@ -35,29 +36,41 @@ export const createServerCheck =
     isTaken: (origin: string) => Promise<boolean>
     /** Where somebody answers: whether it may be somebody else. */
     isStranger: (origin: string, wholeMs: number) => Promise<boolean>
+    /** Whether the way to a server behind SSH is open, or opens in time. */
+    tunnelReady: (id: string, ms: number) => Promise<boolean>
     /** Signs in to whoever answers there now. Fails with a sentence for the person. */
     connectAnew: (origin: string, name: string) => Promise<unknown>
     clock?: Clock
     t: NativeText
   }) =>
-  async ({ id, name, origin }: RemoteEntry, stale: Stale): Promise<boolean> => {
-    for (let wholeMs = LOOK_MS; ; wholeMs = AGAIN_MS) {
+  async ({ id, name, origin, ssh }: RemoteEntry, stale: Stale): Promise<boolean> => {
+    const why = {
+      taken: () => `${origin}\n${t('native.home.serverChanged', { name })}`,
+      'cut off': () => t('native.sshLaunch.reason.slow', { name }),
+      certificate: () => t(CONNECT_PROBLEM_KEYS.certificate, { host: new URL(origin).host }),
+      unreachable: () => t(CONNECT_PROBLEM_KEYS.unreachable, { host: new URL(origin).host }),
+    }
+    const look = async (wholeMs: number) => {
       // At the same time: a slow server's page would open later by one more answer.
       const strange = isStranger(origin, AGAIN_MS)
       const answer = await ask(origin + DESCRIPTOR, { fetch, redirect: 'manual', wholeMs, clock })
       // A proxy answers with 502 or 503 for a server that has stopped.
       const answers = answer.outcome !== 'nothing' && answer.status < 500
-      const taken = await (answers ? strange : isTaken(origin))
-      if (answers && !taken) return true
-      if (stale()) return false
+      if (await (answers ? strange : isTaken(origin))) return 'taken'
+      if (answers) return 'there'
       const isUntrusted = answer.outcome === 'nothing' && failureKind(answer.error) === 'certificate'
-      const problem = CONNECT_PROBLEM_KEYS[isUntrusted ? 'certificate' : 'unreachable']
+      return isUntrusted ? 'certificate' : 'unreachable'
+    }
+    // Whoever opens a place behind SSH has waited for the way to it. While that is closed, anybody may answer there.
+    for (let [wholeMs, wayMs] = [LOOK_MS, 0]; ; [wholeMs, wayMs] = [AGAIN_MS, AGAIN_MS]) {
+      const found = ssh && !(await tunnelReady(id, wayMs)) ? 'cut off' : await look(wholeMs)
+      if (found === 'there') return true
+      if (stale()) return false
+      const taken = found === 'taken'
       const pressed = await desk.ask({
         kind: 'warning',
         message: t('native.dialog.unreachable.title', { name }),
-        detail: taken
-          ? `${origin}\n${t('native.home.serverChanged', { name })}`
-          : t(problem, { host: new URL(origin).host }),
+        detail: why[found](),
         buttons: [
           t(taken ? 'native.dialog.connect.button' : 'cloudHome.tryAgain'),
           t('rail.remove'),

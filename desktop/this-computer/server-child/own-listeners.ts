@@ -14,10 +14,16 @@ subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
 })
 
 /** Tells this server, and from now on no other, which ports the app listens on: it keeps its bots' browsers off them. */
-export function reportOwnListeners(child: Child, more: readonly number[] = []) {
-  for (const port of more) ports.add(port)
+export function reportOwnListeners(child: Child) {
   target = child
   report()
+}
+
+/** Programs that the app has started listen on these. */
+export function addOwnListeners(more: readonly number[]) {
+  const before = ports.size
+  for (const port of more) ports.add(port)
+  if (ports.size > before) report()
 }
 
 function report() {

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import { test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
 import type { LocalRequest, Profile, Profiles } from '../../../platform/profiles.ts'
-import { reportOwnListeners } from './own-listeners.ts'
+import { addOwnListeners, reportOwnListeners } from './own-listeners.ts'
 import { installServerSessions, targetsServer } from './server-session.ts'
 
 test('the server’s port is recognised in every spelling of this computer', () => {
@@ -80,12 +80,13 @@ test('only the window’s session, and in it only the server’s own pages, act 
 test('the server hears of every port that this app opens', async () => {
   const posts: { ports: number[] }[] = []
   const child = { post: (message: never) => void posts.push(message) } as unknown as Child
-  reportOwnListeners(child, [1234])
+  reportOwnListeners(child)
+  addOwnListeners([1234])
   const server = createServer().listen(0, '127.0.0.1')
   await new Promise((done) => server.once('listening', done))
   const { port } = server.address() as { port: number }
   server.close()
-  const [first, last] = [posts.at(0), posts.at(-1)].map((post) => new Set(post?.ports))
+  const [first, last] = [posts.at(1), posts.at(-1)].map((post) => new Set(post?.ports))
   assert.ok(first?.has(1234))
   assert.deepEqual(last, first?.add(port))
 })

@@ -15,6 +15,7 @@ export function wireBotLinks({
   shell,
   path,
   places,
+  tunnel,
   cookieRequests,
   knownServers,
   localServer,
@@ -57,7 +58,7 @@ export function wireBotLinks({
       chosen,
       own: ownServers,
       environments: () => places.current().environments,
-      tunnel: () => undefined,
+      tunnel,
       lentAs: (id) => lending().lentAs(id),
       consent: createLinkConsent({
         file: jsonFile(path('server-link-answers.json')),

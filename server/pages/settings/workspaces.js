@@ -1,4 +1,5 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
+import { h, hears } from '../shared/elements.js'
 import { newServer } from '../shared/new-server.js'
 import { placeColor, toOthers } from './this-place.js'
 
@@ -6,20 +7,22 @@ import { placeColor, toOthers } from './this-place.js'
 export default async ({ fwb, again }) => {
   const { workspaces, environments } = fwb
   const [{ environments: saved }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
+  const behindSsh = saved.filter(({ ssh }) => ssh)
   return [
     group(
       undefined,
       'A place is where bots live and work: this computer, a server or a Cloud.',
       fact('This computer', 'On screen'),
       fwb.cloudAccount && clouds(fwb.cloudAccount),
-      ...saved.filter(isOwn).map(({ id, name, origin, dataDir }) =>
+      ...saved.filter(isOwn).map(({ id, name, origin, ssh, dataDir }) =>
         action(name, 'Forget', () => environments.forget(id).then(again), {
-          about: origin ? new URL(origin).host : dataDir,
+          about: ssh?.target ?? (origin ? new URL(origin).host : dataDir),
         }),
       ),
       saved.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
+    behindSsh.length > 0 && tunnels(fwb.serverInstall, behindSsh),
     group(
       'Add a place',
       undefined,
@@ -52,6 +55,32 @@ const clouds = (account) =>
     account,
     ({ clouds = [] }) => clouds.map(({ name, status, teamId }) => [name, STATUS[status], teamId ? 'Team' : 'Cloud']),
     (all) => all.map(([name, status, kind]) => fact(name, status, kind)),
+  )
+
+const TUNNEL = {
+  connecting: 'Connecting…',
+  up: 'Connected',
+  noServer: 'Its computer is there, but the server doesn’t answer.',
+  down: 'Doesn’t answer. The app goes on trying.',
+}
+/** Why there is no connection. */
+const PROBLEMS = {
+  port: 'Another program on this computer is in the way. Close it, then connect again.',
+  hostKey: 'Its computer isn’t the one that you met before. If you know why, remove its old key from your known hosts.',
+  auth: 'Its computer doesn’t let you in with your SSH keys.',
+  resolve: 'Nobody knows its computer by the name in your SSH settings.',
+}
+const tunnels = ({ onTunnels, reconnect }, servers) =>
+  group(
+    'Over SSH',
+    undefined,
+    ...servers.map(({ id, name }) => {
+      const state = h('span', { role: 'status' })
+      hears(state, onTunnels, ({ [id]: { state: now, problem } = { state: 'connecting' } }) => {
+        state.textContent = PROBLEMS[problem] ?? TUNNEL[now]
+      })
+      return action(name, 'Connect again', () => reconnect(id).then(() => ''), { about: state })
+    }),
   )
 
 /** It finds the bots in My Cloud, which is there when this computer is off. */

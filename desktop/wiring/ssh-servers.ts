@@ -1,0 +1,65 @@
+import type { AppWindow } from '../../platform/windows.ts'
+import { onFirstUse } from '../ground/first-use.ts'
+import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
+import { reasonOf } from '../ground/steps.ts'
+import type { TunnelState } from '../places/places-together/tunnel.ts'
+import { holdPageWhileCutOff } from '../places/ssh-servers/cut-off-page.ts'
+import type { SshServers, SshServersNeeds } from './open-ssh-servers.ts'
+
+/** The person's servers that only SSH reaches. Whoever has none never loads any of it. */
+export function wireSshServers(needs: SshServersNeeds) {
+  const { shell, places, mainWindow, senders, launch, isCutOff, log } = needs
+  const { open, opened } = onFirstUse(async () => {
+    const { openSshServers } = await import('./open-ssh-servers.ts')
+    return openSshServers(needs)
+  })
+
+  /** The tunnels follow the saved places. At the launch, nobody has chosen one yet. */
+  function follow(shown: () => string | undefined) {
+    if (!opened() && !places.current().environments.some(isBehindSsh)) return
+    open()
+      // What began now would outlive the app.
+      .then(({ sync }) => launch.quitting || sync(places.current().environments, shown()))
+      .catch((error) => log(`ssh servers: ${reasonOf(error)}`))
+  }
+
+  const channels: Readonly<Record<string, (servers: SshServers, given: unknown) => unknown>> = {
+    hosts: ({ client }) => client.hosts(),
+    tunnels: ({ tunnels }) => tunnels.view(),
+    reconnect: ({ tunnels }, id) => tunnels.reconnect(String(id)),
+  }
+  for (const [verb, answer] of Object.entries(channels)) {
+    const channel = `server-install:${verb}`
+    shell.hub.answer(
+      channel,
+      senders.localWorkspaceOnly(channel, async (_, given) => answer(await open(), given)),
+    )
+  }
+
+  let lookAtPage = () => {}
+
+  return {
+    start: () => follow(() => undefined),
+    placesChanged: () => follow(() => places.current().activeId),
+    watch({ page }: AppWindow) {
+      lookAtPage = holdPageWhileCutOff(page, isCutOff)
+    },
+    changed: () => lookAtPage(),
+    /** How the way to a server is. Only where it is up does the server answer at its address. */
+    tunnel(id: string): TunnelState | undefined {
+      const state = opened()?.tunnels.view()[id]?.state
+      return state === 'noServer' ? 'down' : state
+    },
+    ready: async (id: string, ms: number) => (await open()).tunnels.ready(id, ms),
+    openAtLaunch: (window: AppWindow, entry: RemoteEntry) =>
+      open()
+        .then((servers) => servers.launch.open(window, entry))
+        .catch((error) => {
+          log(`ssh launch: ${reasonOf(error)}`)
+          mainWindow.place.showThisComputer()
+        }),
+    close: () => opened()?.tunnels.stopAll(),
+  }
+}
+
+const isBehindSsh = (entry: EnvironmentEntry) => isRemote(entry) && entry.ssh !== undefined
