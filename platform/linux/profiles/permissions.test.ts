@@ -8,6 +8,7 @@ test('what the person allows a site counts also where a company’s rules keep t
   const root = { send: async (_: string, wish: object) => void set.push(wish) }
   const permissions = createPermissions({
     extension: async () => assert.fail(),
+    inSettings: async () => assert.fail(),
     engine: { root: async () => root as never },
     inMemory: false,
     log: assert.fail,

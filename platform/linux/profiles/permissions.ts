@@ -17,6 +17,7 @@ const gates = {
   camera: { name: 'media', mediaTypes: ['video'] },
   notifications: { name: 'notifications' },
   clipboard: { name: 'clipboard-read' },
+  keyboard: { name: 'keyboardLock' },
 } as const satisfies Readonly<Record<string, Wish>>
 
 /** What a page may look up, by its name in the Permissions standard. */
@@ -27,21 +28,27 @@ const standard: Readonly<Record<string, Wish>> = {
   'clipboard-read': gates.clipboard,
   'clipboard-write': { name: 'clipboard-sanitized-write' },
   'pointer-lock': { name: 'pointerLock' },
-  'keyboard-lock': { name: 'keyboardLock' },
+  'keyboard-lock': gates.keyboard,
   'screen-wake-lock': { name: 'screen-wake-lock' },
 }
 
 /** Milliseconds in which a page that has loaded may still be drawing itself for the first time. */
 const drawing = 1000
 
+/** What the engine's protocol and its settings call a gate, where that is something else. */
+const otherNames: Readonly<Record<string, string>> = { clipboard: 'clipboard-read', keyboard: 'keyboard-lock' }
+
 /** A partition's permissions. The engine's gates are closed to every site; one opens when the rules say yes to it. */
 export function createPermissions({
   extension,
+  inSettings,
   engine,
   inMemory,
   log,
 }: {
   extension: Extension
+  /** Runs a script on the page of the engine's settings, for the gate that the extension has no key to. */
+  inSettings(script: string): Promise<void>
   /** Given where the extension may not run. The engine's protocol opens gates in the app's own session alone. */
   engine: Pick<Engine, 'root'> | undefined
   inMemory: boolean
@@ -77,12 +84,25 @@ export function createPermissions({
     return setting
   }
 
-  function setByExtension(site: string, changes: ReadonlyMap<string, boolean>) {
-    const calls = Array.from(changes, ([gate, yes]) => {
+  async function setByExtension(site: string, changes: ReadonlyMap<string, boolean>) {
+    const calls = [...changes].flatMap(([gate, yes]) => {
       const details = { primaryPattern: patternOf(site), setting: yes ? 'allow' : 'block', scope }
-      return `chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`
+      return gate === 'keyboard' ? [] : `chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`
     })
-    return extension(`Promise.all([${calls}]).then(() => true)`)
+    const keyboard = changes.get('keyboard')
+    if (keyboard !== undefined) await inSettings(holdKeyboard(site, keyboard))
+    if (calls.length) await extension(`Promise.all([${calls}]).then(() => true)`)
+  }
+
+  /** The engine answers in the order in which it was told. */
+  function holdKeyboard(site: string, yes: boolean) {
+    const name = otherNames.keyboard
+    const wish = [site, '', name, yes ? 'allow' : 'block', inMemory]
+    return `new Promise((done) => {
+      globalThis.cr = { webUIResponse: done }
+      chrome.send('setCategoryPermissionForPattern', ${JSON.stringify(wish)})
+      chrome.send('getDefaultValueForContentType', ['set', '${name}'])
+    })`
   }
 
   /** Brings a site's gates in line with what the rules say at once. What is open may be in use: only a new document closes it. */
@@ -159,7 +179,7 @@ export function createPermissions({
 async function setByProtocol(engine: Pick<Engine, 'root'>, origin: string, changes: ReadonlyMap<string, boolean>) {
   const root = await engine.root()
   for (const [gate, yes] of changes) {
-    const permission = { name: gate === 'clipboard' ? 'clipboard-read' : gate }
+    const permission = { name: otherNames[gate] ?? gate }
     await root.send('Browser.setPermission', { permission, setting: yes ? 'granted' : 'denied', origin })
   }
 }

@@ -33,6 +33,9 @@ const storageTypes: { readonly [Kind in StoredKind]: string } = {
   files: 'file_systems',
 }
 
+/** The whole page of settings takes seconds on a busy computer. */
+const settingsPage = 'chrome://settings/strings.m.js'
+
 /**
  * Tells of cookies that scripts set; what servers set comes with their answers. While a frame goes from one site to
  * another, the engine takes a question about its cookies for one about the other's, and ends the whole page for that.
@@ -51,6 +54,7 @@ export function createProfile({
   engine,
   folder,
   openPage,
+  openSettings,
   engineAgent,
   fetch,
   cleared,
@@ -67,6 +71,8 @@ export function createProfile({
   engine: Pick<Engine, 'root'>
   folder: ReturnType<typeof createEngineFolder>
   openPage(): EnginePage
+  /** Opens a page that may show the engine's settings of this partition. */
+  openSettings(): EnginePage
   engineAgent(): string
   /** By the partition's way into the network. */
   fetch: typeof globalThis.fetch
@@ -90,6 +96,7 @@ export function createProfile({
   const inMemory = partition !== undefined && !partition.startsWith('persist:')
   const permissions = createPermissions({
     extension,
+    inSettings: (script) => inEnginePage(settingsPage, script, openSettings),
     engine: partition === undefined && limitsExtensions() ? engine : undefined,
     inMemory,
     log,
@@ -131,8 +138,8 @@ export function createProfile({
   let allByProxy = false
   let spellcheck: boolean | undefined
 
-  async function runIn(url: string, script: string) {
-    const page = openPage()
+  async function runIn(url: string, script: string, open = openPage) {
+    const page = open()
     try {
       await page.load(url)
       return await page.run(script)
@@ -143,16 +150,13 @@ export function createProfile({
   /** Runs a script where an origin's storage can be reached, without asking anybody there. */
   const runAt = (origin: string, script: string) => runIn(origin + emptyPage, script)
   /** Runs a script in one of the engine's own pages, which can do what its protocol can't. */
-  async function inEnginePage(url: string, script: string) {
-    await runIn(url, script)
+  async function inEnginePage(url: string, script: string, open = openPage) {
+    await runIn(url, script, open)
   }
 
-  /** For a setting of the partition's while the engine runs. The whole page of settings takes seconds on a busy computer. */
+  /** For a setting of the partition's while the engine runs. */
   const setInEngine = (name: string, value: unknown) =>
-    inEnginePage(
-      'chrome://settings/strings.m.js',
-      `chrome.settingsPrivate.setPref('${name}', ${JSON.stringify(value)}, '')`,
-    )
+    inEnginePage(settingsPage, `chrome.settingsPrivate.setPref('${name}', ${JSON.stringify(value)}, '')`)
 
   const profile: Profile = {
     partition,

@@ -281,12 +281,14 @@ test('a page is allowed what the rules allow, also when it gets round the asking
       ask: async (request) => asked.push(request) > 0 && !request.mediaTypes?.includes('video'),
       check: ({ name }) => name === 'notifications',
     })
+    assert.equal(await act(page, holdKeys), 'held')
     assert.equal(await act(page, record), 'on')
     assert.equal(await act(page, film), 'NotAllowedError')
     assert.equal(await act(page, film, 'past the asking'), 'NotAllowedError')
     assert.deepEqual(
       asked.map(({ page, name, url, isMainFrame, mediaTypes }) => [page?.id, name, url, isMainFrame, mediaTypes]),
       [
+        [page.id, 'keyboardLock', `${site}/`, true, undefined],
         [page.id, 'media', `${site}/`, true, ['audio']],
         [page.id, 'media', `${site}/`, true, ['audio', 'video']],
       ],

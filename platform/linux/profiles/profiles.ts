@@ -30,6 +30,8 @@ import { createOwnPorts, ownPortsFile } from './own-ports.ts'
 import { createProfile } from './profile.ts'
 import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
 
+/** The engine shows no settings in a window that keeps nothing. Those of a partition in memory show beside it. */
+const settingsOf = 'own:settings-of:'
 /** Milliseconds in which a new session may still come to the road without the password. */
 const settling = 5000
 /** For what a start has no time for. */
@@ -188,6 +190,9 @@ export function createProfiles({
       engine,
       folder: engineFolder,
       openPage: inPartition(partition),
+      openSettings: inPartition(
+        partition && !partition.startsWith('persist:') ? `${settingsOf}${partition}` : partition,
+      ),
       engineAgent: () => agentOf(engine.version()),
       fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), ownPorts, log }),
       async cleared({ origin, kinds }) {
@@ -207,12 +212,14 @@ export function createProfiles({
     const fresh = { ...parts, user, ...(partition === undefined && { profile: apart.lead(parts.profile) }) }
     made.set(partition, fresh)
     byUser.set(user, fresh)
-    if (partition !== screenPartition) events.emit('made', fresh.profile)
+    if (partition !== screenPartition && !partition?.startsWith(settingsOf)) events.emit('made', fresh.profile)
     return fresh
   }
   const roadAddress = () => `http://127.0.0.1:${road?.port}`
 
   const flags: ProfileFlags = (partition) => {
+    if (partition?.startsWith(settingsOf))
+      return flags(partition.slice(settingsOf.length)).then((own) => own.filter((flag) => flag !== '--incognito'))
     engineFolder.keep(partition)
     const ready = flagsOf.get(partition) ?? prepareFolder(partition)
     flagsOf.set(partition, ready)
