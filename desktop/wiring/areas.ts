@@ -4,6 +4,7 @@ import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts
 import { succeeds } from '../ground/steps.ts'
 import { wireAccount } from './account.ts'
 import { wireAccounts } from './accounts.ts'
+import { wireAndroidPhone } from './android-phone.ts'
 import { wireApp } from './app.ts'
 import { wireFiles } from './files.ts'
 import { type Tell, wireGround } from './ground.ts'
@@ -11,6 +12,7 @@ import { wireInboxWatch } from './inbox-watch.ts'
 import { wireLending } from './lending.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
+import { wireOtherDesktops } from './other-desktops.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
 import { wireSenders } from './senders.ts'
@@ -92,6 +94,8 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const sshServers = wireSshServers(everywhere)
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers(everywhere)
+  const otherDesktops = wireOtherDesktops(everywhere)
+  wireAndroidPhone(ground)
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
   const rail = wireRail({
     ...everywhere,
@@ -127,6 +131,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     sshServers,
     moves,
     viewers,
+    otherDesktops,
     inbox,
     rail,
     together,

@@ -70,6 +70,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots’ browsers', run: () => areas.viewers.watch(window) },
         { name: 'lending', run: areas.lending.windowMade },
         { name: 'ssh servers', run: () => areas.sshServers.watch(window) },
+        { name: 'other desktops', run: () => areas.otherDesktops.watch(window) },
       ]),
     pageStopped: () =>
       inOrder((areas) => [

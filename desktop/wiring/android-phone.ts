@@ -1,0 +1,32 @@
+import { onFirstUse } from '../ground/first-use.ts'
+import { guard, isLocalSender } from '../pages/senders/local-origin.ts'
+import type { createAndroidDeviceController } from '../viewers/android-phone/android-phone.ts'
+import type { Ground } from './ground.ts'
+
+type Phone = ReturnType<typeof createAndroidDeviceController>
+
+/** This computer's page sees the phone that is plugged in, and works on it. */
+export function wireAndroidPhone({ shell, env }: Ground) {
+  const { open } = onFirstUse(async () => {
+    const [{ createAndroidDeviceController }, { resolveAdbBinary }] = await Promise.all([
+      import('../viewers/android-phone/android-phone.ts'),
+      import('../viewers/android-phone/adb-path.ts'),
+    ])
+    const resourcesPath = shell.life.folder('resources')
+    return createAndroidDeviceController({ env, findAdb: () => resolveAdbBinary({ env, resourcesPath }) })
+  })
+  const answers: Readonly<Record<string, (phone: Phone, ...values: unknown[]) => unknown>> = {
+    'android-device:status': (phone) => phone.status({ fresh: true }),
+    'android-device:frame': (phone, serial) => phone.frame(serial),
+    'android-device:input': (phone, serial, payload) => phone.input(serial, payload),
+  }
+  for (const [channel, answer] of Object.entries(answers))
+    shell.hub.answer(
+      channel,
+      guard(
+        (from) => from.frame?.main === true && isLocalSender(from),
+        'Android device access is limited to the local app',
+        async (_, ...values) => answer(await open(), ...values),
+      ),
+    )
+}
