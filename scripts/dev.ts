@@ -1,12 +1,15 @@
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { cloudTarget } from '../desktop/cloud/cloud-account/cloud-target.ts'
 import { jsonFile } from '../desktop/ground/json-file.ts'
+import { plugInPhone } from '../server/phone/phone.ts'
 import { openWorld } from '../server/world.ts'
 import { ownDesktop } from './own-desktop.ts'
+import { virtualDesktops } from './virtual-desktops.ts'
 import { welcomeAda } from './welcome-ada.ts'
 
 /** This computer's end of the way to Garage. */
@@ -33,6 +36,11 @@ hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { statu
 const environment = await world.environment()
 const saved = join(world.home, '.config/Marlzelk', cloudTarget(environment).environments)
 if (!existsSync(saved)) jsonFile(saved).write({ version: 2, environments: [garage.savedAt(GARAGE_PORT)] })
+const ends: (() => unknown)[] = []
+const end = (run: () => unknown) => void ends.push(run)
+const desktop = await ownDesktop(end)
+const phone = plugInPhone(join(world.home, 'world/phone'))
+const desktops = [...(await virtualDesktops(end)), `${hosted.origin}/desktop?token=${randomUUID()}`]
 
 /** For a browser, or for "Add a server" in the app. */
 function showLinks() {
@@ -41,6 +49,7 @@ function showLinks() {
   console.log('Each link lets you in once. Press Enter for new ones.')
   console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
   console.log('Type "cut" to cut its line, and "mend" to mend it.')
+  for (const address of desktops) console.log('Another desktop ', address)
 }
 showLinks()
 createInterface(process.stdin).on('line', async (typed) => {
@@ -49,11 +58,9 @@ createInterface(process.stdin).on('line', async (typed) => {
   else showLinks()
 })
 
-const ends: (() => unknown)[] = []
-const desktop = await ownDesktop((end) => ends.push(end))
 const app = spawn(process.execPath, ['desktop/boot.js', ...process.argv.slice(2)], {
   stdio: ['ignore', 'pipe', 'inherit'],
-  env: { ...process.env, ...desktop, ...environment },
+  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment },
 })
 app.stdout.pipe(process.stdout)
 const patient = () => {}

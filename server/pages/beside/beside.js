@@ -1,36 +1,77 @@
+import { h } from '../shared/elements.js'
 import { browserBeside } from './browser.js'
+import { desktopsBeside } from './desktops.js'
+import { phoneBeside } from './phone.js'
 
 /** There is no room for both then. */
 const narrow = matchMedia('(width < 1000px)')
 
-/** What the open bot works with, beside the conversation with it: now its browser. The person can hide it. */
+const KINDS = {
+  browser: { name: 'Browser', make: browserBeside },
+  desktops: { name: 'Desktops', make: desktopsBeside },
+  phone: { name: 'Phone', make: phoneBeside },
+}
+
+/** What stands beside the conversation: the open bot's browser, other desktops, or the phone. The person can hide it. */
 export function createBeside(main) {
-  /** By bot, what the person chose. Where it would take the conversation's place, it waits until they want it. */
+  /** By bot, whether the person hid its browser. Where that would take the conversation's place, it waits until they want it. */
   const hidden = new Map()
+  /** What they want to see instead, whichever bot they talk to. */
+  let wanted
   let shown
   let redraw = () => {}
   narrow.addEventListener('change', () => redraw())
-  return { show, changed: () => shown?.panel.changed() }
 
-  /** Without a bot there is nothing to show. The conversation has a button that brings back what was hidden. */
+  function choose(kind, bot) {
+    wanted = kind === 'browser' ? undefined : kind
+    hidden.set(bot.id, !kind)
+    redraw()
+  }
+
+  /** The conversation has a button that brings back what was hidden. */
   function show(bot, { beside: button }) {
     redraw = () => button.isConnected && show(bot, { beside: button })
-    const isHidden = bot !== undefined && (hidden.get(bot.id) ?? narrow.matches)
-    const hide = (now) => () => {
-      hidden.set(bot.id, now)
-      redraw()
-      if (now) button.focus()
-    }
-    button.hidden = !isHidden
-    button.textContent = 'Browser'
-    button.onclick = hide(false)
-    if (shown?.id !== bot?.id || isHidden) {
+    const own = bot.browses ? 'browser' : undefined
+    const kind = wanted ?? ((hidden.get(bot.id) ?? narrow.matches) ? undefined : own)
+    const next = own ?? 'desktops'
+    button.hidden = kind !== undefined
+    button.textContent = KINDS[next].name
+    button.onclick = () => choose(next, bot)
+
+    const id = kind === 'browser' ? `${kind} ${bot.id}` : kind
+    if (shown?.id !== id) {
       shown?.panel.close()
       shown?.panel.element.remove()
       shown = undefined
     }
-    if (!bot || isHidden) return
-    shown ??= { id: bot.id, panel: browserBeside(bot, { hide: hide(true) }) }
-    if (!main.contains(shown.panel.element)) main.append(shown.panel.element)
+    if (!kind) return
+    if (!shown) {
+      const hide = () => {
+        choose(undefined, bot)
+        button.focus()
+      }
+      shown = { id, panel: KINDS[kind].make({ bot, hide }) }
+    }
+    const { element } = shown.panel
+    element.querySelector('.kinds')?.remove()
+    element.prepend(kinds(kind, bot))
+    if (!main.contains(element)) main.append(element)
   }
+
+  const kinds = (open, bot) =>
+    h(
+      'nav',
+      { class: 'kinds', 'aria-label': 'Beside the conversation' },
+      Object.entries(KINDS)
+        .filter(([kind]) => kind !== 'browser' || bot.browses)
+        .map(([kind, { name }]) => {
+          function turnTo() {
+            choose(kind, bot)
+            main.querySelector('.kinds [aria-current]')?.focus()
+          }
+          return h('button', { class: 'quiet', 'aria-current': kind === open && 'true', onclick: turnTo }, name)
+        }),
+    )
+
+  return { show, choose, changed: () => shown?.panel.changed?.() }
 }

@@ -5,7 +5,7 @@ import { keepLaid } from './native-place.js'
 import { bringSignIn } from './sign-in.js'
 
 /** What a bot's browser shows, beside the conversation with it. The page there is the desktop's, laid over this one. */
-export function browserBeside({ id, name }, { hide }) {
+export function browserBeside({ bot: { id, name }, hide }) {
   const { browserPane } = globalThis.fwb
   const of = `/api/bots/${encodeURIComponent(id)}/browser`
   const title = own('')

@@ -110,13 +110,27 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     globalThis.fwb?.setUnreadCount(allOf().filter(({ unread }) => unread).length)
   }
 
-  /** The desktop shows a bot's browser only on this computer's own page. */
+  /** The desktop shows a bot's browser, and other desktops, only on this computer's own page. */
   async function showBeside() {
-    const bot = bots.find(({ id, browses }) => browses && id === open?.bot)
-    if (!browserPane || !(bot || beside)) return
+    const bot = bots.find(({ id }) => id === open?.bot)
+    const button = open?.conversation.beside
+    if (!browserPane || !bot || !button) return
+    if (!beside && !bot.browses) {
+      button.hidden = false
+      button.textContent = 'Desktops'
+      button.onclick = async () => {
+        const { choose } = await openBeside()
+        await showBeside()
+        choose('desktops', bot)
+      }
+      return
+    }
+    const { show } = await openBeside()
+    if (open?.conversation.beside === button) show(bot, open.conversation)
+  }
+  function openBeside() {
     beside ??= import('../beside/beside.js').then(({ createBeside }) => createBeside(main))
-    const { show } = await beside
-    if (open?.conversation.beside) show(bot, open.conversation)
+    return beside
   }
 
   function entitle() {
