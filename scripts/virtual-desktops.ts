@@ -15,10 +15,10 @@ export async function virtualDesktops(end: (run: () => unknown) => void): Promis
   return Promise.all(['left', 'right'].map(start))
 
   async function start(name: string): Promise<string> {
-    const screen = run('Xvfb', ['-displayfd', '3', '-screen', '0', '1024x768x24', '-nolisten', 'tcp'])
+    const screen = run('Xvfb', ['-displayfd', '3', '-screen', '0', '488x356x24', '-nolisten', 'tcp'])
     const [number] = await once(screen.stdio[3] as Readable, 'data')
     const display = `:${String(number).trim()}`
-    run('xterm', ['-display', display, '-geometry', '112x50+0+0', '-T', name, '-e', 'cat'])
+    run('xterm', ['-display', display, '-geometry', '79x27+0+0', '-T', name, '-e', 'cat'])
     const [port, page] = [await freePort(), await freePort()]
     // Of such a password, no more letters count. Its file is gone once it was read.
     const password = randomBytes(4).toString('hex')

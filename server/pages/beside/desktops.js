@@ -141,6 +141,7 @@ export function desktopsBeside({ hide }) {
   return {
     element,
     close() {
+      trouble = ''
       redraw = () => {}
       for (const { close } of drawn.values()) close()
     },

@@ -14,6 +14,7 @@ const KEYS = {
   Enter: 'enter',
   Escape: 'back',
 }
+const GONE = 'That Android device is no longer connected'
 const REASONS = {
   'adb-unavailable': 'This computer lacks Android’s platform tools, which phones are reached by.',
   'adb-failed': 'Android’s platform tools don’t work here.',
@@ -36,13 +37,18 @@ export function phoneBeside({ hide }) {
     autocomplete: 'off',
   })
   let serial
+  let wasThere = false
   let pressed
   let closed = false
 
   async function send(payload) {
-    const { trouble: why = '' } = await attempt(() => androidDevice.input(serial, payload))
-    trouble.textContent = why
+    const { trouble: why } = await attempt(() => androidDevice.input(serial, payload))
+    say(why)
     return !why
+  }
+  /** The phone's own refusals are for the person. What its tools say when they break off isn't. */
+  function say(why = '') {
+    trouble.textContent = why.startsWith('Command failed') ? GONE : why
   }
   const key = (name) => send({ type: 'key', key: name })
   const press = (label, name) => h('button', { type: 'button', class: 'quiet', onclick: () => key(name) }, label)
@@ -105,17 +111,18 @@ export function phoneBeside({ hide }) {
     if (device) {
       serial = device.serial
       name.textContent = device.model
-    } else trouble.textContent ||= why ?? REASONS[value.reasonCode] ?? 'No phone is plugged in.'
+    } else say(why ?? REASONS[value.reasonCode] ?? (wasThere ? GONE : 'No phone is plugged in.'))
   }
 
   async function look() {
     const { value, trouble: why } = await attempt(() => androidDevice.frame(serial))
     if (value) {
       // What was wrong with the phone is over. What was wrong with a wish stands until the next one.
-      if (picture.hidden) trouble.textContent = ''
+      if (picture.hidden) say()
       picture.src = value.dataUrl
+      wasThere = true
     } else {
-      trouble.textContent = why
+      say(why)
       serial = undefined
     }
     picture.hidden = !value
