@@ -10,6 +10,8 @@ import type { Everywhere } from './everywhere.ts'
 /** The desktops of other computers, as this computer's page opens them: one in a window of its own, two beside the chat. */
 export function wireOtherDesktops({ shell, mainWindow, icon, words, t }: Everywhere) {
   const { hub, windows } = shell
+  /** Counts the documents that the window's page has left. */
+  let left = 0
   let sideBySide: { readonly owner: AppWindow; readonly desktops: DesktopWorkspace } | undefined
 
   const apart = onFirstUse(async () => {
@@ -46,9 +48,10 @@ export function wireOtherDesktops({ shell, mainWindow, icon, words, t }: Everywh
     'desktop-workspace:open',
     localOnly('desktop-workspace:open', async (from, input) => {
       ownWindow(from)
+      const before = left
       const { createDesktopWorkspaceManager } = await import('../viewers/desktops/desktop-workspace.ts')
-      // The window may have gone meanwhile.
       const owner = ownWindow(from)
+      if (left !== before) throw new Error('The page that wanted the desktop has gone')
       sideBySide ??= {
         owner,
         desktops: createDesktopWorkspaceManager({
@@ -72,7 +75,10 @@ export function wireOtherDesktops({ shell, mainWindow, icon, words, t }: Everywh
   return {
     /** What stands beside the chat ends with the page that opened it, since its addresses hold passwords. */
     watch(window: AppWindow) {
-      const end = () => void (sideBySide?.owner === window && sideBySide.desktops.closeAll())
+      function end() {
+        left += 1
+        if (sideBySide?.owner === window) sideBySide.desktops.closeAll()
+      }
       window.page.on('started', ({ frame, inPlace }) => void (frame.main && !inPlace && end()))
       window.page.on('gone', end)
       window.on('closed', () => {

@@ -32,7 +32,7 @@ const enabledFeatures = [
   'EnablePortBoundCookies',
   // A frame of somebody else's would have what the person types beside it.
   'BlockingFocusWithoutUserActivation',
-  // A page could keep Escape from ending its full screen. Asked first, the engine refuses.
+  // A page could keep Escape from ending its full screen. Asked first, the engine refuses, unless the app's rules let it.
   'KeyboardLockPrompt',
   // What the sites of a session may store together, in bytes. One page could fill the disk, and nothing more be saved.
   `StorageQuotaSettings:PoolSizeBytes/${1024 ** 3}`,

@@ -89,9 +89,9 @@ export function createPermissions({
       const details = { primaryPattern: patternOf(site), setting: yes ? 'allow' : 'block', scope }
       return gate === 'keyboard' ? [] : `chrome.contentSettings.${gate}.set(${JSON.stringify(details)})`
     })
+    if (calls.length) await extension(`Promise.all([${calls}]).then(() => true)`)
     const keyboard = changes.get('keyboard')
     if (keyboard !== undefined) await inSettings(holdKeyboard(site, keyboard))
-    if (calls.length) await extension(`Promise.all([${calls}]).then(() => true)`)
   }
 
   /** The engine answers in the order in which it was told. */

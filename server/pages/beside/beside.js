@@ -53,8 +53,13 @@ export function createBeside(main) {
       shown = { id, panel: KINDS[kind].make({ bot, hide }) }
     }
     const { element } = shown.panel
-    element.querySelector('.kinds')?.remove()
-    element.prepend(kinds(kind, bot))
+    // Drawn anew, they would lose the keyboard.
+    const choices = `${bot.id} ${bot.browses}`
+    if (shown.choices !== choices) {
+      element.querySelector('.kinds')?.remove()
+      element.prepend(kinds(kind, bot))
+      shown.choices = choices
+    }
     if (!main.contains(element)) main.append(element)
   }
 

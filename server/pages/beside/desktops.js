@@ -4,6 +4,8 @@ import { keepLaid } from './native-place.js'
 
 const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
 const PLACES = ['left', 'right']
+/** By this, the desktop knows who may close the window of the one that has one. */
+const APART = 'beside the chat'
 /** The desktop's refusals, for the person. All others are about the address. */
 const REASONS = {
   'That Local VM desktop is already open': 'That one is open already.',
@@ -30,6 +32,11 @@ desktopViewer.onState((state) => {
   if (!state.open) apart = undefined
   redraw()
 })
+// It outlives a page that is loaded anew.
+desktopViewer.currentState().then((state) => {
+  if (state.open && state.contextId === APART) apart ??= 'Another computer'
+  redraw()
+})
 
 async function openAt(address) {
   trouble = ''
@@ -41,7 +48,7 @@ async function openAt(address) {
 }
 
 async function openApart(url) {
-  await desktopViewer.open(url?.href, url?.host, 'beside')
+  await desktopViewer.open(url?.href, url?.host, APART)
   apart = url.host
 }
 
@@ -148,7 +155,7 @@ export function desktopsBeside({ hide }) {
   }
 }
 
-const closeApart = () => attempt(() => desktopViewer.close('beside'))
+const closeApart = () => attempt(() => desktopViewer.close(APART))
 
 /** One of them, which the desktop lays over its place here. */
 function desktopAt(place, desktop) {

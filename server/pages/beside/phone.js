@@ -130,7 +130,7 @@ export function phoneBeside({ hide }) {
 
   async function watch() {
     while (!closed) {
-      if (document.visibilityState === 'visible') await (serial ? look() : find())
+      if (document.visibilityState === 'visible' && element.checkVisibility()) await (serial ? look() : find())
       await new Promise((next) => setTimeout(next, PAUSE))
     }
   }
