@@ -88,6 +88,7 @@ test('two virtual machines stand beside the chat, one of them takes the keys, an
   )
   const at = await middleOf('.desktops > section:last-child .screen')
   await inWindow('Marlzelk', 'mousemove', '--window', '%1', ...at, 'click', '1')
+  await until('the keyboard', () => second.run('document.hasFocus()'))
   await person('type', 'mine')
   await until('the keys', async () => (await second.run('keys')) === 'mine')
   assert.equal(await first.run('keys'), '')
