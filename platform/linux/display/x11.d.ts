@@ -53,6 +53,8 @@ declare module 'x11' {
     time: number
     detail: number
     keycode: number
+    /** Which modifiers and which layout hold, too. */
+    buttons: number
     mode: number
     message_type: number
     data: number[]
@@ -139,6 +141,8 @@ declare module 'x11' {
       done: Done<Property>,
     ): void
     GetGeometry(window: number, done: Done<Required<Geometry>>): void
+    /** Its `mapState` is 2 while it is shown, and so is all that it stands in. */
+    GetWindowAttributes(window: number, done: Done<{ mapState: number }>): void
     QueryTree(window: number, done: Done<{ root: number; parent: number; children: number[] }>): void
     GetImage(
       format: number,
@@ -166,6 +170,7 @@ declare module 'x11' {
     GrabKeyboard(window: number, own: number, time: number, pointer: number, keys: number, done: Done<number>): void
     UngrabKeyboard(time: number): void
     GetKeyboardMapping(first: number, count: number, done: Done<number[][]>): void
+    ChangeKeyboardMapping(first: number, symbolsPerKey: number, symbols: number[]): void
     SendEvent(to: number, propagate: number, mask: number, event: object): void
     SendClientMessage(to: number, about: number, type: number, format: number, data: number[], mask?: number): void
     SetSelectionOwner(owner: number, selection: number, time: number): void
@@ -212,6 +217,7 @@ declare module 'x11' {
   }
   type Mask =
     | 'ButtonPress'
+    | 'KeyPress'
     | 'StructureNotify'
     | 'SubstructureNotify'
     | 'SubstructureRedirect'
