@@ -79,6 +79,7 @@ async function runLaunch(areas: Areas) {
     { name: 'other accounts', run: accounts.start },
     { name: 'links between bots', run: moves.links.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
+    { name: 'computer control', run: () => void areas.computerControl.start() },
   ]
 
   await life.ready()

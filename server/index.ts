@@ -9,6 +9,7 @@ import { createAppFetch } from './place/app-fetch.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
 import { privateReply } from './place/private-answers.ts'
+import { createScreen } from './place/screen.ts'
 import { createSessionsElsewhere } from './place/sessions-elsewhere.ts'
 import { realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
@@ -27,6 +28,7 @@ const clock = realClock
 const control = createControl({ dataDir, now: clock.now })
 const owner = createOwner({ byHand: !process.connected })
 const elsewhere = createSessionsElsewhere()
+const screen = createScreen(clock)
 control.record('environment', { env, pid: process.pid })
 
 let place: Awaited<ReturnType<typeof openPlace>> | undefined
@@ -39,6 +41,7 @@ const hear = () =>
     const reply = place && privateReply(place, message)
     if (reply) process.send?.(reply)
     elsewhere.learn(message)
+    screen.learn(message)
   })
 if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
 else hear()
@@ -59,6 +62,7 @@ place = await openPlace({
   launchId: env.KIV_DESKTOP_LAUNCH_ID,
   owner,
   elsewhere,
+  screen,
   fetch: env.KIV_USER_DATA ? createAppFetch(env.KIV_USER_DATA) : undefined,
   control,
   clock,

@@ -1,7 +1,7 @@
 type LinuxSession = 'wayland' | 'x11' | 'headless' | 'unknown'
 
 /** What the desktop calls itself. */
-const desktopNames = ({ XDG_CURRENT_DESKTOP = '', XDG_SESSION_DESKTOP = '' }: NodeJS.ProcessEnv): string[] =>
+export const desktopNames = ({ XDG_CURRENT_DESKTOP = '', XDG_SESSION_DESKTOP = '' }: NodeJS.ProcessEnv): string[] =>
   [XDG_CURRENT_DESKTOP, XDG_SESSION_DESKTOP].flatMap((names) => names.toLowerCase().split(':')).filter(Boolean)
 
 /** Undefined when the desktop doesn't name itself. */

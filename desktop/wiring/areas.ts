@@ -6,6 +6,7 @@ import { wireAccount } from './account.ts'
 import { wireAccounts } from './accounts.ts'
 import { wireAndroidPhone } from './android-phone.ts'
 import { wireApp } from './app.ts'
+import { wireComputerControl } from './computer-control.ts'
 import { wireFiles } from './files.ts'
 import { type Tell, wireGround } from './ground.ts'
 import { wireInboxWatch } from './inbox-watch.ts'
@@ -34,6 +35,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     mainWindow: () => mainWindow,
     account: () => account.client(),
     viewers: () => viewers,
+    computerDriver: () => computerControl.connection(),
   })
   const { localServer } = thisComputer
   const account = wireAccount({
@@ -64,7 +66,9 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     account,
     home: () => switching.home,
     railPage: () => rail.page(),
+    computerDriver: () => computerControl.connection(),
   })
+  const computerControl = wireComputerControl({ ...ground, localServer, senders })
   const signOut = (client: CloudAccountClient) => accounts.signOut(client)
   account.serve(senders.localWorkspaceOnly, { signOut })
   const switching = wireSwitching({
@@ -141,5 +145,6 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     lending,
     notifications,
     files,
+    computerControl,
   }
 }

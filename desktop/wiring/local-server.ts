@@ -12,6 +12,7 @@ import { type Sending, send } from '../ground/requests.ts'
 import { allowedOrigins } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
 import { createTrustedApprovalModeCoordinator } from '../this-computer/approval-trusted-mode/coordinator.ts'
@@ -50,6 +51,7 @@ interface Needs {
   readonly viewers: () => PrivateReceiver & { attach(child: Child): void }
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
+  readonly computerDriver: () => CuaConnection | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly tell: Pick<Tell, 'serverReady'>
   readonly t: NativeText
@@ -79,7 +81,7 @@ export function wireLocalServer(needs: Needs) {
     includedX: createDesktopIncludedX({ account, server: readyChild, log }),
     includedPages: createDesktopIncludedPages({ account, server: readyChild, log }),
     linkCommands: createLinkCommandsFact({ server: readyChild, log }),
-    localComputer: createLocalComputerGrant({ connection: () => undefined, log }),
+    localComputer: createLocalComputerGrant({ connection: needs.computerDriver, log }),
   }
   const grantComputer = {
     name: 'local computer',

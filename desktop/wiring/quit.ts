@@ -23,6 +23,7 @@ export function wireQuit({
   sshServers,
   app,
   lending,
+  computerControl,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -57,6 +58,7 @@ export function wireQuit({
         lending.stop,
         credentials.stop,
         { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
+        computerControl.stop,
         ...account.stops,
         accounts.stop,
       ],

@@ -6,6 +6,7 @@ import type { CloudListEntry } from '../cloud/clouds/cloud-list.ts'
 import type { HomeWindow } from '../cloud/home-window/home-window.ts'
 import { activeRemote, savedCloudHomeOrigin } from '../ground/saved-places/environments.ts'
 import { installCapabilities } from '../pages/capabilities/capability-channel.ts'
+import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import { type AppPermissions, appPermissionHandlers } from '../pages/permissions/app-permissions.ts'
 import { answerBridgeQuestions, createPageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
@@ -24,6 +25,7 @@ export function wireSenders({
   account,
   railPage,
   home,
+  computerDriver,
 }: {
   shell: Shell
   isRemoteClient: () => boolean
@@ -34,6 +36,7 @@ export function wireSenders({
   account: Account
   railPage: () => Page | undefined
   home: () => Pick<HomeWindow, 'pageOrigin'>
+  computerDriver: () => CuaConnection | undefined
 }) {
   const classes = createPageClasses<CloudListEntry>({
     mainWindow: mainWindow.current,
@@ -51,7 +54,12 @@ export function wireSenders({
     hub: shell.hub,
     pages: () => [...appWindows.all().map(({ page }) => page), railPage()],
     ownCloudAsking: classes.ownCloudAsking,
-    facts: () => ({ env, packaged: shell.life.facts.packaged, frame: mainWindow.frameNow() }),
+    facts: () => ({
+      env,
+      packaged: shell.life.facts.packaged,
+      frame: mainWindow.frameNow(),
+      localConnection: computerDriver(),
+    }),
   })
   shell.hub.answer(
     'desktop:relaunch',

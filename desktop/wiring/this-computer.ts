@@ -1,4 +1,5 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
 import { wireLocalServer } from './local-server.ts'
@@ -12,6 +13,8 @@ export function wireThisComputer({
   mainWindow: () => ReturnType<typeof wireMainWindow>
   account: () => CloudAccountClient | undefined
   viewers: Parameters<typeof wireLocalServer>[0]['viewers']
+  /** How to reach the driver that sees and drives this screen. */
+  computerDriver: () => CuaConnection | undefined
 }) {
   const credentials = wireCredentials({
     ...ground,

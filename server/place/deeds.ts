@@ -2,6 +2,8 @@
 export interface Deed {
   /** All that it is told, with what it needs of that in brackets. */
   readonly told: RegExp
+  /** Whether this is the one, where several are told the same. */
+  isMeant?(by: DoneBy): boolean
   /** What came of it. A failure is told by its own sentence. */
   does(by: DoneBy, ...words: string[]): Done | Promise<Done>
 }
@@ -20,7 +22,10 @@ export interface Done {
 export const findDeed = (deeds: readonly Deed[], text: string) => deeds.find(({ told }) => told.test(text.trim()))
 
 export async function doDeed(deeds: readonly Deed[], text: string, by: DoneBy): Promise<Done> {
-  const deed = findDeed(deeds, text)
+  const deed = findDeed(
+    deeds.filter(({ isMeant }) => isMeant?.(by) ?? true),
+    text,
+  )
   // Told before this server was started anew without it.
   if (!deed) return { says: text }
   const [, ...words] = deed.told.exec(text.trim()) ?? []

@@ -20,6 +20,7 @@ import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
+import type { Screen } from './screen.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
 import type { SessionsElsewhere } from './sessions-elsewhere.ts'
 import { createSignedRequests } from './signed-requests.ts'
@@ -50,6 +51,8 @@ interface PlaceNeeds {
   readonly fetch?: typeof globalThis.fetch | undefined
   /** With which this computer's server talks to the person's other places. */
   readonly elsewhere?: SessionsElsewhere | undefined
+  /** This computer's, for its own bots. */
+  readonly screen?: Screen | undefined
   /** How long a Cloud's machine takes to wake. */
   readonly wakesMs?: number | undefined
   /** Reaches the desktop that started this server, and nobody else. */
@@ -158,6 +161,8 @@ function furnish(needs: PlaceNeeds) {
     clock,
     deeds: [
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : []),
+      // Before those of browsers, which take any text.
+      ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),
       ...(browsers ? browserDeeds({ open: browsers.open, attachments: workspace.attachments }) : []),
     ],
     ended(run) {

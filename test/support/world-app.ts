@@ -102,6 +102,8 @@ export async function startWorld(t: TestContext, { isLent = false } = {}) {
         }).then(({ ok }) => ok)`)
       return { app, pages, page, post, account, becomes, signIn }
     },
+    /** For other programs of this person's. */
+    sessionEnv: session.env,
     /** The addresses that the browser was given. */
     opened: session.pages,
     showNotes: session.showNotes,

@@ -19,7 +19,7 @@ export const groups = {
   You: { account: 'Account', plan: 'Plan' },
   Places: { workspaces: 'Your places', server: 'This place' },
   Bots: { teams: 'Where your bots live', keys: 'Keys' },
-  'This computer': { notifications: 'Permissions' },
+  'This computer': { notifications: 'Permissions', lending: 'Lending' },
   App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
 }
@@ -40,6 +40,7 @@ export const needs = {
   workspaces: ({ cloudAccount }) => cloudAccount,
   keys: ({ credentialStore }) => credentialStore,
   teams: ({ cloudSendPage }) => cloudSendPage,
+  lending: ({ localControl }) => localControl,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 
