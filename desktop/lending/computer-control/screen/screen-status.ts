@@ -50,7 +50,8 @@ export function screenStatus({
   return message.trim() ? { ...told, message: message.trim().slice(0, MAX_MESSAGE) } : told
 }
 
-function whyNot(platform: string, { status, reasonCode = '', reason }: CuaConnection = {}): ScreenReason {
+function whyNot(platform: string, connection: CuaConnection | undefined): ScreenReason {
+  const { status, reasonCode = '', reason } = connection ?? {}
   if (platform === 'linux') {
     if (status === 'disabled' || reasonCode === 'opt-in-required') return 'off'
     if (status === 'checking' || status === 'starting') return 'starting'
@@ -58,6 +59,6 @@ function whyNot(platform: string, { status, reasonCode = '', reason }: CuaConnec
   }
   if (platform === 'darwin' && missingPermissions(reason).length > 0) return 'permissions'
   if (platform !== 'darwin' && platform !== 'win32') return 'unsupported'
-  if (reason === undefined || reason === 'not-started') return 'starting'
+  if (!connection || reason === 'not-started') return 'starting'
   return driverBlocked(reason) ? 'blocked' : 'not-running'
 }
