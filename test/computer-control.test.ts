@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { openEditor, startAccessibility } from '../computer-driver/made-up-editor.ts'
+import { createBus } from '../platform/linux/bus/bus.ts'
+import { openDisplay } from '../platform/linux/display/display.ts'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+/** The app beside an editor on a desktop that tells programs what others show. */
+async function startBesideEditor(t: TestContext) {
+  process.env.XDG_SESSION_TYPE = 'x11'
+  const world = await startWorld(t)
+  const { DBUS_SESSION_BUS_ADDRESS: address = '' } = world.sessionEnv
+  const bus = createBus({ address, log() {} })
+  const accessibility = await startAccessibility(bus, address)
+  const display = await openDisplay({ log: console.error })
+  const editor = await openEditor({ display, bus, title: 'Notes' })
+  t.after(async () => {
+    await editor.close()
+    display.close()
+    await bus.close()
+    accessibility.kill()
+  })
+  return { ...world, editor }
+}
+
+const isGone = (pid: number) => until(`the end of ${pid}`, () => !existsSync(`/proc/${pid}/cwd`), 4_000)
+
+test('the person lets bots use the screen; they see and type there, come back after a crash, and stop at once when told', async (t) => {
+  const { start, file, editor } = await startBesideEditor(t)
+  const { app, page, post } = await start()
+  const record = () => JSON.parse(readFileSync(file('cua-connection.json'), 'utf8'))
+  const shows = (text: string) =>
+    until(`"${text}"`, async () => String(await page.run('document.querySelector("main").innerText')).includes(text))
+  const open = (to: string) => page.run(`document.querySelector('[data-to="${to}"]').click()`)
+  const turn = () => page.run(`document.querySelector('[role=switch]').click()`)
+  const say = (text: string) =>
+    page.run(`(() => {
+      const field = document.querySelector('.composer textarea')
+      field.value = ${JSON.stringify(text)}
+      field.form.requestSubmit()
+    })()`)
+
+  await open('/settings')
+  await until('Lending', () => page.run(`Boolean(document.querySelector('[data-to="/settings/lending"]'))`))
+  await open('/settings/lending')
+  await shows('Apps and screen')
+  await turn()
+  await shows('Ready')
+  for (const name of ['cua-connection.json', 'cua-local-control.json'])
+    assert.equal(statSync(file(name)).mode & 0o777, 0o600)
+
+  await open('/')
+  await until('the chat', () => page.run('Boolean(document.querySelector(".composer"))'))
+  await say('look')
+  await shows('Notes.')
+  await say('type hello into Notes')
+  await shows('I typed “hello” into Notes')
+  assert.equal(editor.text(), 'hello')
+
+  const job = { id: randomUUID() }
+  assert.equal(await post('/api/desktop/shared-computer-control', { ...job, action: 'acquire' }), true)
+  await say('look')
+  await shows('Another bot on this computer is using its screen')
+  assert.equal(await post('/api/desktop/shared-computer-control', { ...job, action: 'release' }), true)
+
+  const { pid: crashed } = record().daemon
+  process.kill(crashed, 'SIGKILL')
+  const { daemon } = await until('the driver to come back', () => {
+    const now = record()
+    return now.status === 'ready' && now.daemon.pid !== crashed && now
+  })
+
+  const typed = editor.text().length
+  await say(`type ${'x'.repeat(1_000)} into Notes`)
+  await until('the first letters', () => editor.text().length > typed)
+  await page.run('fwb.localControl.disable()')
+  await isGone(daemon.pid)
+  await shows('That didn’t work')
+  assert.ok(editor.text().length < 1_000)
+
+  await page.run('fwb.localControl.enable()')
+  const last = record().daemon
+  app.kill('SIGTERM')
+  await app.ended
+  await isGone(last.pid)
+  assert.equal(existsSync(dirname(last.socketPath)), false)
+})
