@@ -114,7 +114,7 @@ test('a text that nobody waits for any more is typed no further, and the driver 
   const typing = driver.call('type_text', { ...window, text: 'x'.repeat(500), delay_ms: 20 })
   await until(() => editor.text().length > before)
   daemon.stdin.end()
-  await assert.rejects(typing, /ended|no longer driven/)
+  await assert.rejects(typing, /Computer control ended/)
   if (daemon.exitCode === null) await once(daemon, 'exit')
   assert.ok(editor.text().length < before + 500)
   assert.equal(existsSync(socket), false)

@@ -79,7 +79,7 @@ test('the person lets bots use the screen; they see and type there, come back af
   await until('the first letters', () => editor.text().length > typed)
   await page.run('fwb.localControl.disable()')
   await isGone(daemon.pid)
-  await shows('That didn’t work')
+  await shows('Computer control ended')
   assert.ok(editor.text().length < 1_000)
 
   await page.run('fwb.localControl.enable()')

@@ -23,6 +23,7 @@ import { createOptIn } from './opt-in.ts'
 import { type Reason, Trouble } from './reasons.ts'
 import { daemonRoot, makeDaemonFiles, removeLeftFolders } from './runtime-folders.ts'
 import { publicStatus } from './runtime-records.ts'
+import { type Refusal, refuse } from './validate-driver.ts'
 
 const inspection = {
   status: 'ready',
@@ -46,7 +47,11 @@ function folderOf(t: TestContext): string {
 /** A runtime whose daemons are made up, with its real files. */
 function makeRuntime(
   t: TestContext,
-  { session = 'x11', isSame = true }: { session?: 'x11' | 'wayland'; isSame?: boolean } = {},
+  {
+    session = 'x11',
+    isSame = true,
+    refusal,
+  }: { session?: 'x11' | 'wayland'; isSame?: boolean; refusal?: Refusal } = {},
 ) {
   const folder = folderOf(t)
   const clock = createMadeUpClock()
@@ -69,7 +74,7 @@ function makeRuntime(
     changed: ({ status, reasonCode }) => told.push(reasonCode ? `${status} ${reasonCode}` : status),
     env: { XDG_RUNTIME_DIR: folder },
     clock,
-    inspect: async () => ({ ...inspection, session }),
+    inspect: async () => refusal ?? { ...inspection, session },
     start() {
       const end = Promise.withResolvers<{ exitCode: number | null; exitSignal: string | null }>()
       const daemon = {
@@ -179,7 +184,14 @@ test('off and on again while it starts ends the first daemon and keeps the secon
   )
 })
 
-test('a driver that somebody exchanged after it was checked is never started', async (t) => {
+test('a driver that may not run isn’t started, and the person reads why; nor is one that was exchanged since', async (t) => {
+  const refused = makeRuntime(t, { refusal: refuse('anybodyWrites', { path: '/d' }, { path: '/d' }) })
+  const { message, driver, ...told } = await refused.runtime.enable()
+  assert.deepEqual(
+    [told.status, told.enabled, message, driver?.path, refused.daemons],
+    ['error', true, 'Cua Driver path is world-writable: /d', '/d', []],
+  )
+
   const { runtime, daemons, folders } = makeRuntime(t, { isSame: false })
   const { status, reasonCode, enabled } = await runtime.enable()
   assert.deepEqual([status, reasonCode, enabled, daemons, folders()], ['error', 'driver-changed', true, [], []])

@@ -72,9 +72,9 @@ export function createLinuxRuntime({
   let starting: { readonly turn: number; readonly done: Promise<LinuxConnection> } | undefined
   let current = describe('disabled', why('off'))
 
-  function describe(status: LinuxConnection['status'], reason: Why, more: object = {}) {
+  function describe(status: LinuxConnection['status'], { reasonCode, message }: Why, more: object = {}) {
     const session = env.XDG_SESSION_TYPE?.toLowerCase() || 'unknown'
-    return notReady({ session, enabled, status, ...reason, ...more }) as LinuxConnection
+    return notReady({ session, enabled, status, reasonCode, message, ...more }) as LinuxConnection
   }
   function publish(record: LinuxConnection, persist = store.persist): LinuxConnection {
     persist(record)
@@ -153,7 +153,8 @@ export function createLinuxRuntime({
       await end(own)
       if (isOver()) return current
       const { code = why('daemonStart').reasonCode } = codeOf(error)
-      const message = (error as Error).message || why('daemonStart').message
+      // The system's own words for a socket that isn't there say nothing to the person.
+      const { message } = error instanceof Trouble ? error : why('daemonSilent')
       return publish(describe('error', { reasonCode: code, message }, about))
     }
     if (running !== own) return current
