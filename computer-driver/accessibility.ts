@@ -12,7 +12,7 @@ export interface Program extends Element {
 
 const FACE = 'org.a11y.atspi.'
 const registry: Element = { service: 'org.a11y.atspi.Registry', path: '/org/a11y/atspi/accessible/root' }
-const status: Peer = { service: 'org.a11y.Bus', path: '/org/a11y/bus', face: 'org.a11y.Status' }
+const launcher: Peer = { service: 'org.a11y.Bus', path: '/org/a11y/bus', face: 'org.a11y.Bus' }
 
 export type Accessibility = ReturnType<typeof createAccessibility>
 
@@ -28,7 +28,7 @@ export function createAccessibility({ log }: { log: (line: string) => void }) {
   /** It listens elsewhere after each of its starts. */
   function open(): Promise<Bus> {
     if (opened?.lost()) opening = undefined
-    opening ??= session.call({ ...status, face: 'org.a11y.Bus' }, 'GetAddress').then(
+    opening ??= session.call(launcher, 'GetAddress').then(
       ([address]) => {
         opened = createBus({ address: String(address), log })
         return opened
@@ -72,14 +72,6 @@ export function createAccessibility({ log }: { log: (line: string) => void }) {
         }),
       )
       return found.flat()
-    },
-    /** Some programs describe themselves only once somebody wants to know. */
-    async wake() {
-      await session.call({ ...status, face: 'org.freedesktop.DBus.Properties' }, 'Set', 'ssv', [
-        status.face,
-        'IsEnabled',
-        ['b', true],
-      ])
     },
     async close() {
       await Promise.all([session.close(), opened?.close()])

@@ -66,7 +66,11 @@ test('a bot finds a window, reads its text and writes there, and the person keep
   await driver.call('type_text', { ...window, text: '!', delay_ms: 1 })
   assert.equal(editor.text(), 'Grüße 🙂!')
   assert.equal(await focusOf(display), own)
-  const { elements } = (await driver.call('get_window_state', { ...window, query: 'grüße' })) as {
+  const { elements } = (await driver.call('get_window_state', {
+    ...window,
+    query: 'grüße',
+    include_screenshot: true,
+  })) as {
     elements: { value: string }[]
   }
   assert.deepEqual(

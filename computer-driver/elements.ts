@@ -132,8 +132,9 @@ export function createElements({ call, children, pidOf, property, programs }: Ac
         throw new Error('This element can’t be pressed in the background.')
       const [actions] = (await call(element, 'Action', 'GetActions')) as [[string, string, string][]]
       const wanted = actions.findIndex(([name]) => name.toLowerCase().replace(/\W/g, '_') === action)
-      const [done] = await call(element, 'Action', 'DoAction', 'i', [action === 'press' ? Math.max(wanted, 0) : wanted])
+      // The first is what a click does, whatever it is called.
       if (wanted < 0 && action !== 'press') throw new Error(`This element knows no "${action}".`)
+      const [done] = await call(element, 'Action', 'DoAction', 'i', [Math.max(wanted, 0)])
       if (done !== true) throw new Error('The program didn’t do it.')
     },
     /** The innermost element at a point of the window. */

@@ -29,7 +29,7 @@ async function startBesideEditor(t: TestContext) {
 
 const isGone = (pid: number) => until(`the end of ${pid}`, () => !existsSync(`/proc/${pid}/cwd`), 4_000)
 
-test('the person lets bots use the screen; they see and type there, come back after a crash, and stop at once when told', async (t) => {
+test('the person lets bots use the screen; they see and type there, also after a crash and a new start, and stop at once when told', async (t) => {
   const { start, file, editor } = await startBesideEditor(t)
   const { app, page, post } = await start()
   const record = () => JSON.parse(readFileSync(file('cua-connection.json'), 'utf8'))
@@ -88,4 +88,7 @@ test('the person lets bots use the screen; they see and type there, come back af
   await app.ended
   await isGone(last.pid)
   assert.equal(existsSync(dirname(last.socketPath)), false)
+
+  await start()
+  await until('the driver of the next launch', () => record().status === 'ready')
 })

@@ -3,6 +3,7 @@ import type { Box } from '../../geometry.ts'
 import type { Pictures } from '../../pictures.ts'
 import type { Display } from './display.ts'
 import type { Screens } from './screens.ts'
+import { seenPixels } from './seen-pixels.ts'
 
 /** Lists what can be captured: the monitors, each with a small picture of what it shows now. */
 export function createScreenPictures({
@@ -26,21 +27,9 @@ export function createScreenPictures({
     )
 
   async function pictureOf(box: Box) {
-    const [x, y, width, height] = [box.x, box.y, box.width, box.height].map((points) =>
+    const [x = 0, y = 0, width = 0, height = 0] = [box.x, box.y, box.width, box.height].map((points) =>
       Math.round(points * screens.scale),
     )
-    const wholePixels = 2
-    const { data } = await display.ask<{ data: Buffer }>((done) =>
-      display.X.GetImage(wholePixels, display.root, x ?? 0, y ?? 0, width ?? 0, height ?? 0, 0xffffffff, done),
-    )
-    // The server sends blue first, and nothing in the place of alpha.
-    const pixels = new Uint8Array(data.length)
-    for (let at = 0; at < data.length; at += 4) {
-      pixels[at] = data[at + 2] ?? 0
-      pixels[at + 1] = data[at + 1] ?? 0
-      pixels[at + 2] = data[at] ?? 0
-      pixels[at + 3] = 255
-    }
-    return pictures.fromPixels(pixels, { width: width ?? 0, height: height ?? 0 })
+    return pictures.fromPixels(await seenPixels(display, display.root, { x, y, width, height }), { width, height })
   }
 }
