@@ -21,15 +21,17 @@ interface KeyboardState {
   readonly lockedMods: number
 }
 
-/** A key, and whether Shift belongs to it. */
+/** A key, and the one that is held with it. */
 interface Stroke {
   readonly code: number
-  readonly shift: boolean
+  readonly held?: 'shift' | 'altGr' | undefined
 }
+type Rows = readonly (readonly number[])[]
 
 const capsLock = 2
-const shiftKey = 0xffe1
-const named: Readonly<Record<string, number>> = { '\n': 0xff0d, '\t': 0xff09, '\b': 0xff08 }
+const holding = { shift: 0xffe1, altGr: 0xfe03 } as const
+/** Older than the rule for all others. */
+const named: Readonly<Record<string, number>> = { '\n': 0xff0d, '\t': 0xff09, '\b': 0xff08, '€': 0x20ac }
 /** Programs read a changed key at its next press, and may be late. */
 const READS_KEYS_MS = 150
 
@@ -43,13 +45,17 @@ export function symbolOf(letter: string): number {
  * Finds a letter on the keyboard. Each row has a key's letters, with and without Shift: those of the first layout, then
  * those of the second. A key that has one layout alone has it for both.
  */
-export function strokeOf(symbol: number, rows: readonly (readonly number[])[], first: number, layout: number) {
+export function strokeOf(symbol: number, rows: Rows, first: number, layout: number): Stroke | undefined {
   if (layout > 1) return undefined
+  // Those with AltGr come last. It isn't said whose they are, where there are two layouts.
+  const withAltGr = rows.every(([a, b, c = 0, d]) => c === 0 || (c === a && d === b))
   for (const [at, row] of rows.entries()) {
     const own = row.slice(layout * 2, layout * 2 + 2)
     const [plain = 0, shifted = 0] = own.some(Boolean) ? own : row
-    if (plain === symbol) return { code: first + at, shift: false }
-    if (shifted === symbol) return { code: first + at, shift: true }
+    const code = first + at
+    if (plain === symbol) return { code }
+    if (shifted === symbol) return { code, held: 'shift' }
+    if (withAltGr && row[4] === symbol) return { code, held: 'altGr' }
   }
   return undefined
 }
@@ -67,8 +73,7 @@ export async function createKeyboard(display: Display, hands: Hands) {
   const lockCaps = (on: boolean) =>
     extension?.LatchLockState(extension.UseCoreKbd, capsLock, on ? capsLock : 0, 0, 0, 0, 0, 0, 0)
   /** Keys that nobody uses. The first is never borrowed, so that no program takes it for a letter. */
-  const sparesOf = (rows: readonly (readonly number[])[]) =>
-    rows.flatMap((row, at) => (row.every((symbol) => symbol === 0) ? [first + at] : []))
+  const sparesOf = (rows: Rows) => rows.flatMap((row, at) => (row.every((symbol) => symbol === 0) ? [first + at] : []))
 
   /** The letters of this part that no key has borrow keys that nobody uses. */
   async function typePart(letters: readonly string[], press: (stroke: Stroke) => Promise<void>) {
@@ -87,7 +92,7 @@ export async function createKeyboard(display: Display, hands: Hands) {
           borrowed.push(code)
           X.ChangeKeyboardMapping(code, 2, [symbol, symbol])
         }
-        strokes.set(letter, own ?? { code, shift: false })
+        strokes.set(letter, own ?? { code })
       }
       count += 1
     }
@@ -111,16 +116,20 @@ export async function createKeyboard(display: Display, hands: Hands) {
       // Programs read keys by the keyboard that was used last. From here on, that is the one that types.
       const [quiet] = sparesOf(await readRows())
       if (quiet) hands.tap(quiet)
-      const shift = strokeOf(shiftKey, await readRows(), first, 0)?.code ?? 0
+      const rows = await readRows()
+      const hold = (name: Stroke['held'], down: boolean) => {
+        const key = name && strokeOf(holding[name], rows, first, 0)
+        if (key) hands.key(key.code, down)
+      }
       const hadCaps = ((await readState())?.lockedMods ?? 0) & capsLock
       if (hadCaps) lockCaps(false)
       try {
         for (let done = 0; done < letters.length; )
           done += await typePart(letters.slice(done), async (stroke) => {
             await before()
-            if (stroke.shift) hands.key(shift, true)
+            hold(stroke.held, true)
             hands.tap(stroke.code)
-            if (stroke.shift) hands.key(shift, false)
+            hold(stroke.held, false)
           })
       } finally {
         if (hadCaps) lockCaps(true)
