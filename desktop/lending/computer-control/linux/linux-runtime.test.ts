@@ -147,6 +147,18 @@ test('on a full disk the bots go on after a wish to start anew, but off is off, 
   }
 })
 
+test('a driver of which nobody can be told doesn’t run on', async (t) => {
+  const { runtime, daemons, full, answers } = makeRuntime(t)
+  const slow = Promise.withResolvers<Handshake>()
+  answers(slow.promise)
+  const failed = assert.rejects(runtime.enable(), /no room/)
+  while (daemons.length < 1) await settle()
+  full.disk = true
+  slow.resolve(handshake)
+  await failed
+  assert.equal(daemons[0]?.stopped, true)
+})
+
 test('a daemon that dies is told of once, whenever it dies, and none that was stopped is', async (t) => {
   const { runtime, told, daemons, answers, folders } = makeRuntime(t)
   await runtime.enable()

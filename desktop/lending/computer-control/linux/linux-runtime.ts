@@ -4,7 +4,7 @@ import { succeeds } from '../../../ground/steps.ts'
 import type { ConnectionStore } from '../connection-store.ts'
 import { askDaemon } from './ask-daemon.ts'
 import { isSameFile } from './file-identity.ts'
-import { type Handshake, probeDaemon } from './handshake.ts'
+import { probeDaemon } from './handshake.ts'
 import { type Inspection, inspectDriver } from './inspect-driver.ts'
 import type { OptIn } from './opt-in.ts'
 import { type OwnedDaemon, type StartDaemon, startDaemon } from './owned-daemon.ts'
@@ -142,12 +142,14 @@ export function createLinuxRuntime({
     const { generation, inspection, files, process, gone } = own
     const { path, driverVersion, session, compositor } = inspection
     const about = { generation, driver: { path, version: driverVersion } }
-    let handshake: Handshake
     try {
       tell('starting', 'starting', about)
       const { socketPath } = files
       const { pid } = process
-      handshake = await probe({ socketPath, pid, session, driverVersion, compositor, signal: gone.signal })
+      const handshake = await probe({ socketPath, pid, session, driverVersion, compositor, signal: gone.signal })
+      if (running !== own) return current
+      publish(readyRecord({ inspection, files, generation, handshake }))
+      own.isReady = true
     } catch (error) {
       if (running !== own) return current
       await end(own)
@@ -157,9 +159,6 @@ export function createLinuxRuntime({
       const { message } = error instanceof Trouble ? error : why('daemonSilent')
       return publish(describe('error', { reasonCode: code, message }, about))
     }
-    if (running !== own) return current
-    own.isReady = true
-    publish(readyRecord({ inspection, files, generation, handshake }))
     if (session === 'wayland') watchHealth(own)
     return current
   }
