@@ -1,5 +1,5 @@
 /** What one argument may be, in the words in which bots read it. */
-export interface ArgumentForm {
+interface ArgumentForm {
   readonly type: 'integer' | 'number' | 'boolean' | 'string'
   readonly enum?: readonly string[]
   readonly description: string

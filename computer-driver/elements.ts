@@ -2,7 +2,7 @@ import type { Box } from '../platform/geometry.ts'
 import type { Accessibility, Element } from './accessibility.ts'
 import type { ScreenWindow } from './windows.ts'
 
-export interface SeenElement {
+interface SeenElement {
   /** By which the next call names it. */
   readonly element_token: string
   readonly role: string
@@ -27,14 +27,12 @@ const nothing = { x: 0, y: 0, width: 0, height: 0 }
 const isSame = (one: Box, other: Box) =>
   (['x', 'y', 'width', 'height'] as const).every((side) => Math.abs(one[side] - other[side]) <= 2)
 
-export const tokenOf = ({ service, path }: Element) => service + path
+const tokenOf = ({ service, path }: Element) => service + path
 export function readToken(token: string): Element {
   const at = token.indexOf('/')
   if (at <= 0) throw new Error('This element_token is none of get_window_state.')
   return { service: token.slice(0, at), path: token.slice(at) }
 }
-
-export type Elements = ReturnType<typeof createElements>
 
 /** What stands in the windows of other programs, and what can be done with it there. */
 export function createElements({ call, children, pidOf, property, programs }: Accessibility) {

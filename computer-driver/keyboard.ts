@@ -36,7 +36,7 @@ const named: Readonly<Record<string, number>> = { '\n': 0xff0d, '\t': 0xff09, '\
 const READS_KEYS_MS = 150
 
 /** The number by which the X server knows a letter. */
-export function symbolOf(letter: string): number {
+function symbolOf(letter: string): number {
   const code = letter.codePointAt(0) ?? 0
   return named[letter] ?? (code < 0x100 ? code : 0x1000000 + code)
 }
@@ -45,7 +45,7 @@ export function symbolOf(letter: string): number {
  * Finds a letter on the keyboard. Each row has a key's letters, with and without Shift: those of the first layout, then
  * those of the second. A key that has one layout alone has it for both.
  */
-export function strokeOf(symbol: number, rows: Rows, first: number, layout: number): Stroke | undefined {
+function strokeOf(symbol: number, rows: Rows, first: number, layout: number): Stroke | undefined {
   if (layout > 1) return undefined
   // Those with AltGr come last. It isn't said whose they are, where there are two layouts.
   const withAltGr = rows.every(([a, b, c = 0, d]) => c === 0 || (c === a && d === b))

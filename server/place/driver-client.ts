@@ -4,7 +4,7 @@ import * as v from 'valibot'
 
 export type Driver = Awaited<ReturnType<typeof openDriver>>
 
-export interface DriverCommand {
+interface DriverCommand {
   readonly command: string
   readonly args: readonly string[]
   readonly env: Readonly<Record<string, string>>

@@ -6,8 +6,6 @@ const HOLDS_MS = 10_000
 const BUSY =
   'Another bot on this computer is using its screen right now, so this call was not performed. This is not a person. Try again in a moment.'
 
-export type ScreenLock = ReturnType<typeof createScreenLock>
-
 /** Lets one job at a time use this computer's screen, whether its bot lives here or elsewhere. */
 export function createScreenLock({ now }: Pick<Clock, 'now'>) {
   let holder: { readonly job: string; readonly until: number } | undefined

@@ -16,8 +16,6 @@ const UNSUPPORTED: LocalControlStatus = {
   reasonCode: 'unsupported-platform',
 }
 
-export type ComputerControl = ReturnType<typeof createComputerControl>
-
 /** Lets bots see this computer's screen and drive it, by whatever way this system has. Others learn of it from one record. */
 export function createComputerControl({
   place,

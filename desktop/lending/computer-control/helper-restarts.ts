@@ -10,8 +10,6 @@ export const HELPER_RESTARTING = 'Computer control stopped because its helper cr
 export const HELPER_KEEPS_CRASHING =
   "Computer control's helper keeps crashing, so Marlzelk stopped restarting it. Quit and reopen Marlzelk to try again."
 
-export type HelperRestarts = ReturnType<typeof createHelperRestarts>
-
 /** Starts the driver again after it died while it worked: three times, with longer and longer waits. */
 export function createHelperRestarts({
   restart,

@@ -15,5 +15,3 @@ export interface PlatformControl {
     disable(): Promise<LocalControlStatus>
   }
 }
-
-export type Publish = (next: CuaConnection) => CuaConnection

@@ -39,7 +39,7 @@ export interface CheckedDriver {
 }
 
 /** "0.63.3", also where the program's name stands before it. */
-export const parseVersion = (text: string) => /(?:cua-driver\s+)?(\d+\.\d+\.\d+)/i.exec(text.trim())?.[1]
+const parseVersion = (text: string) => /(?:cua-driver\s+)?(\d+\.\d+\.\d+)/i.exec(text.trim())?.[1]
 
 /** Whether the system's own driver will do: one of the same kind, no older than the certified one. */
 export function isCompatibleVersion(version: string): boolean {
@@ -63,7 +63,7 @@ function readObject(text: string, what: string): Readonly<Record<string, unknown
 }
 
 /** How bots' programs start this driver. The command is the file that was checked, whatever the driver says. */
-export function validateManifest(manifest: Readonly<Record<string, unknown>>, path: string, version: string) {
+function validateManifest(manifest: Readonly<Record<string, unknown>>, path: string, version: string) {
   if (manifest.schema_version !== MANIFEST_SCHEMA)
     throw new Trouble('manifestSchema', { schema: manifest.schema_version ?? 'unknown' })
   if (manifest.binary_version !== version) throw new Trouble('version', unsupported(manifest.binary_version))
@@ -79,7 +79,7 @@ export function validateManifest(manifest: Readonly<Record<string, unknown>>, pa
 }
 
 /** What the driver found when it looked at the desktop. */
-export function validateDoctor(report: unknown, session: Session): CheckedDriver['doctor'] {
+function validateDoctor(report: unknown, session: Session): CheckedDriver['doctor'] {
   if (!v.is(reportForm, report)) throw new Trouble('doctorReport')
   const read = v.safeParse(v.array(probeForm), report.probes)
   if (!read.success) throw new Trouble('doctorProbe')

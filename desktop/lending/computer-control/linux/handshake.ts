@@ -21,7 +21,7 @@ const CONTRACT = {
 /** What the app's bots can't do without. */
 const REQUIRED_TOOLS = ['click', 'get_window_state', 'list_apps', 'type_text']
 
-export interface DaemonIdentity {
+interface DaemonIdentity {
   readonly pid: number
   readonly contract_version: string
   readonly tools_list_schema_version: string

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import * as v from 'valibot'
-import { type Clock, realClock } from '../../../ground/clock.ts'
+import { realClock } from '../../../ground/clock.ts'
 import { desktopNames } from '../../../ground/linux-session.ts'
 
 /** By their full paths: a program of the same name elsewhere could say anything. */
@@ -66,12 +66,7 @@ export async function driverPackageVersion(
 }
 
 /** What a program of the system says; nothing when it fails, says too much or takes too long. */
-export function outputOf(
-  program: string,
-  args: readonly string[],
-  env: NodeJS.ProcessEnv,
-  clock: Clock = realClock,
-): Promise<string | undefined> {
+function outputOf(program: string, args: readonly string[], env: NodeJS.ProcessEnv): Promise<string | undefined> {
   const { promise, resolve } = Promise.withResolvers<string | undefined>()
   const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'ignore'] })
   const giveUp = () => {
@@ -79,7 +74,7 @@ export function outputOf(
     child.kill('SIGKILL')
     child.stdout.destroy()
   }
-  const callOff = clock.after(LIMIT_MS, giveUp)
+  const callOff = realClock.after(LIMIT_MS, giveUp)
   let text = ''
   child.stdout.setEncoding('utf8').on('data', (part: string) => {
     text += part

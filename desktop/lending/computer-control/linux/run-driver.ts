@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process'
-import { type Clock, realClock } from '../../../ground/clock.ts'
+import { realClock } from '../../../ground/clock.ts'
 import { Trouble } from './reasons.ts'
 
 const LIMIT_MS = 8_000
 const MAX_OUTPUT = 512 * 1024
 
-export interface CommandResult {
+interface CommandResult {
   /** None when a signal ended it. */
   readonly exitCode: number | null
   readonly stdout: string
@@ -14,21 +14,7 @@ export interface CommandResult {
 export type RunDriver = (path: string, args: readonly string[], env: Record<string, string>) => Promise<CommandResult>
 
 /** Runs one of the driver's short commands. How it exits is for the caller to judge. */
-export const runDriver: RunDriver = (path, args, env) => runWithin({ path, args, env })
-
-export function runWithin({
-  path,
-  args,
-  env,
-  maxOutput = MAX_OUTPUT,
-  clock = realClock,
-}: {
-  path: string
-  args: readonly string[]
-  env: Record<string, string>
-  maxOutput?: number
-  clock?: Clock
-}): Promise<CommandResult> {
+export const runDriver: RunDriver = (path, args, env) => {
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>()
   const child = spawn(path, args, { env, stdio: ['ignore', 'pipe', 'pipe'] })
   let size = 0
@@ -43,13 +29,13 @@ export function runWithin({
     const parts: Buffer[] = []
     output.on('data', (part: Buffer) => {
       size += part.length
-      if (size > maxOutput) giveUp(new Trouble('tooLarge'))
+      if (size > MAX_OUTPUT) giveUp(new Trouble('tooLarge'))
       else parts.push(part)
     })
     return () => Buffer.concat(parts).toString()
   }
   const [stdout, stderr] = [collect(child.stdout), collect(child.stderr)]
-  const callOff = clock.after(LIMIT_MS, () => giveUp(new Trouble('timeout', {}, { timeoutMs: LIMIT_MS })))
+  const callOff = realClock.after(LIMIT_MS, () => giveUp(new Trouble('timeout', {}, { timeoutMs: LIMIT_MS })))
   child.on('error', (error) => {
     callOff()
     reject(new Trouble('spawn', { why: error.message }))

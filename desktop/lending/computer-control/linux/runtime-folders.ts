@@ -22,7 +22,7 @@ const uid = () => process.getuid?.() ?? 0
 const isPrivate = (found: Stats) => found.isDirectory() && found.uid === uid() && !(found.mode & OTHERS)
 
 /** Whoever could open the socket in it could drive the screen. */
-export function makePrivateFolder(path: string): string {
+function makePrivateFolder(path: string): string {
   mkdirSync(path, { recursive: true, mode: PRIVATE })
   const found = lstatSync(path)
   if (!found.isDirectory()) throw new Trouble('privateFolder', { path })

@@ -1,6 +1,6 @@
 import type { CuaConnection } from '../../../pages/capabilities/driver-connection.ts'
 
-export interface DriverInvocation {
+interface DriverInvocation {
   readonly mcpCommand: string
   readonly mcpArgs: readonly unknown[]
   readonly mcpEnv?: unknown
