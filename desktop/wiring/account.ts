@@ -16,6 +16,7 @@ import { isWithin, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { wireCloudLook } from './cloud-look.ts'
+import { wireCloudSessions } from './cloud-sessions.ts'
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 
@@ -94,6 +95,7 @@ export function wireAccount({
   })
   const myCloud = () => myCloudOrigin({ account, remembered, isRemoteClient })
   const look = wireCloudLook({ path, env, places, client: () => account, myCloud, t })
+  const sessions = wireCloudSessions({ shell, client: () => account, myCloud, gate })
 
   const attended = () => {
     const window = mainWindow()
@@ -102,11 +104,13 @@ export function wireAccount({
   }
 
   async function open() {
-    const [{ createCloudAccountClient }, { createEncryptedRecord }] = await Promise.all([
+    const [{ createCloudAccountClient }, { createCodeAllowance }, { createEncryptedRecord }] = await Promise.all([
       import('../cloud/cloud-account/cloud-account.ts'),
+      import('../cloud/cloud-account/code-allowance.ts'),
       import('../this-computer/credentials/encrypted-record.ts'),
     ])
-    const { origin, file, saved } = cloudTarget(env)
+    const { origin, file, saved, codes } = cloudTarget(env)
+    const allowance = createCodeAllowance({ file: jsonFile(path(codes)), t })
     const store = (name: string) => createEncryptedRecord({ file: path(name), secrets, what: 'sign-in' })
     const makeClient = (needs: Pick<CloudAccountOptions, 'store' | 'onState' | 'attended' | 'awaitingWake'>) =>
       createCloudAccountClient({
@@ -118,6 +122,7 @@ export function wireAccount({
         origin,
         env,
         fetch: profiles.get().fetch,
+        codes: allowance,
         t,
         log,
         ...needs,
@@ -218,6 +223,8 @@ export function wireAccount({
     myCloud,
     /** What the person calls it. */
     look,
+    /** For work at the person's Clouds. */
+    sessions,
     /** Signs the window in anew at a Cloud of the person's own that doesn't know it any more. Answers whether it did. */
     async reconnectCloud(origin: string): Promise<boolean> {
       if (!account) return false
@@ -225,7 +232,7 @@ export function wireAccount({
       const { signInCloudSession } = await import('../cloud/clouds/pairing-grant.ts')
       const other = otherOwnCloudAt(origin)
       const mine = other ? origin : myCloud()
-      return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id), fetch: cookieRequests.fetch })
+      return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id, 'work'), fetch: cookieRequests.fetch })
     },
     isRestored,
     restoring: () => (isRestored() ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),

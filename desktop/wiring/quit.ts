@@ -54,7 +54,6 @@ export function wireQuit({
       stops: [
         switching.stop,
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
-        ...moves.stops,
         lending.stop,
         credentials.stop,
         { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../desktop/cloud/sessions/owner-session.ts'
 
 type Asked = readonly [method: string, route: string, body?: unknown]
 

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
+import type { OwnerSession } from '../../desktop/cloud/sessions/owner-session.ts'
 import { readFile } from '../../desktop/ground/cloud-answer.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers/carriers.ts'
-import type { OwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import { createBackupHome } from '../../desktop/moves/one-home/backup-home.ts'
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
 import { moveFile } from '../../desktop/moves/one-home/move-file.ts'
@@ -106,7 +106,6 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
         forget: async () => {},
       },
       session: async () => cutSession(await open(), counted),
-      release: async () => {},
       lastInput: () => Number.NEGATIVE_INFINITY,
       idle: () => undefined,
       installation: async () => 'here',

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import type { CloudAccountState } from '../../desktop/cloud/clouds/account-state.ts'
+import { createSessionKeeper } from '../../desktop/cloud/sessions/session-keeper.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import type { Fetch } from '../../desktop/ground/requests.ts'
 import { createTeamMoves, type TeamMovesNeeds } from '../../desktop/moves/bot-moves/team-moves.ts'
 import { createSendRecords } from '../../desktop/moves/cloud-send/send-records.ts'
 import { moveFile } from '../../desktop/moves/one-home/move-file.ts'
@@ -59,6 +61,11 @@ export async function openCloudAndTeam(home: string) {
     /** The app as it starts: it knows what its files say, and nothing else. */
     start({ blade = createBlade(), ...given }: Partial<TeamMovesNeeds> & { readonly blade?: Blade } = {}) {
       const journal = moveFile({ path: file, log() {} })
+      const fetch: Fetch = (url, init) => {
+        const side = url.startsWith(mine.origin) ? 'home' : 'team'
+        return blade.request(`${init.method ?? 'GET'} ${new URL(url).pathname} ${side}`, () => world.fetch(url, init))
+      }
+      const sessions = createSessionKeeper({ account: () => state.account?.id, fetch: given.fetch ?? fetch, clock })
       return createTeamMoves({
         journal: { ...journal, write: (value) => blade.write('journal', () => journal.write(value)) },
         records: createSendRecords({
@@ -67,8 +74,10 @@ export async function openCloudAndTeam(home: string) {
           now: clock.now,
           files: under(blade),
         }),
-        account: () => ({ state: () => state, pairTeam: grant(acme) }),
+        account: () => ({ state: () => state }),
         myCloud: () => ({ origin: mine.origin, grant: grant(mine) }),
+        teamCloud: ({ origin }) => ({ origin, grant: grant(acme) }),
+        sessionAt: (cloud) => sessions.at(cloud, 'team'),
         shared: async () => ({
           local: { call: here.call, frozen: async () => false },
           isSharing: () => true,
@@ -77,11 +86,7 @@ export async function openCloudAndTeam(home: string) {
           leftMyCloud: (bot) => void leftMyCloud.add(bot),
         }),
         isGone: async () => state.machine?.hold !== undefined,
-        fetch: (url, init) =>
-          blade.request(
-            `${init.method ?? 'GET'} ${new URL(url).pathname} ${url.startsWith(mine.origin) ? 'home' : 'team'}`,
-            () => world.fetch(url, init),
-          ),
+        fetch,
         clock,
         now: clock.now,
         log() {},

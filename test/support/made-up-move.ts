@@ -150,7 +150,6 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
       forget: async () => does('forget', () => {}),
     },
     session: async () => ({ ...session, close: async () => {} }),
-    release: async () => {},
     lease: {
       take: async () => ends.turn(),
       release: async () => does('end turn', () => {}),

@@ -1,11 +1,10 @@
 import { join } from 'node:path'
+import { createSessionKeeper } from '../../desktop/cloud/sessions/session-keeper.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import type { Fetch } from '../../desktop/ground/requests.ts'
 import { type ChosenMovesNeeds, createChosenMoves } from '../../desktop/moves/bot-moves/chosen-moves.ts'
 import type { BotMove } from '../../desktop/moves/bot-moves/move-record.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers/carriers.ts'
-import { createKeptSession } from '../../desktop/moves/cloud-sessions/kept-session.ts'
-import { openOwnerSession } from '../../desktop/moves/cloud-sessions/owner-session.ts'
 import { moveFile } from '../../desktop/moves/one-home/move-file.ts'
 import type { OneHomeCloud } from '../../desktop/moves/one-home/needs.ts'
 import { type Blade, createBlade } from './cuts.ts'
@@ -47,10 +46,7 @@ export async function openHereAndCloud(home: string) {
       }
       const fetch: Fetch = (url, init) =>
         blade.request(`${init.method ?? 'GET'} ${new URL(url).pathname}`, () => world.fetch(url, init))
-      const kept = createKeptSession({
-        open: (target) => openOwnerSession(target, { fetch, clock, label: 'Move to My Cloud', background: false }),
-        clock,
-      })
+      const sessions = createSessionKeeper({ fetch, clock })
       const grant = async () => ({ origin: to.origin, code: to.admit() })
       const target = () => (cloud?.origin ? { origin: to.origin, grant } : undefined)
       const journal = moveFile({ path, log() {} })
@@ -60,7 +56,7 @@ export async function openHereAndCloud(home: string) {
         send: await two.start({ blade, clock }),
         cloud: () => cloud,
         target,
-        session: kept.user(),
+        sessionAt: (cloud) => sessions.at(cloud, 'move'),
         turn: { take: async () => null, release: async () => {} },
         gone: async () => null,
         installation: async () => 'laptop',

@@ -6,6 +6,7 @@ import type { CloudAccountState } from '../clouds/account-state.ts'
 import { createAccountCore } from './account-core.ts'
 import { createCloudRoom } from './cloud-room.ts'
 import { cloudOrigin } from './cloud-target.ts'
+import { type CodeAllowance, createCodeAllowance } from './code-allowance.ts'
 import { createUpdatesConsent } from './consent.ts'
 import { createDeviceSignIn } from './device-sign-in.ts'
 import { createEmailSignIn } from './email-sign-in.ts'
@@ -39,6 +40,8 @@ export interface CloudAccountOptions {
   readonly onState?: (state: CloudAccountState) => void
   /** Whether somebody looks at the app. */
   readonly attended?: () => boolean
+  /** Of whatever asks for sign-in codes. */
+  readonly codes?: CodeAllowance
   /** Whether background work waits for a Cloud that sleeps. */
   readonly awaitingWake?: () => boolean
   readonly t: NativeText
@@ -63,6 +66,7 @@ export function createCloudAccountClient({
   attended = () => true,
   awaitingWake = () => false,
   t,
+  codes = createCodeAllowance({ clock, t }),
   log,
   ...options
 }: CloudAccountOptions) {
@@ -128,7 +132,7 @@ export function createCloudAccountClient({
     ...createPlanRenewal(core, { refresh, openBrowser }),
     ...createCloudRoom(core, refresh),
     ...createFurtherClouds(core, { refresh, openBrowser }),
-    ...createOpening(core, refresh),
+    ...createOpening(core, { refresh, codes }),
     ...createServiceAccess(core),
     ...createMoveReports(core),
     ...createUpdatesConsent(core),

@@ -18,6 +18,8 @@ export interface CloudTarget {
   readonly sync: string
   /** The name and colour picked for a Cloud that is being bought. */
   readonly look: string
+  /** When sign-in codes were given. */
+  readonly codes: string
 }
 
 /** Services never share a file, so that none ever reads or removes what belongs to another. */
@@ -37,6 +39,7 @@ const target = (origin: string, copy: '' | '-staging' | '-custom'): CloudTarget 
   environments: `environments${copy}.json`,
   sync: `cloud-sync${copy}`,
   look: `cloud-home-look${copy}.json`,
+  codes: `cloud-codes${copy}.json`,
 })
 
 /** Another running copy of the service, given by its bare https origin; null for anything else. */

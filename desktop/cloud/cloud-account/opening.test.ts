@@ -121,7 +121,7 @@ test('My Cloud that doesn’t answer says the service’s own reason, but a "too
   await assert.rejects(account.pairHome(), { status: 503, message: /restarted by our hosting provider/ })
   const before = asked().length
   refuse(429, { 'retry-after': '120' })
-  await assert.rejects(account.pairHome(), { status: 429, retryAfter: 120, message: 'Cloud request failed.' })
+  await assert.rejects(account.pairHome(), { status: 429, retryAfter: 120, message: /very often/ })
   assert.deepEqual(asked().slice(before), ['POST pairing'])
 })
 

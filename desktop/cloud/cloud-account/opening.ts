@@ -5,6 +5,7 @@ import { cloudUnreachableText, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { otherOwnClouds } from '../clouds/own-clouds.ts'
 import { type CloudHomeGrant, parsePairingGrant } from '../clouds/pairing-grant.ts'
 import type { AccountCore, Held } from './account-core.ts'
+import type { CodeAllowance, CodeFor } from './code-allowance.ts'
 import { CloudRequestFailure } from './service-requests.ts'
 
 /** What became of an ended Cloud, whose files its owner may still take home. */
@@ -20,12 +21,16 @@ interface Wanted {
   readonly body?: object
   /** The only address that the code may be for. */
   readonly origin: string
+  readonly who: CodeFor | undefined
   /** Fails with what the service's refusal means here. */
   readonly refused: (failure: unknown) => Promise<never> | never
 }
 
 /** Codes that open a Cloud once, and the waking of My Cloud. Whoever asks gets the code; nothing else ever holds it. */
-export function createOpening(core: AccountCore, refresh: () => Promise<CloudAccountState>) {
+export function createOpening(
+  core: AccountCore,
+  { refresh, codes }: { readonly refresh: () => Promise<CloudAccountState>; readonly codes: CodeAllowance },
+) {
   const { clock, t } = core
 
   /** My Cloud, once it can be opened. */
@@ -44,20 +49,27 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
     return grant && { ...grant, expiresAt: grant.expiresAt + ahead }
   }
 
-  async function grantFor(held: Held, { route, body, origin, refused }: Wanted): Promise<CloudHomeGrant> {
-    const answer = await core.post(held, route, body).catch(refused)
-    const grant = readGrant(answer, origin)
-    if (!grant) throw new Error('Invalid Cloud pairing response.')
-    return grant
+  async function grantFor(
+    held: Held,
+    { route, body, origin, who = 'click', refused }: Wanted,
+  ): Promise<CloudHomeGrant> {
+    async function ask() {
+      const answer = await core.post(held, route, body).catch(refused)
+      const grant = readGrant(answer, origin)
+      if (!grant) throw new Error('Invalid Cloud pairing response.')
+      return grant
+    }
+    return codes.spend(held.grant.account.id, who, ask)
   }
 
-  async function pairMyCloud(): Promise<CloudHomeGrant> {
+  async function pairMyCloud(who?: CodeFor): Promise<CloudHomeGrant> {
     const held = core.held()
     const origin = homeTarget()?.origin
     if (!held || !origin) throw new Error(t('native.cloud.notReady'))
     return grantFor(held, {
       route: 'pairing',
       origin,
+      who,
       async refused(failure) {
         const { status, opaque, retryAfter } = Object(failure)
         if (status === 429) throw failure
@@ -67,7 +79,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
     })
   }
 
-  async function pairOtherCloud(cloudId: string): Promise<CloudHomeGrant> {
+  async function pairOtherCloud(cloudId: string, who?: CodeFor): Promise<CloudHomeGrant> {
     const held = core.held()
     const cloud = otherOwnClouds(core.state().clouds).find(({ id }) => id === cloudId)
     if (!held || !cloud) throw unlisted(cloudId, t('native.cloud.otherGone'))
@@ -80,6 +92,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
       route: 'pairing',
       body: { cloudId },
       origin,
+      who,
       refused: refusal({
         gone: t('native.cloud.otherNoLongerYours', { name }),
         notRunning: t('native.cloud.otherNotRunning', { name }),
@@ -87,7 +100,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
     })
   }
 
-  async function pairTeam(teamId: string): Promise<CloudHomeGrant> {
+  async function pairTeam(teamId: string, who?: CodeFor): Promise<CloudHomeGrant> {
     const held = core.held()
     // The last word on a team holds, even when it is being checked.
     const team = core.published().teams?.find(({ id }) => id === teamId)
@@ -97,6 +110,7 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
     return grantFor(held, {
       route: `teams/${encodeURIComponent(teamId)}/pairing`,
       origin: machine.origin,
+      who,
       refused: refusal({ gone: `You're no longer in ${name}.`, notRunning: `${name} isn't running right now.` }),
     })
   }
@@ -128,7 +142,8 @@ export function createOpening(core: AccountCore, refresh: () => Promise<CloudAcc
       return state === 'awake' || state === 'waking' ? state : undefined
     },
     /** A code for My Cloud, or for another Cloud of the person's own. */
-    pairHome: (cloudId?: string | null) => (cloudId == null ? pairMyCloud() : pairOtherCloud(cloudId)),
+    pairHome: (cloudId?: string | null, who?: CodeFor) =>
+      cloudId == null ? pairMyCloud(who) : pairOtherCloud(cloudId, who),
     pairTeam,
     /** Asks for what an ended Cloud of this account's still holds. Its address is for the caller to judge. */
     async exportHome({ installation }: { readonly installation?: string } = {}): Promise<CloudExport> {

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import type { CloudTarget, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudSend } from '../cloud-send/cloud-send.ts'
-import type { KeptSession } from '../cloud-sessions/kept-session.ts'
-import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
-import type { CloudTarget } from '../cloud-sessions/owner-session.ts'
+import type { LeaseUser } from '../one-home/move-lease.ts'
 import type { HomeHere, OneHomeCloud } from '../one-home/needs.ts'
 import { computerName } from '../one-home/this-computer.ts'
 import { botsOf, choiceIn, createNotes, MY_CLOUD } from './chosen-record.ts'
@@ -38,7 +37,7 @@ export interface ChosenMovesNeeds {
   readonly cloud: () => OneHomeCloud | null
   /** Nothing while it can't be signed in at. */
   readonly target: () => CloudTarget | undefined
-  readonly session: ReturnType<KeptSession['user']>
+  readonly sessionAt: (cloud: CloudTarget) => Promise<OwnerSession>
   readonly turn: LeaseUser
   /** The service's word that a Cloud of this account's is gone. */
   readonly gone: (origin: string) => Promise<unknown>
@@ -62,7 +61,7 @@ export function createChosenMoves({
   send,
   cloud,
   target,
-  session,
+  sessionAt,
   turn,
   gone,
   elsewhere = () => undefined,
@@ -100,7 +99,7 @@ export function createChosenMoves({
       }
       const there = async () => {
         origin()
-        return session.open(target() as CloudTarget)
+        return sessionAt(target() as CloudTarget)
       }
       const computer = () => computerName(local)
       return toMyCloud(move, {
@@ -117,11 +116,7 @@ export function createChosenMoves({
         lines: linesThere(move, { notes, session: there, installation, computer, log }),
         goesElsewhere: (id) => elsewhere(id) !== undefined,
         isOver: () => closed || isDropped(move),
-        async closed() {
-          // While a bot is held its move comes back for it soon, and each sign-in costs a code.
-          if (!notes.moves().some((one) => isHeld(one) && isOwn(one))) await session.release()
-          void lendFolders()
-        },
+        closed: () => void lendFolders(),
       })
     },
     onChange,

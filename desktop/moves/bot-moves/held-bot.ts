@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { listOf } from '../../cloud/clouds/forms.ts'
+import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 

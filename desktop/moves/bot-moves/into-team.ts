@@ -1,5 +1,11 @@
 import * as v from 'valibot'
 import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
+import {
+  type CloudAnswer,
+  type CloudTarget,
+  type OwnerSession,
+  sessionWith,
+} from '../../cloud/sessions/owner-session.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Fetch } from '../../ground/requests.ts'
@@ -9,7 +15,6 @@ import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { sendAnew } from '../cloud-send/send-anew.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
-import { type CloudAnswer, type OwnerSession, openOwnerSession, sessionWith } from '../cloud-sessions/owner-session.ts'
 import type { HomeHere } from '../one-home/needs.ts'
 import { readCloudBots } from './cloud-bots.ts'
 import { heldBot } from './held-bot.ts'
@@ -42,9 +47,11 @@ export interface SharedHere extends Sharing {
 }
 
 interface IntoTeamNeeds {
-  readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
+  readonly account: () => Pick<CloudAccountClient, 'state'> | undefined
   /** My Cloud, signed in as the person. */
   readonly source: () => Promise<OwnerSession>
+  readonly teamCloud: (team: { readonly id: string; readonly origin: string }) => CloudTarget
+  readonly sessionAt: (cloud: CloudTarget) => Promise<OwnerSession>
   readonly shared: () => Promise<SharedHere>
   /** My Cloud is gone, with whatever it held. */
   readonly isLost: () => boolean
@@ -53,16 +60,11 @@ interface IntoTeamNeeds {
   readonly clock?: Clock
   readonly now?: () => number
   readonly onSent?: () => void
-  /** This run is over. */
-  readonly closed: () => Promise<void>
 }
-
-/** How the person finds the move's sign-ins in the lists of both Clouds. */
-export const moveLabel = (team: string) => `Move to ${team}`
 
 /** A bot of My Cloud's and the team that it moves into, for one run. Each side is signed in when it is first asked. */
 export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
-  const { account, source, isLost, records, fetch, clock, now, onSent = () => {}, closed } = needs
+  const { account, source, isLost, records, fetch, clock, now, onSent = () => {} } = needs
   const { bot, team } = move
   const scope = { bot: bot.id, label: move.label ?? 'you', name: move.name ?? bot.name }
   /** What this run looked up. */
@@ -93,23 +95,16 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     if (!listed)
       throw new Error(hasLeftTeam(state, team.id) ? left(team.name) : `${team.name} isn't ready to open yet.`)
     const { origin } = listed
+    const member = await needs.sessionAt(needs.teamCloud({ id: team.id, origin }))
+    const answer = await member.call('POST', '/api/team-move-in', {
+      v: 1,
+      bot: { id: bot.id, name: bot.name, ...(about?.threadId && { threadId: about.threadId }) },
+      ...(about && { label: about.label }),
+    })
+    const { token, name, done } = (answer.ok && movedIn(answer.body)) || {}
+    if (!done && !token) throw refusal(answer, `${team.name} did not take ${bot.name}.`)
     const signedIn = { fetch, background: false, ...(clock && { clock }) }
-    const member = await openOwnerSession(
-      { origin, grant: () => client.pairTeam(team.id) },
-      { ...signedIn, label: moveLabel(team.name) },
-    )
-    try {
-      const answer = await member.call('POST', '/api/team-move-in', {
-        v: 1,
-        bot: { id: bot.id, name: bot.name, ...(about?.threadId && { threadId: about.threadId }) },
-        ...(about && { label: about.label }),
-      })
-      const { token, name, done } = (answer.ok && movedIn(answer.body)) || {}
-      if (!done && !token) throw refusal(answer, `${team.name} did not take ${bot.name}.`)
-      return { done, name, session: done || !token ? undefined : sessionWith(token, origin, signedIn) }
-    } finally {
-      await member.close().catch(() => {})
-    }
+    return { done, name, session: done || !token ? undefined : sessionWith(token, origin, signedIn) }
   }
 
   /** A send of this one bot, from My Cloud in place of this computer. */
@@ -209,7 +204,6 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
     },
     async close() {
       await arrival?.then(({ session }) => session?.close()).catch(() => {})
-      await closed()
     },
   }
 }

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { botsOf, choiceIn, type Notes } from './chosen-record.ts'
 import type { BotMove } from './move-record.ts'
 

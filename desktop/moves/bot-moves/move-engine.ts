@@ -209,10 +209,24 @@ export function createMoveEngine({
       write(read().map((move) => (move.phase === 'done' || move.failing ? { ...move, told: true as const } : move)))
       return line()
     },
-    close() {
-      closed = true
-      timer?.off()
+    close,
+    /** The app ends. What a move holds goes on where it was until the next start, which takes it anew. */
+    async letGoAndClose() {
+      close()
+      const held = read().filter((move) => isHeld(move) && move.phase !== 'switch')
+      // One that is just being held can't be let go of before it is.
+      const holding = held.some(({ phase }) => phase === 'freeze') ? running : undefined
+      const free = (move: BotMove) => async () => {
+        await holding
+        return letGoAlone(move)
+      }
+      await Promise.all(held.map((move) => giveBack(move, {}, free(move))))
     },
+  }
+
+  function close() {
+    closed = true
+    timer?.off()
   }
 
   /** Goes on with every move from where it stands. */
@@ -354,11 +368,13 @@ export function createMoveEngine({
   }
 
   /** Writes down a step. Others write between two steps, so the journal is read anew. */
-  function change({ bot, startedAt }: BotMove, fields: Partial<BotMove>): Next {
+  function change({ bot, startedAt, phase }: BotMove, fields: Partial<BotMove>): Next {
     const moves = read()
     const at = moves.findIndex((move) => move.bot.id === bot.id && move.startedAt === startedAt)
-    if (at < 0) return 'later'
-    write(moves.with(at, defined({ ...moves[at], ...fields } as BotMove)))
+    const now = moves[at]
+    // A step whose bot was let go of meanwhile leads nowhere.
+    if (!now || (fields.phase && now.phase !== phase)) return 'later'
+    write(moves.with(at, defined({ ...now, ...fields } as BotMove)))
     return 'go on'
   }
 

@@ -1,4 +1,4 @@
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'

@@ -135,7 +135,7 @@ test('a bot that answers for long is waited for with one sign-in, and nothing is
   assert.ok(holds.length > 100, `asked ${holds.length} times`)
   assert.deepEqual(codes, ['My Cloud', 'Acme'])
   await until(there, 'done')
-  await clock.pass(MINUTE)
+  await clock.pass(11 * MINUTE)
   const { sessions } = await json(atHome, '/api/auth/sessions')
   assert.deepEqual(
     sessions.map(({ label }: { label: string }) => label),
@@ -282,6 +282,31 @@ test('once My Cloud has ended, a bot that was leaving it lives in the team if th
     await clock.pass(3 * MINUTE)
     assert.partialDeepStrictEqual({ thaw: undefined, ...moves()[0] }, stands)
     assert.equal(leftMyCloud.has('atlas'), stands.phase === 'done', 'comes back here, too')
+  }
+})
+
+test('a bot on its way works on where it was while the app is closed, and all of that goes with the next start', async (t) => {
+  for (const slow of ['POST /api/bot-moves/atlas', 'GET /api/cloud-send/manifest']) {
+    const there = await both(t)
+    const { world, mine, acme, atHome, inTeam, start, clock, moves, team } = there
+    const app = start()
+    for (const place of [mine, acme]) place.wish({ wishes: [{ at: slow, times: 1, after: 10_000 }] })
+    app.start(atlas, team)
+    await clock.pass(2_000)
+    assert.notEqual(moves()[0]?.phase, 'copy', slow)
+    void app.letGoAndClose()
+    await clock.pass(60 * MINUTE)
+    assert.equal((await json(atHome, '/api/bot-moves/atlas')).movedTo, undefined, slow)
+    await atHome.call('POST', '/api/bots/atlas/messages', { text: 'Are you there?', threadId: 'trip', sendId: 'm2' })
+    await clock.pass(MINUTE)
+
+    void start().kick()
+    await until(there, 'done')
+    const { messages } = await json(inTeam, '/api/threads/trip/messages')
+    assert.ok(messages.some(({ text }: { text: string }) => text === 'Are you there?'))
+    const dues = world.runs().flatMap(({ what, due }) => (what === 'started' ? [due] : []))
+    assert.equal(new Set(dues).size, dues.length, 'no due time ran twice')
+    assert.ok(dues.length > 300, 'none was left out')
   }
 })
 

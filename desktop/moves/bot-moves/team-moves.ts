@@ -1,13 +1,12 @@
 import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
 import { myCloudOf } from '../../cloud/clouds/cloud-places.ts'
+import type { CloudTarget, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { Clock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import type { SendRecords } from '../cloud-send/send-records.ts'
-import { createKeptSession } from '../cloud-sessions/kept-session.ts'
-import { type CloudTarget, openOwnerSession } from '../cloud-sessions/owner-session.ts'
-import { intoTeam, left, moveLabel, type SharedHere } from './into-team.ts'
+import { intoTeam, left, type SharedHere } from './into-team.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { goOn } from './move-table.ts'
@@ -20,9 +19,12 @@ export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onC
   readonly journal: JsonFile
   /** What a send remembers of each team's Cloud. */
   readonly records: SendRecords
-  readonly account: () => Pick<CloudAccountClient, 'state' | 'pairTeam'> | undefined
+  readonly account: () => Pick<CloudAccountClient, 'state'> | undefined
   /** Nothing while there is none. */
   readonly myCloud: () => CloudTarget | undefined
+  readonly teamCloud: (team: { readonly id: string; readonly origin: string }) => CloudTarget
+  /** Signed in at either, for as long as bots move. */
+  readonly sessionAt: (cloud: CloudTarget) => Promise<OwnerSession>
   readonly shared: () => Promise<SharedHere>
   /** An account's bots are still on their way to My Cloud: none goes on from there before it is there whole. */
   readonly isArriving?: (account: string | undefined) => boolean
@@ -38,25 +40,14 @@ export interface TeamMovesNeeds extends Pick<MoveEngineNeeds, 'elsewhere' | 'onC
 
 /** Takes bots of the person's from My Cloud into their teams, one at a time. */
 export function createTeamMoves({ account, myCloud, journal, records, onChange, elsewhere, ...needs }: TeamMovesNeeds) {
-  const { fetch, clock } = needs
-  let runs = 0
-  let label = ''
-  /** Each sign-in costs a code, of which there are ten in ten minutes, the person's own way into My Cloud included. */
-  const kept = createKeptSession({
-    open: (target) => openOwnerSession(target, { fetch, label, background: false, ...(clock && { clock }) }),
-    ...(clock && { clock }),
-  })
-  const session = kept.user()
-
   const engine = createMoveEngine({
     ...needs,
     journal,
     called: 'team move',
     verdict,
     ...(elsewhere && { elsewhere }),
-    sides(move) {
-      runs += 1
-      return intoTeam(move, {
+    sides: (move) =>
+      intoTeam(move, {
         ...needs,
         account,
         records,
@@ -64,19 +55,10 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
         async source() {
           const target = isOthers(move) ? undefined : myCloud()
           if (!target) throw new Error('This app has no My Cloud to move from.')
-          label = moveLabel(move.team.name)
-          return session.open(target)
+          return needs.sessionAt(target)
         },
-        async closed() {
-          runs -= 1
-          await signOut()
-        },
-      })
-    },
-    onChange(line) {
-      void signOut()
-      onChange?.(line)
-    },
+      }),
+    ...(onChange && { onChange }),
   })
 
   const lost = createLostMoves(engine.moves, needs.isGone)
@@ -85,11 +67,6 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
   function isOthers(move: BotMove): boolean {
     const id = account()?.state().account?.id
     return id !== undefined && move.account !== id
-  }
-
-  /** While a bot is held, its move comes back for it soon. */
-  async function signOut() {
-    if (runs === 0 && !(myCloud() && engine.moves().some(isHolding))) await session.release()
   }
 
   /** What it holds is nobody's to let go of, and keeps nobody in their account. */
@@ -142,10 +119,6 @@ export function createTeamMoves({ account, myCloud, journal, records, onChange, 
     underWay: () =>
       !hasEnded() &&
       goOn(() => engine.moves().filter((move) => isForAccount(move) && (!move.failing || isHolding(move)))),
-    async close() {
-      engine.close()
-      await kept.end()
-    },
   }
 }
 export type TeamMoves = ReturnType<typeof createTeamMoves>

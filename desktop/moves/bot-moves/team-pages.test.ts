@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openCloudAndTeam } from '../../../test/support/into-team.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { openOwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { createNativeText } from '../../ground/words/native-text.ts'
-import { openOwnerSession } from '../cloud-sessions/owner-session.ts'
 import { bringableBots, createKeptList } from './cloud-bots.ts'
 import { type Asking, type ConfirmWords, createTeamPages } from './team-pages.ts'
 
@@ -33,22 +33,20 @@ async function pages(t: TestContext) {
 
   const words = createNativeText({ saved: 'en' })
   const asked: ConfirmWords[] = []
-  const labels: string[] = []
+  const readings: string[] = []
   const opened: unknown[] = []
   const answer = { yes: false, isHome: true }
   const moves = start()
   const channels = createTeamPages({
     moves,
     state: () => ({ ...connected, teams }),
-    openMyCloud(label) {
-      labels.push(label)
+    openMyCloud() {
+      readings.push('My Cloud')
       const grant = async () => {
         codes.push('list')
         return { origin: mine.origin, code: mine.admit() }
       }
-      return answer.isHome
-        ? openOwnerSession({ origin: mine.origin, grant }, { fetch: world.fetch, clock, label })
-        : undefined
+      return answer.isHome ? openOwnerSession({ origin: mine.origin, grant }, { fetch: world.fetch, clock }) : undefined
     },
     async confirm(words) {
       asked.push(words)
@@ -61,11 +59,11 @@ async function pages(t: TestContext) {
   const ask = async (from: Partial<Asking>, name: string, ...given: unknown[]) =>
     channels[`cloud-send:${name}` as keyof typeof channels]({ page: undefined, origin: undefined, ...from }, ...given)
   const cloud = { page: 'cloud', origin: mine.origin } as const
-  return { ...there, ask, cloud, team: { origin: acme.origin }, moves, words, asked, labels, opened, answer }
+  return { ...there, ask, cloud, team: { origin: acme.origin }, moves, words, asked, readings, opened, answer }
 }
 
 test('a team’s own page brings a bot in by its id alone, and only when the person agrees', async (t) => {
-  const { ask, team, codes, asked, answer, moves, words, labels, clock, mine } = await pages(t)
+  const { ask, team, codes, asked, answer, moves, words, readings, clock, mine } = await pages(t)
   const list = await ask(team, 'team-bring')
   assert.deepEqual(list, {
     team: { id: 'acme', name: 'Acme', ready: true },
@@ -100,13 +98,13 @@ test('a team’s own page brings a bot in by its id alone, and only when the per
   assert.equal(await ask({ origin: 'https://coming.test' }, 'team-bring-status'), null)
 
   mine.wish({ wishes: [{ at: 'GET /api/bots', answer: { status: 503 } }] })
-  const read = labels.length
+  const read = readings.length
   await assert.rejects(ask(team, 'team-bring-move', 'atlas'), { message: 'O Cloud não respondeu.' })
   assert.deepEqual(await ask(team, 'team-bring'), { team: { id: 'acme', name: 'Acme', ready: true }, bots: [] })
-  assert.deepEqual(labels.slice(read), ['Mover para uma equipe'], 'it rests after a failure')
+  assert.equal(readings.length, read + 1, 'it rests after a failure')
   await clock.pass(120_000)
   await ask(team, 'team-bring')
-  assert.equal(labels.length, read + 2)
+  assert.equal(readings.length, read + 2)
   await moves.close()
 })
 

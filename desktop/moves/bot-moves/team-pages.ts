@@ -1,8 +1,8 @@
 import type { CloudAccountState } from '../../cloud/clouds/account-state.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { bringableBots, createKeptList } from './cloud-bots.ts'
 import { MovingElsewhere } from './move-engine.ts'
 import { ID } from './move-record.ts'
@@ -28,7 +28,7 @@ interface TeamPagesNeeds {
   readonly moves: Pick<TeamMoves, 'start' | 'retry' | 'view'>
   readonly state: () => CloudAccountState | undefined
   /** Signs in at My Cloud, to read its bots. Nothing while there is none. */
-  readonly openMyCloud: (label: string) => Promise<OwnerSession> | undefined
+  readonly openMyCloud: () => Promise<OwnerSession> | undefined
   /** Asked by the app itself: the page belongs to the team. */
   readonly confirm: (words: ConfirmWords) => Promise<boolean>
   readonly openTeam: (team: { readonly id: string; readonly name: string }) => unknown
@@ -56,7 +56,7 @@ export function createTeamPages({ moves, state, openMyCloud, confirm, openTeam, 
   const asks = ({ origin }: Asking) => teams().find((team) => origin !== undefined && team.origin === origin)
 
   const bots = createKeptList(async () => {
-    const opening = openMyCloud(t('native.teamMove.sessionLabel'))
+    const opening = openMyCloud()
     if (!opening) return []
     const session = await opening
     try {

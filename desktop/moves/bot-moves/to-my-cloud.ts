@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
@@ -7,9 +8,8 @@ import type { CloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { botsAmong, readSummary } from '../cloud-send/summary.ts'
-import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { readAutomation, switchOn } from '../one-home/automations.ts'
+import type { LeaseUser } from '../one-home/move-lease.ts'
 import type { HomeHere } from '../one-home/needs.ts'
 import { botsOf, choiceIn, type Notes } from './chosen-record.ts'
 import { readCloudBots } from './cloud-bots.ts'
@@ -43,7 +43,7 @@ interface Needs {
   readonly computer: () => Promise<string>
   /** The app is closing, or the person called the move off. */
   readonly isOver: () => boolean
-  readonly closed: () => Promise<unknown>
+  readonly closed: () => void
   readonly clock: Clock
   readonly log: Log
 }
@@ -157,7 +157,7 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
     async close() {
       await turn.release().catch(() => {})
       await lines.letGo()
-      await needs.closed()
+      needs.closed()
     },
   }
 

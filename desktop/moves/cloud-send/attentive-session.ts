@@ -1,6 +1,6 @@
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
+import { unanswered } from '../../cloud/sessions/unanswered.ts'
 import { refusedError } from './outcome.ts'
-import { unanswered } from './patience.ts'
 import { askWhoAnswers } from './takes-move.ts'
 
 /**

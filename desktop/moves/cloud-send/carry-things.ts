@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { createCarriers } from './carriers/carriers.ts'
 import { aboutKind, type SendKind, type SendSummary } from './kinds.ts'
 import { emptyResult, type SendResult } from './outcome.ts'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import type { CloudAnswer } from '../../cloud/sessions/owner-session.ts'
 import { cleaner } from '../../ground/forms.ts'
-import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 
 /** So many conversations are looked at in one request. */
 const AT_ONCE = 200

@@ -5,12 +5,13 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { openOwnerSession } from '../cloud-sessions/owner-session.ts'
+import { createSessionKeeper } from '../../cloud/sessions/session-keeper.ts'
 import { createMyCloudTarget } from './my-cloud.ts'
 
 test('looking at My Cloud never counts as its use; a move there does', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'my-cloud-'))
-  const world = await openWorld({ home, clock: createMadeUpClock(), sockets: false })
+  const clock = createMadeUpClock()
+  const world = await openWorld({ home, clock, sockets: false })
   t.after(async () => {
     await world.close()
     rmSync(home, { recursive: true, force: true })
@@ -32,26 +33,22 @@ test('looking at My Cloud never counts as its use; a move there does', async (t)
       cookie = answer.headers.get('set-cookie')?.split(';')[0] ?? ''
       return true
     },
-    fetch: world.fetch,
-    sessions: {
-      move: (mine) => openOwnerSession(mine, { fetch: world.fetch, background: false }),
-      mirror: (mine) => openOwnerSession(mine, { fetch: world.fetch }),
-    },
+    sessionAt: createSessionKeeper({ fetch: world.fetch, clock }).at,
   })
   const asked = () => cloud.asked().map(({ url, headers }) => `${url} ${headers['x-kiv-background'] ?? 'use'}`)
 
   assert.equal((await target.read('/api/cloud-send')).status, 401)
   mayReconnect = true
   assert.equal((await target.read('/api/cloud-send')).ok, true)
-  await (await target.open()).close()
-  await (await target.open('move')).close()
+  await (await target.open()).call('GET', '/api/config')
+  await (await target.open('move')).call('GET', '/api/config')
   assert.deepEqual(asked(), [
     '/api/cloud-send 1',
     '/api/cloud-send 1',
     '/api/auth/pair use',
     '/api/cloud-send 1',
-    ...['/api/auth/pair 1', '/api/auth/logout 1'],
-    ...['/api/auth/pair use', '/api/auth/logout use'],
+    ...['/api/auth/pair 1', '/api/config 1'],
+    ...['/api/auth/pair use', '/api/config use'],
   ])
 
   isMine = false

@@ -1,6 +1,6 @@
+import { type CloudTarget, type OwnerSession, readAnswer } from '../../cloud/sessions/owner-session.ts'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
-import { type CloudTarget, type OwnerSession, openOwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import type { SendTarget, SessionFor } from './cloud-send.ts'
 
 const READ_MS = 10_000
@@ -11,8 +11,7 @@ export function createMyCloudTarget({
   asleep,
   cookieFetch,
   reconnect,
-  fetch,
-  sessions,
+  sessionAt,
 }: {
   /** Nothing while there is none. */
   readonly home: () => CloudTarget | undefined
@@ -21,10 +20,7 @@ export function createMyCloudTarget({
   readonly cookieFetch: Fetch
   /** Signs the window in there again. Answers whether it did. */
   readonly reconnect: (origin: string) => Promise<boolean>
-  /** Without them. */
-  readonly fetch: Fetch
-  /** All passes of a move share one, and so does all that keeps My Cloud in step. */
-  readonly sessions: Readonly<Record<SessionFor, (target: CloudTarget) => Promise<OwnerSession>>>
+  readonly sessionAt: (target: CloudTarget, purpose: SessionFor | 'send') => Promise<OwnerSession>
 }): SendTarget {
   return {
     origin: () => home()?.origin ?? null,
@@ -44,10 +40,7 @@ export function createMyCloudTarget({
       const answer = await ask()
       return answer.status === 401 && (await reconnect(origin)) ? ask() : answer
     },
-    async open(how) {
-      const target = home() ?? noCloud()
-      return how ? sessions[how](target) : openOwnerSession(target, { fetch })
-    },
+    open: async (purpose) => sessionAt(home() ?? noCloud(), purpose ?? 'send'),
   }
 }
 

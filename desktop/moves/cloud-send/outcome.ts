@@ -1,8 +1,8 @@
+import type { CloudAnswer } from '../../cloud/sessions/owner-session.ts'
+import { isSilence } from '../../cloud/sessions/unanswered.ts'
 import { isRecord } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import type { SendKind } from './kinds.ts'
-import { isSilence } from './patience.ts'
 
 export interface SendFailure {
   readonly key: string

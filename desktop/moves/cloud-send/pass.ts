@@ -1,6 +1,6 @@
+import type { CallOptions, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { PrivateAnswer, PrivateQuestion } from '../../this-computer/server-child/private-ask.ts'
-import type { CallOptions, OwnerSession } from '../cloud-sessions/owner-session.ts'
 import type { PlanRow, SendItem, SendKind } from './kinds.ts'
 import type { SendResult } from './outcome.ts'
 import type { SendRecord } from './send-record.ts'

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
+import { unanswered } from '../../cloud/sessions/unanswered.ts'
 import { wait } from '../../ground/clock.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
-import { answered, createPatience, patientSession, unanswered } from './patience.ts'
+import { answered, createPatience, patientSession } from './patience.ts'
 
 const MINUTE = 60_000
 const noAnswer = () => new TypeError('fetch failed')

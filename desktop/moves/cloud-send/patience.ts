@@ -1,6 +1,7 @@
+import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
+import { isSilence, unanswered } from '../../cloud/sessions/unanswered.ts'
 import { stepAfter } from '../../ground/backoff.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
-import type { CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
 /** What a check waits before it asks again; after the last of them, always as long. */
 const WAITS_MS = [15_000, 30_000, 60_000, 120_000, 300_000] as const
@@ -10,24 +11,6 @@ const STALL_MS = 600_000
 const STOP_LOOK_MS = 5_000
 /** A pass waits out a restart, and no more. */
 const BLIPS_MS = [5_000, 15_000, 30_000, 60_000] as const
-const CAUSES_DEEP = 4
-
-/** Whether nothing answered, as against a refusal or a fault of the app's own. */
-export function unanswered(error: unknown): boolean {
-  let one = error
-  for (let depth = 0; depth <= CAUSES_DEEP && one instanceof Error; depth += 1) {
-    const { status, own } = one as Partial<CloudAnswer>
-    if (isSilence(one) || own === false || (Number.isInteger(status) && Number(status) >= 500)) return true
-    one = one.cause
-  }
-  return false
-}
-
-/** As `fetch` fails without a connection, when that breaks, and when time is up. Mistakes of the app are TypeErrors too. */
-export const isSilence = (error: unknown): boolean =>
-  error instanceof Error &&
-  (['TimeoutError', 'AbortError'].includes(error.name) ||
-    (error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message)))
 
 /** The answer, if it is a good one. What somebody in between said counts as no answer. */
 export function answered(

@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { aboutKind, itemKey, type PlanRow, type SendSummary } from './kinds.ts'
 import { createPass, FILES_STEP, summaryRoute } from './one-pass.ts'
 import { CloudSendError, type SendResult, unusable } from './outcome.ts'

@@ -1,6 +1,6 @@
+import { type CallOptions, readFile } from '../../cloud/sessions/owner-session.ts'
 import { readJson } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import { type CallOptions, readFile } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 import type { SendSource, TeamMove } from './pass.ts'
 import type { Passes } from './passes.ts'

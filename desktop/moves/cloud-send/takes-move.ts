@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { CloudSendError } from './outcome.ts'
 
 export const OUTDATED_FOR_MOVE = "My Cloud is updating. Your bots move there by themselves when it's done."

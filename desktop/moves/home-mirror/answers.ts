@@ -1,8 +1,8 @@
+import type { CallOptions, CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { isRecord } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { MARGIN_BYTES, NO_ROOM } from '../bot-moves/between-places/room-look.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { CallOptions, CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
 
 /** This computer's server, called as its owner. */
 export interface ServerHere {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { type OwnerSession, readFile } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, fittingItems } from '../../ground/forms.ts'
 import { ATTACHMENT_NAME, ATTACHMENT_ROUTE, NAMES_AT_ONCE } from '../cloud-send/chat-attachments.ts'
-import { type OwnerSession, readFile } from '../cloud-sessions/owner-session.ts'
 import { failedBy, type ServerHere } from './answers.ts'
 
 export interface BothSides {

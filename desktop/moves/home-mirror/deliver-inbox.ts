@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { listOf } from '../../cloud/clouds/forms.ts'
+import type { CloudAnswer } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, isRecord, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import { errorIn, failedBy, type ServerHere } from './answers.ts'
 import { type BothSides, bringAttachment, missingHere } from './attachments.ts'
 

@@ -1,4 +1,4 @@
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { anotherComputer } from './another-computer.ts'
 import { sessionHere, words } from './answers.ts'
 import { bringLate } from './attachments.ts'

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { wait } from '../../ground/clock.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import type { SendFailure } from '../cloud-send/outcome.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
 import { createFormerClouds } from './former-clouds.ts'
@@ -203,7 +203,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       let isHeard = false
       await Promise.race([free(), wait(clock, LEAVE_MS)])
       isLate = true
-      const session = !isHeard && (await mirror.meet()) && (await needs.lastSession())
+      const session = !isHeard && (await mirror.meet()) && (await needs.lastSession(origin))
       if (session) tellLater(session)
 
       async function free() {
@@ -323,7 +323,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (!shared || (shared.account === account && shared.origin === origin)) return
     const isSame = shared.account === account && formerOrigins.includes(shared.origin)
     // The sign-in there can't be renewed, and is kept from whoever asks for one at the new Cloud.
-    const last = !isSame && shared.account === account && (await needs.lastSession())
+    const last = !isSame && shared.account === account && (await needs.lastSession(shared.origin))
     const isLeft = last && (await leaveFormer(last))
     if (!isSame && !isLeft && turn.mode() === 'running') await letGo(last || shared.session)
     // It runs them until then, and nobody would afterwards while the new one doesn't answer.

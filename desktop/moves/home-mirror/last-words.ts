@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { wait } from '../../ground/clock.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import { LEASE_ROUTE } from './lease.ts'
 import type { HomeMirrorNeeds } from './needs.ts'
 

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { asleepAnswer } from '../../cloud/clouds/power-gate.ts'
+import { type OwnerSession, readAnswer } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import { type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import { errorIn, words } from './answers.ts'
 import type { Routines } from './turn.ts'
 

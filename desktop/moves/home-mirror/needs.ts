@@ -1,7 +1,7 @@
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { Clock, StartWatch } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { CloudSend } from '../cloud-send/cloud-send.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
 import type { OneHomeCloud, ThisComputer } from '../one-home/needs.ts'
 import type { ServerHere } from './answers.ts'
 import type { MirrorState } from './mirror-state.ts'
@@ -30,11 +30,8 @@ export interface HomeMirrorNeeds {
   /** Fails while there is no My Cloud, or the app can't sign in there. */
   session(): Promise<OwnerSession>
   /** The one that is open there, for the last words of an account that leaves. Nothing when there is none. */
-  lastSession(): Promise<OwnerSession | undefined>
-  /**
-   * The way to another Cloud of this account's that runs beside My Cloud, as one that was My Cloud before may. Its session
-   * is the same one until it is closed.
-   */
+  lastSession(origin: string): Promise<OwnerSession | undefined>
+  /** The way to another Cloud of this account's that runs beside My Cloud, as one that was My Cloud before may. */
   beside(origin: string): (() => Promise<OwnerSession>) | undefined
   /**
    * Signs in there once more after it has ended. "starting": soon; "withheld": the service has nothing of it for this

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import * as v from 'valibot'
 import type { CloudExport } from '../../cloud/cloud-account/opening.ts'
 import { listOf } from '../../cloud/clouds/forms.ts'
-import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
+import { type CloudAnswer, type OwnerSession, readAnswer } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { MANIFEST_WITHOUT_FILES } from '../cloud-send/check/manifest.ts'
@@ -12,7 +12,6 @@ import type { SendSummary } from '../cloud-send/kinds.ts'
 import { summaryRoute } from '../cloud-send/one-pass.ts'
 import { sentence } from '../cloud-send/outcome.ts'
 import { readSummary } from '../cloud-send/summary.ts'
-import { type CloudAnswer, type OwnerSession, readAnswer } from '../cloud-sessions/owner-session.ts'
 import { moversIn } from './known-there.ts'
 import type { BackupHome, BroughtHome, HeldThere, HomeHere } from './needs.ts'
 import { removeStaged, stageFile } from './staged-file.ts'
@@ -50,7 +49,7 @@ interface Staged extends HeldThere {
  * Brings what bots did at a Cloud home to this computer: as a backup that the Cloud makes of itself, put in place when
  * the app opens again. It holds for as long as the app runs.
  */
-export function createBackupHome({
+export function createBackupHome<There extends { readonly origin: string }>({
   grant,
   open,
   movedTo,
@@ -59,8 +58,9 @@ export function createBackupHome({
   folders,
   cameHome,
 }: {
-  readonly grant: () => Promise<CloudExport>
-  readonly open: (grant: CloudHomeGrant) => Promise<OwnerSession>
+  /** The way into that Cloud, or why there is none now. */
+  readonly grant: () => Promise<{ readonly grant: There } | Exclude<CloudExport, { readonly grant: unknown }>>
+  readonly open: (there: There) => Promise<OwnerSession>
   /** The address of the Cloud that the bots moved to. */
   readonly movedTo: () => string | undefined
   readonly local: Pick<HomeHere, 'call'>
@@ -84,9 +84,9 @@ export function createBackupHome({
     return staged
   }
 
-  async function take(grant: CloudHomeGrant): Promise<Staged> {
+  async function take(there: There): Promise<Staged> {
     await removeStaged(folders)
-    const session = await open(grant)
+    const session = await open(there)
     const password = randomBytes(24).toString('base64url')
     let file: string | undefined
     try {

@@ -1,4 +1,4 @@
-import { unanswered } from '../cloud-send/patience.ts'
+import { unanswered } from '../../cloud/sessions/unanswered.ts'
 
 /** In which a try of the move can fail. */
 export const FAILURE_PHASES = ['copy', 'freeze', 'final', 'check', 'switch'] as const

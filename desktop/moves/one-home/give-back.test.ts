@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createBlade } from '../../../test/support/cuts.ts'
 import { openTwoHomes } from '../../../test/support/home-between.ts'
-import type { OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 
 const LIST = 'workspaces/juno/list.txt'
 const MONTH = 30 * 24 * 3_600_000

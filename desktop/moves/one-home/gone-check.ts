@@ -5,6 +5,7 @@ const ASK_AGAIN_MS = 600_000
 type Gone = Extract<MovedTo, 'deleted' | 'ended'>
 
 /** Whether a Cloud that bots moved to is gone, by the service's word. One that is gone stays so. */
+export type GoneCheck = ReturnType<typeof createGoneCheck>
 export function createGoneCheck({
   ask,
   account,

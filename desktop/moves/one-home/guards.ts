@@ -88,7 +88,6 @@ async function anotherAccount(move: Move, look: Look) {
   const journal = move.journal.read()
   if (!isOthers(journal, look)) return false
   if (aboutPhase(journal.phase).frozen) await move.failed(otherAccount(move))
-  await move.needs.release()
   return true
 }
 

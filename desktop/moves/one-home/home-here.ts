@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { type CloudAnswer, readAnswer, readFile } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { MOST_BYTES, noAnswerHere } from '../cloud-send/source.ts'
-import { type CloudAnswer, readAnswer, readFile } from '../cloud-sessions/owner-session.ts'
 import type { BusyHere, FreezeMarker, HomeHere } from './needs.ts'
 
 const REQUEST_MS = 120_000

@@ -1,3 +1,4 @@
+import type { CallOptions, CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { BotMove } from '../bot-moves/move-record.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CheckOptions, SendOptions } from '../cloud-send/cloud-send.ts'
@@ -5,8 +6,7 @@ import type { SendSummary } from '../cloud-send/kinds.ts'
 import type { MirrorOptions } from '../cloud-send/mirror/mirror.ts'
 import type { SendOutcome } from '../cloud-send/outcome.ts'
 import type { CloudSendSnapshot } from '../cloud-send/snapshot.ts'
-import type { LeaseUser } from '../cloud-sessions/move-lease.ts'
-import type { CallOptions, CloudAnswer, OwnerSession } from '../cloud-sessions/owner-session.ts'
+import type { LeaseUser } from './move-lease.ts'
 
 /** The person's home to be, as the hosted service tells of it now; nothing while nobody is signed in. */
 export interface OneHomeCloud {
@@ -135,10 +135,8 @@ export interface OneHomeNeeds {
   readonly ownCopyBack?: () => Promise<unknown>
   /** It sleeps, and whoever asks it wakes it. */
   readonly asleep?: () => boolean
-  /** The target's owner session, kept from one step to the next. */
+  /** At the home that they move to. */
   session(): Promise<OwnerSession>
-  /** It is needed no longer. */
-  release(): Promise<void>
   readonly lease?: LeaseUser
   /** The person is asked which bots go: no first move starts. */
   readonly choosing?: () => Promise<boolean>

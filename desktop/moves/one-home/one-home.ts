@@ -187,15 +187,11 @@ export function createOneHome({
     }
   }
 
-  /** Turn and session are for others once no step needs them. */
+  /** The turn is for others once no step needs it. */
   async function letGo() {
     const now = journal.read()
     if (move.rest || (now && !now.paused && aboutPhase(now.phase).moving)) return
     await move.endTurn()
-    // A way home that is due looks again in a moment, and each new session costs one of the service's few codes.
-    const isDue = now?.phase === 'keeping' && waitLeft(now, clock.now()) === 0
-    if (isDue && needs.cloud()?.ready && !isOthers()) return
-    await needs.release()
   }
 
   function view(): object | null {

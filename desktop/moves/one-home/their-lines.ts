@@ -1,5 +1,5 @@
+import type { CloudAnswer } from '../../cloud/sessions/owner-session.ts'
 import { readCloudBots } from '../bot-moves/cloud-bots.ts'
-import type { CloudAnswer } from '../cloud-sessions/owner-session.ts'
 import type { Move } from './move.ts'
 import { computerName } from './this-computer.ts'
 

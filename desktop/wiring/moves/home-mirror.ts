@@ -8,8 +8,6 @@ import { readPlaceMove } from '../../moves/bot-moves/between-places/place-move.t
 import { readMoves } from '../../moves/bot-moves/move-record.ts'
 import { moveTeams } from '../../moves/bot-moves/move-teams.ts'
 import type { CloudSend } from '../../moves/cloud-send/cloud-send.ts'
-import type { KeptSession } from '../../moves/cloud-sessions/kept-session.ts'
-import type { CloudTarget } from '../../moves/cloud-sessions/owner-session.ts'
 import { withRoom } from '../../moves/home-mirror/answers.ts'
 import { createHomeMirror } from '../../moves/home-mirror/home-mirror.ts'
 import { openMirrorState } from '../../moves/home-mirror/mirror-state.ts'
@@ -22,22 +20,18 @@ import type { OneHome } from '../../moves/one-home/one-home.ts'
 import { computerName } from '../../moves/one-home/this-computer.ts'
 import type { Account } from '../account.ts'
 
-/** A quit waits so long for this computer's bots to stop, for My Cloud to hear of it, and for the app to sign out there. */
+/** A quit waits so long for this computer's bots to stop, and for My Cloud to hear of it. */
 const REST_MS = 1_000
 const LET_GO_MS = 3_000
-const SIGN_OUT_MS = 1_000
 
 /** This computer and My Cloud share the person's bots. */
 export function wireHomeMirror({
   home,
   send,
   local,
-  session,
-  beside,
   ended,
   account,
   cloud,
-  target,
   shared,
   waiting,
   toServer,
@@ -57,12 +51,9 @@ export function wireHomeMirror({
   readonly home: OneHome
   readonly send: CloudSend
   readonly local: HomeHere
-  readonly session: KeptSession
-  readonly beside: HomeMirrorNeeds['beside']
   readonly ended: HomeMirrorNeeds['ended']
   readonly account: Account
   readonly cloud: () => OneHomeCloud | null
-  readonly target: () => CloudTarget | undefined
   /** Another account waits on this computer. */
   readonly shared: () => boolean
   /** Those that do, with their places. */
@@ -87,6 +78,7 @@ export function wireHomeMirror({
 }) {
   const [chosen, single] = [file('bot-moves.json'), file('place-moves.json')]
   const state = openMirrorState({ file: file('home-mirror.json'), folder })
+  const { sessions } = account
   const areStrangers = () => state.areStrangers(cloud()?.account)
   const mirror = createHomeMirror({
     active: ({ on, known }) =>
@@ -98,7 +90,7 @@ export function wireHomeMirror({
         mirrors: on,
         mirrored: known || state.areOf(cloud()?.account),
         ownCopy: ownCopy(),
-        origin: target()?.origin ?? null,
+        origin: sessions.myCloud()?.origin ?? null,
         chosen: toServer() || readMoves(chosen.read()).length > 0,
         shared: shared() || state.knowsOther(cloud()?.account),
         strangers: areStrangers(),
@@ -110,13 +102,16 @@ export function wireHomeMirror({
     inUse: cloud,
     askService: async () => account.client()?.refresh(),
     async session() {
-      const mine = target()
+      const mine = sessions.myCloud()
       if (!mine) throw new Error('This computer has no My Cloud yet.')
-      return session.at(mine)
+      return sessions.at(mine, 'mirror')
     },
-    lastSession: session.giveAway,
+    lastSession: (origin) => sessions.giveAway(origin, 'mirror'),
     // What the bots do where they live goes on there, whatever stands in the copy here.
-    beside: (origin) => (awayIn(home.journal()) ? undefined : beside(origin)),
+    beside(origin) {
+      const other = awayIn(home.journal()) ? undefined : sessions.otherCloud(origin)
+      return other && (() => sessions.at(other, 'mirror'))
+    },
     // Where the bots lived there, all of it comes home.
     ended: async (origin) => ((home.journal()?.phase ?? 'back') === 'back' ? ended(origin) : 'starting'),
     local: withRoom(local, freeBytes),
@@ -190,8 +185,8 @@ export function wireHomeMirror({
     },
     async leave() {
       await mirror.leave().catch((error) => log(`home mirror: ${reasonOf(error)}`))
-      // Nothing else is asked there in the name of somebody who has left.
-      void session.end()
+      // Nothing else is asked at a Cloud in the name of somebody who has left.
+      void sessions.end()
     },
     close() {
       closing ??= mirror.close()
@@ -201,8 +196,6 @@ export function wireHomeMirror({
       await Promise.race([closing?.stopped, wait(realClock, REST_MS)])
       await endServer()
       await Promise.race([closing?.letGo(), wait(realClock, LET_GO_MS)])
-      // A silent My Cloud would keep the app from ending, and from opening again.
-      await Promise.race([session.end(), wait(realClock, SIGN_OUT_MS)])
     },
   }
 }

@@ -1,17 +1,16 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '../../../platform/shell.ts'
-import { type CloudExport, isForAnother } from '../../cloud/cloud-account/opening.ts'
+import { isForAnother } from '../../cloud/cloud-account/opening.ts'
 import type { CloudHomeGrant } from '../../cloud/clouds/pairing-grant.ts'
+import { openOwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { CloudSend } from '../../moves/cloud-send/cloud-send.ts'
-import { openOwnerSession } from '../../moves/cloud-sessions/owner-session.ts'
 import { createBackupHome } from '../../moves/one-home/backup-home.ts'
 import type { HomeHere } from '../../moves/one-home/needs.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import type { Account } from '../account.ts'
 
 const FOLDER = 'marlzelk-one-home'
-const END_LABEL = 'Bring My Cloud home'
 
 /** How what bots did on My Cloud comes home to this computer. */
 export function wireHomecoming({
@@ -36,13 +35,11 @@ export function wireHomecoming({
     if (!client) throw new Error('Sign in to Zelk Cloud first.')
     return client
   }
-  const open = (label: string) => (grant: CloudHomeGrant) =>
+  const openEnded = (grant: CloudHomeGrant) =>
     openOwnerSession(
       { origin: grant.origin, grant: async () => grant },
-      { fetch: profiles.get().fetch, label, background: false },
+      { fetch: profiles.get().fetch, label: 'Bring My Cloud home', background: false },
     )
-  const bringing = (label: string, grant: () => Promise<CloudExport>) =>
-    createBackupHome({ ...here, folders, grant, open: open(label) })
   async function exported() {
     const id = await installation()
     return signedIn().exportHome(id === null ? {} : { installation: id })
@@ -50,7 +47,7 @@ export function wireHomecoming({
 
   return {
     /** My Cloud ended: the service starts it once more for this. */
-    again: bringing(END_LABEL, exported),
+    again: createBackupHome({ ...here, folders, grant: exported, open: openEnded }),
     /** The same for a computer that shared its bots with it. */
     async ended(origin: string) {
       const answer = await exported().catch((error) => {
@@ -60,12 +57,18 @@ export function wireHomecoming({
       if ('starting' in answer) return 'starting'
       if ('deleted' in answer) return 'gone'
       if ('notHeld' in answer || answer.grant.origin !== origin) return 'withheld'
-      return open(END_LABEL)(answer.grant)
+      return openEnded(answer.grant)
     },
     /** My Cloud goes on, and the person keeps the bots here. */
-    keepHome: bringing("Bring this computer's bots home", async () => {
-      if (!account.myCloud()) throw new Error('This computer has no My Cloud yet.')
-      return { grant: await signedIn().pairHome() }
+    keepHome: createBackupHome({
+      ...here,
+      folders,
+      async grant() {
+        const mine = account.sessions.myCloud()
+        if (!mine) throw new Error('This computer has no My Cloud yet.')
+        return { grant: mine }
+      },
+      open: (mine) => account.sessions.at(mine, 'home'),
     }),
   }
 }

@@ -1,5 +1,6 @@
 import type { WaitingAccount } from '../../cloud/accounts/account-circles.ts'
-import { runSteps } from '../../ground/steps.ts'
+import { realClock, wait } from '../../ground/clock.ts'
+import { reasonOf, runSteps } from '../../ground/steps.ts'
 import type { PlacesTogether } from '../../places/places-together/places-together.ts'
 import type { Everywhere } from '../everywhere.ts'
 import { wireBotLinks } from './bot-links.ts'
@@ -9,6 +10,10 @@ import { wireOwnHome } from './own-home.ts'
 import { wirePlaceMoves } from './place-moves.ts'
 import { wireTeamMoves } from './team-moves.ts'
 import { wireTwoPlaces } from './two-places.ts'
+
+/** A quit waits so long for Clouds that don't answer. */
+const LET_GO_MS = 2_000
+const SIGN_OUT_MS = 1_000
 
 /** Bots on their way, all together or one by one, and the links between those that live apart. */
 export function wireMoves(
@@ -71,7 +76,16 @@ export function wireMoves(
     comingHome: toCloud.comingHome,
     aboutToLeave: toCloud.aboutToLeave,
     leaving: toCloud.leaving,
-    endServer: toCloud.endServer,
+    /**
+     * Ends this computer's server. Bots on their way go on where they were, and the app signs out at Clouds last: until then
+     * it has something to say there.
+     */
+    async endServer(end: () => Promise<unknown>) {
+      const letGo = Promise.all([intoTeams.letGo(), single.letGo()]).catch((error) => log(`moves: ${reasonOf(error)}`))
+      await Promise.race([letGo, wait(realClock, LET_GO_MS)])
+      await toCloud.endServer(end)
+      await Promise.race([needs.account.sessions.end(), wait(realClock, SIGN_OUT_MS)])
+    },
     /** Who looks again at what has changed, in order. */
     placesChanged: single.look,
     serverReady: () =>
@@ -101,6 +115,5 @@ export function wireMoves(
       { name: 'bots in two places', run: twoPlaces.close },
       { name: 'links between bots', run: links.close },
     ],
-    stops: [intoTeams.stop, toCloud.stop, single.stop],
   }
 }

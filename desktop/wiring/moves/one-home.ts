@@ -6,9 +6,6 @@ import type { Guard } from '../../pages/senders/local-origin.ts'
 import { wireBotsAlone } from './bots-alone.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
-/** A quit waits so long for My Cloud to sign the move out. */
-const SIGN_OUT_MS = 3_000
-
 /** The person's bots on their way to My Cloud. */
 export function wireOneHome(needs: MovesNeeds) {
   const { shell, path, senders, account, log } = needs
@@ -108,7 +105,6 @@ export function wireOneHome(needs: MovesNeeds) {
       closed = true
       opened()?.close()
     },
-    stop: { name: 'session of a move', run: () => opened()?.session.end(), limitMs: SIGN_OUT_MS },
     aboutToLeave: async () => opened()?.mirror.aboutToLeave(),
     /** The account leaves: its Cloud and this computer run the bots by themselves from now on. */
     leaving: async () => opened()?.mirror.leave(),

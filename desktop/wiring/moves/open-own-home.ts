@@ -68,7 +68,6 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
         if (!place) throw new Error(t('native.lend.moveWaiting'))
         await lending().lendProjects(folders, place)
       },
-      release: async () => {},
       // Bots that came from there by themselves left lines that lead to this computer.
       installation: createThisComputer({ local: needs.local }).installation,
       // The server needn't know more of it.

@@ -1,12 +1,10 @@
+import type { CloudTarget } from '../../cloud/sessions/owner-session.ts'
 import { createPersonsPlaces } from '../../moves/bot-moves/between-places/persons-places.ts'
 import type { PlaceMove } from '../../moves/bot-moves/between-places/place-move.ts'
 import { createPlaceMovePages } from '../../moves/bot-moves/between-places/place-move-pages.ts'
 import { createPlaceMoves, type SharedBots } from '../../moves/bot-moves/between-places/place-moves.ts'
 import { freeCopy } from '../../moves/bot-moves/shared-bot.ts'
 import { createSendRecords } from '../../moves/cloud-send/send-records.ts'
-import { createKeptSession } from '../../moves/cloud-sessions/kept-session.ts'
-import { openOwnerSession } from '../../moves/cloud-sessions/owner-session.ts'
-import { sparingCodes } from '../../moves/cloud-sessions/spare-codes.ts'
 import { createHomeHere } from '../../moves/one-home/home-here.ts'
 import { moveFile } from '../../moves/one-home/move-file.ts'
 import { oneHomeCloud } from '../../moves/one-home/one-home-cloud.ts'
@@ -50,25 +48,17 @@ export function openPlaceMoves({
   const blocked = () => table.waitsFor('place') !== undefined
   const request = clean.realCopy(localServer.request)
   const local = createHomeHere({ request, holding: clean.holding })
-  const session = createKeptSession({
-    // A bot on its way asks for My Cloud again and again.
-    open: sparingCodes(
-      (target) => openOwnerSession(target, { fetch, label: 'Move to this computer', background: false }),
-      { fetch },
-    ),
-  })
+  const sessionAt = (cloud: CloudTarget) => account.sessions.at(cloud, 'home')
   function myCloud() {
-    const client = account.client()
-    const { origin, verified, ready, ended } = oneHomeCloud(client?.state()) ?? {}
-    return client && origin && verified && ready && !ended ? { origin, grant: () => client.pairHome() } : undefined
+    const { verified, ready, ended } = oneHomeCloud(account.client()?.state()) ?? {}
+    return verified && ready && !ended ? account.sessions.myCloud() : undefined
   }
   /** For the copies of bots that leave this computer, or come back. */
-  const copies = session.user()
   async function withCopies() {
     const { isAnothers, isSharing } = await shared()
     if (isAnothers()) throw new Error('The copy is on the Cloud of another account.')
     const target = myCloud()
-    if (target) return copies.open(target)
+    if (target) return sessionAt(target)
     if (isSharing()) throw new Error('My Cloud did not answer.')
     return undefined
   }
@@ -90,7 +80,7 @@ export function openPlaceMoves({
     installation: createThisComputer({ local }).installation,
     own,
     myCloud,
-    session: session.user(),
+    sessionAt,
     fetch,
     cookieFetch: cookieRequests.fetch,
     log,
@@ -127,8 +117,6 @@ export function openPlaceMoves({
       else if (to.key === 'computer') await freeCopies(move)
     },
     onChange() {
-      if (!moves.moving().some(({ from }) => from.key === 'cloud')) void ends.letGoOfCloud()
-      if (!moves.moving().length) void copies.release()
       const page = mainWindow.current()?.page
       if (URL.parse(page?.url() ?? '')?.origin === mainWindow.localOrigin()) page?.send('place-move:changed')
     },
@@ -152,5 +140,5 @@ export function openPlaceMoves({
       return false
     }
   }
-  return { moves, pages, livesAt, end: session.end }
+  return { moves, pages, livesAt }
 }

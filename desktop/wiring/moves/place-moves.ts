@@ -4,8 +4,6 @@ import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { PlaceMovesNeeds } from './open-place-moves.ts'
 
-/** A quit waits so long for My Cloud to sign a move out. */
-const SIGN_OUT_MS = 2_500
 const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] as const
 
 /** Single bots on their way between this computer and the person's other places. */
@@ -56,13 +54,7 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds) {
     look() {
       if (opening() || existsSync(journal)) goOn().catch((error) => log(`place move: ${reasonOf(error)}`))
     },
-    stop: {
-      name: 'bots between places',
-      async run() {
-        opened()?.moves.close()
-        await opened()?.end()
-      },
-      limitMs: SIGN_OUT_MS,
-    },
+    /** The app ends. */
+    letGo: async () => opened()?.moves.letGoAndClose(),
   }
 }

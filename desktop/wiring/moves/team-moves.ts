@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { Sender } from '../../../platform/hub.ts'
+import type { CloudTarget } from '../../cloud/sessions/owner-session.ts'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { SharedHere } from '../../moves/bot-moves/into-team.ts'
@@ -7,9 +8,6 @@ import { TEAM_CHANNELS } from '../../moves/bot-moves/team-channels.ts'
 import type { ConfirmWords } from '../../moves/bot-moves/team-pages.ts'
 import type { MoveLine } from '../../moves/cloud-send/send-pages.ts'
 import type { Everywhere } from '../everywhere.ts'
-
-/** A quit waits so long for My Cloud to sign a move out. */
-const SIGN_OUT_MS = 2_500
 
 /** Bots of My Cloud's on their way into teams. */
 export function wireTeamMoves({
@@ -37,7 +35,6 @@ export function wireTeamMoves({
       { createTeamPages },
       { moveFile },
       { createSendRecords },
-      { openOwnerSession },
       { openMoveTable },
       { isOnTheWay },
     ] = await Promise.all([
@@ -45,22 +42,21 @@ export function wireTeamMoves({
       import('../../moves/bot-moves/team-pages.ts'),
       import('../../moves/one-home/move-file.ts'),
       import('../../moves/cloud-send/send-records.ts'),
-      import('../../moves/cloud-sessions/owner-session.ts'),
       import('./move-table.ts'),
       import('../../moves/one-home/phases.ts'),
     ])
     const { fetch } = profiles.get()
     const table = openMoveTable({ path, log })
     const toCloud = moveFile({ path: path('one-home.json'), log })
-    function myCloud() {
-      const [origin, client] = [account.myCloud(), account.client()]
-      return origin && client ? { origin, grant: () => client.pairHome() } : undefined
-    }
+    const { myCloud, teamCloud, at } = account.sessions
+    const sessionAt = (cloud: CloudTarget) => at(cloud, 'team')
     const moves = createTeamMoves({
       journal: moveFile({ path: path('team-moves.json'), log }),
       records: createSendRecords({ path: path('team-move-send.json'), log }),
       account: account.client,
       myCloud,
+      teamCloud,
+      sessionAt,
       shared,
       isGone: async (move) => (await shared()).isGone(move),
       elsewhere: (bot) => table.elsewhere('team', bot),
@@ -72,9 +68,9 @@ export function wireTeamMoves({
     const pages = createTeamPages({
       moves,
       state: () => account.client()?.state(),
-      openMyCloud(label) {
-        const target = myCloud()
-        return target && openOwnerSession(target, { fetch, label, background: false })
+      openMyCloud() {
+        const mine = myCloud()
+        return mine && sessionAt(mine)
       },
       confirm,
       openTeam,
@@ -125,6 +121,7 @@ export function wireTeamMoves({
       if (opening() || (isSignedIn && existsSync(path('team-moves.json'))))
         goOn().catch((error) => log(`team move: ${reasonOf(error)}`))
     },
-    stop: { name: 'bots into teams', run: () => opened()?.moves.close(), limitMs: SIGN_OUT_MS },
+    /** The app ends. */
+    letGo: async () => opened()?.moves.letGoAndClose(),
   }
 }

@@ -1,3 +1,4 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { isRecord } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import { fileBot } from '../../cloud-send/bot-file.ts'
@@ -5,7 +6,6 @@ import { MOVE_BOT_PARTS } from '../../cloud-send/kinds.ts'
 import { ACCESS, withoutRights } from '../../cloud-send/rights.ts'
 import { type AskSource, jsonOf } from '../../cloud-send/source.ts'
 import { readSummary } from '../../cloud-send/summary.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { OtherEnd } from './move-place.ts'
 import { CHATS_BYTES, createRoomLook, NO_ROOM } from './room-look.ts'
 

@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../../one-home/automations.ts'
 import { type BotSendNeeds, createBotSend } from './bot-send.ts'
 import { createBothEnds, type End, refused } from './both-ends.ts'

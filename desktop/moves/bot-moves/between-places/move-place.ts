@@ -1,10 +1,10 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
+import { unanswered } from '../../../cloud/sessions/unanswered.ts'
 import { type Sending, send } from '../../../ground/requests.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey, ServerBehind } from '../../../places/places-together/listed-bots.ts'
 import { type OwnServerNeeds, openServerSession, sessionOver } from '../../../places/servers/own-server.ts'
 import type { ServerRequest } from '../../../this-computer/workspaces/real-copy.ts'
-import { unanswered } from '../../cloud-send/patience.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { Gate } from './gate.ts'
 
 /** A place as another one names it, in a hold and in the line that leads there. */

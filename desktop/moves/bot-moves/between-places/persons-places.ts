@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { type Clock, realClock } from '../../../ground/clock.ts'
+import type { CloudTarget, OwnerSession } from '../../../cloud/sessions/owner-session.ts'
+import type { Clock } from '../../../ground/clock.ts'
 import { cleaner } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import type { Fetch } from '../../../ground/requests.ts'
@@ -9,13 +10,10 @@ import type { NativeText } from '../../../ground/words/native-text.ts'
 import { isServerKey, type OwnServers, type PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import { identity } from '../../../places/places-together/who-answers.ts'
 import type { ServerRequest } from '../../../this-computer/workspaces/real-copy.ts'
-import type { CloudTarget, OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { HomeHere } from '../../one-home/needs.ts'
 import { cloudPlace, computerPlace, type MovePlace, serverPlace, unreachable } from './move-place.ts'
 
 const NAME_MAX = 80
-/** A page that asked about a bot of My Cloud's often moves it next, and each sign-in there costs a code. */
-const KEPT_MS = 120_000
 
 /** Whatever else a place calls itself: it names a file here. */
 const description = cleaner(v.object({ environmentId: identity }))
@@ -30,8 +28,7 @@ interface PersonsPlacesNeeds {
   readonly own: Pick<OwnServers, 'places' | 'place' | 'proved' | 'look'>
   /** Nothing unless My Cloud is ready and theirs by the service's word of now. */
   readonly myCloud: () => CloudTarget | undefined
-  /** One session there for all that needs it. */
-  readonly session: { open(target: CloudTarget): Promise<OwnerSession>; release(): Promise<void> }
+  readonly sessionAt: (cloud: CloudTarget) => Promise<OwnerSession>
   readonly fetch: Fetch
   readonly cookieFetch: Fetch
   readonly clock?: Clock
@@ -46,15 +43,13 @@ export function createPersonsPlaces({
   installation,
   own,
   myCloud,
-  session,
-  clock = realClock,
+  sessionAt,
   log,
   ...net
 }: PersonsPlacesNeeds) {
   const { t } = net
   let self: MovePlace | undefined
   let cloud: { readonly origin: string; readonly place: MovePlace } | undefined
-  let keptUntil = 0
 
   const reading = {
     computer: once(async () => {
@@ -76,7 +71,7 @@ export function createPersonsPlaces({
       const open = async () => {
         const now = myCloud()
         if (now?.origin !== origin) throw unreachable(t('native.placeMove.unreachable', { place: name }))
-        return session.open(now)
+        return sessionAt(now)
       }
       const { body } = await (await open()).call('GET', DESCRIPTOR)
       const { environmentId } = description(body) ?? {}
@@ -124,15 +119,6 @@ export function createPersonsPlaces({
       return known(key)
     },
     hasCloud: () => myCloud() !== undefined,
-    /** The session at My Cloud may be needed again soon. */
-    keepCloud() {
-      keptUntil = clock.now() + KEPT_MS
-      clock.after(KEPT_MS, () => void session.release())
-    },
-    /** Nothing moves from My Cloud any more. */
-    async letGoOfCloud() {
-      if (clock.now() >= keptUntil) await session.release()
-    },
   }
 }
 export type PersonsPlaces = ReturnType<typeof createPersonsPlaces>

@@ -48,7 +48,7 @@ test('the page hears which servers take a bot, and why one doesn’t, before any
     ...{ ...net, request, local, own },
     installation: async () => 'pc',
     myCloud: () => undefined,
-    session: { open: () => Promise.reject(new Error('no Cloud')), release: async () => {} },
+    sessionAt: () => Promise.reject(new Error('no Cloud')),
   })
   const moves = house.start({ place: places.place })
   t.after(moves.close)

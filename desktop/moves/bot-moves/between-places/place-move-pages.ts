@@ -197,7 +197,6 @@ export function createPlaceMovePages({
         }
       )
     } finally {
-      if (key === 'cloud') places.keepCloud()
     }
   }
   async function ask(place: MovePlace, route: string): Promise<unknown> {

@@ -1,3 +1,4 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { type Clock, realClock } from '../../../ground/clock.ts'
 import type { JsonFile } from '../../../ground/json-file.ts'
 import type { Log } from '../../../ground/log.ts'
@@ -6,7 +7,6 @@ import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
 import type { Progress } from '../../cloud-send/snapshot.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { createMoveEngine, type MoveEngineNeeds, type Verdict } from '../move-engine.ts'
 import { type BotMove, ID, readMoves } from '../move-record.ts'
 import { goOn } from '../move-table.ts'
@@ -180,6 +180,10 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
 
   let closed = false
   let unwatch: (() => void) | undefined
+  function stopWatching() {
+    closed = true
+    unwatch?.()
+  }
   function watch() {
     if (closed || unwatch || all().every(({ phase }) => phase === 'done')) return
     unwatch = clock.after(WATCH_MS, () => {
@@ -263,9 +267,12 @@ export function createPlaceMoves(needs: PlaceMovesNeeds) {
       await engine.kick()
     },
     close() {
-      closed = true
-      unwatch?.()
+      stopWatching()
       engine.close()
+    },
+    letGoAndClose() {
+      stopWatching()
+      return engine.letGoAndClose()
     },
     /** Begins a move. Fails at once when it can't be, and settles when it stands. */
     start(bot: BotMove['bot'], { to: toKey, from: fromKey = 'computer' }: { to: PlaceKey; from?: PlaceKey }) {

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { cleaner } from '../../../ground/forms.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 
 /** What a place keeps free beyond all that comes. */
 export const MARGIN_BYTES = 256 * 1024 ** 2

@@ -4,7 +4,7 @@ import { type TestContext, test } from 'node:test'
 import type { RunningPlace } from '../../../../server/machine.ts'
 import { contentOf } from '../../../../server/workspace/content.ts'
 import { sendBetween } from '../../../../test/support/send-between.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { ITEM_CARRIERS } from './carriers.ts'
 
 const none = async () => {}

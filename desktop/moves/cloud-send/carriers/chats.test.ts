@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { contentOf } from '../../../../server/workspace/content.ts'
 import { passBetween } from '../../../../test/support/pass-between.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import type { Pass } from '../pass.ts'
 import { CHAT_CARRIERS } from './carriers.ts'
 

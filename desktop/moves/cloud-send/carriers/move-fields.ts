@@ -1,5 +1,5 @@
+import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import { isRecord } from '../../../ground/forms.ts'
-import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { itemKey, MOVE_BOT_PARTS } from '../kinds.ts'
 import { COPIES_ROUTE, readCopy } from '../own-copy.ts'
 import type { Pass } from '../pass.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { passBetween } from '../../../../test/support/pass-between.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import type { PlanRow, SendItem } from '../kinds.ts'
 import { sendConversationSettings } from './conversation-settings.ts'
 import { sendMemory } from './memory.ts'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import { cleaner, fittingEntries } from '../../../ground/forms.ts'
-import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { CloudSendError, refusedError, sentence } from '../outcome.ts'
 import type { Carry, Pass } from '../pass.ts'
 import { choiceThere } from './bot-choice.ts'

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { listOf } from '../../../cloud/clouds/forms.ts'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { SendSource } from '../pass.ts'
 import { answered, type Patience } from '../patience.ts'
 import { IDS_AT_ONCE, type RowIds, rowIds } from '../row-ids.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import * as v from 'valibot'
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import type { SendSource } from '../pass.ts'
 import { answered } from '../patience.ts'
 

@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../../one-home/automations.ts'
 import { carryThings, THINGS } from '../carry-things.ts'
 import { aboutKind, itemKey, type SendItem, type SendSummary } from '../kinds.ts'

@@ -1,5 +1,5 @@
+import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
-import type { OwnerSession } from '../../cloud-sessions/owner-session.ts'
 import { FILES_ROUTE, readFiles } from '../bot-file.ts'
 import { sendMemoryOf } from '../carriers/memory.ts'
 import { createPass, FILES_STEP } from '../one-pass.ts'

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import { isWithin } from '../../../ground/clock.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { sentence } from '../../cloud-send/outcome.ts'
-import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import type { Move } from '../move.ts'
 import type { Rest } from './try.ts'
 

@@ -1,6 +1,6 @@
+import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import { readCloudBots } from '../../bot-moves/cloud-bots.ts'
 import { copyAt } from '../../bot-moves/shared-bot.ts'
-import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
 import { switchOn } from '../automations.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { Move } from '../move.ts'

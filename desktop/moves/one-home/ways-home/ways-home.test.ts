@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { HOUR, MINUTE, madeUpMove, missing, NOON } from '../../../../test/support/made-up-move.ts'
 import { CloudRequestFailure } from '../../../cloud/cloud-account/service-requests.ts'
-import type { CloudAnswer } from '../../cloud-sessions/owner-session.ts'
+import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import type { OneHomeJournal } from '../journal.ts'
 import type { BackupHome, HomeHere, OneHomeCloud, OneHomeNeeds } from '../needs.ts'
 
@@ -210,29 +210,6 @@ test('nobody is taken out of another workspace here for a try that could only wa
   state.there = {}
   await clock.pass(MINUTE)
   assert.equal(taken, 1)
-})
-
-test('a way home that waits for bots at work signs in to My Cloud once: the service has few codes, also for the person', async () => {
-  const { start, state, session, clock } = movedAway()
-  state.there = { bots: [{ id: 'b1', busy: true }] }
-  let signIns = 0
-  let isIn = false
-  await start({
-    async session() {
-      if (!isIn) signIns += 1
-      isIn = true
-      return session
-    },
-    async release() {
-      isIn = false
-    },
-  }).keep(true)
-  await clock.pass(10 * MINUTE)
-  assert.equal(signIns, 1)
-  state.status = { [REST]: 409 }
-  state.there = {}
-  await clock.pass(MINUTE)
-  assert.equal(isIn, false, 'the next try is due in an hour')
 })
 
 test('My Cloud rests for a few minutes at most, and its backup counts only if it rested all the time', async () => {

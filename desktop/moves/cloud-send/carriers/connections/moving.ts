@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import type { CloudAnswer } from '../../../../cloud/sessions/owner-session.ts'
 import { isRecord } from '../../../../ground/forms.ts'
-import type { CloudAnswer } from '../../../cloud-sessions/owner-session.ts'
 import { CloudSendError, isFinal, refusedError } from '../../outcome.ts'
 import type { PassBefore, SendSource } from '../../pass.ts'
 import type { Connection, ConnectionList } from './listing.ts'

@@ -1,6 +1,6 @@
+import type { OwnerSession } from '../../../../cloud/sessions/owner-session.ts'
 import { type Clock, realClock, wait } from '../../../../ground/clock.ts'
 import { isRecord } from '../../../../ground/forms.ts'
-import type { OwnerSession } from '../../../cloud-sessions/owner-session.ts'
 import { CloudSendError, failureOf } from '../../outcome.ts'
 import type { PassBefore } from '../../pass.ts'
 import { carryConnectedApps } from './connected-apps.ts'

@@ -32,12 +32,6 @@ test('a Cloud that lets nobody in costs one code in two minutes, and a network t
   fails = new Error('No network.')
   for (let asked = 0; asked < 3; asked += 1) await assert.rejects(open(target), { message: 'Not ready.' })
   assert.equal(codes, 4)
-  fails = Object.assign(new Error('Too many.'), { status: 429, retryAfter: 86_400 })
-  for (const wait of [0, 599_000, 1_000]) {
-    await clock.pass(wait)
-    await assert.rejects(open(target), { message: 'Not ready.' })
-  }
-  assert.equal(codes, 6)
 })
 
 test('a Cloud that was starting again is signed in to as soon as it answers, with one more code', async () => {

@@ -94,7 +94,8 @@ export function sessionWith(token: string, origin: string, needs: Omit<Needs, 'l
         silenceMs: timeoutMs || REQUEST_MS,
       }),
     async close() {
-      await session.call('POST', '/api/auth/logout', {})
+      // Nobody waits for that.
+      await signed('/api/auth/logout', { method: 'POST', json: {}, headers: BACKGROUND_HEADERS, ...within(REQUEST_MS) })
     },
   }
   return session

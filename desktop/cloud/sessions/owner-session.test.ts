@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
-import { unanswered } from '../cloud-send/patience.ts'
 import { type CloudTarget, openOwnerSession, type SessionKind } from './owner-session.ts'
+import { unanswered } from './unanswered.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'sessions-'))
 const clock = createMadeUpClock()
@@ -49,7 +49,7 @@ test('a session is its owner’s at one Cloud until it signs out, and counts as 
       `POST /api/auth/pair nobody ${mark}`,
       `GET /api/config owner ${mark}`,
       `GET /api/config owner ${mark}`,
-      `POST /api/auth/logout owner ${mark}`,
+      'POST /api/auth/logout owner 1',
       `GET /api/config nobody ${mark}`,
     ])
   }

@@ -1,9 +1,8 @@
 import * as v from 'valibot'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
-import type { OwnerSession } from './owner-session.ts'
-import { createSharedUse } from './shared-use.ts'
 
 /** The Cloud keeps a turn for ten minutes after each ask. */
 const RENEW_MS = 180_000
@@ -33,7 +32,7 @@ export function createMoveLease({
   readonly clock?: Clock
   readonly log: Log
 }) {
-  const use = createSharedUse()
+  const moving = new Set<object>()
   let held: string | undefined
   let name = ''
   let stopRenewing = () => {}
@@ -43,13 +42,13 @@ export function createMoveLease({
     held: () => held !== undefined,
     /** One of this computer's moves. The turn goes to the next computer once the last of them has let go. */
     user(): LeaseUser {
-      const mine = use.join()
+      const me = {}
       return {
         async take() {
-          const me = await holder()
-          if (!me) return null
+          const id = await holder()
+          if (!id) return null
           name = (await label().catch(() => '')).trim().slice(0, NAME_MAX) || name
-          const answer = await ask({ holder: me, label: name })
+          const answer = await ask({ holder: id, label: name })
           if (answer.own && answer.status === 409) {
             stopRenewing()
             held = undefined
@@ -57,19 +56,19 @@ export function createMoveLease({
           }
           // A Cloud that knows no turns lets everybody go on.
           if (!answer.ok) return null
-          mine.begin()
+          moving.add(me)
           if (held === undefined) renewLater()
-          held = me
+          held = id
           return null
         },
         async release() {
-          if (!mine.end()) return
-          const me = held
+          if (!moving.delete(me) || moving.size > 0) return
+          const id = held
           held = undefined
           stopRenewing()
           // One that is still on its way would take the turn back.
           await renewal
-          if (me) await ask({ holder: me, release: true }).catch(() => {})
+          if (id) await ask({ holder: id, release: true }).catch(() => {})
         },
       }
     },
