@@ -43,6 +43,15 @@ export function heldBot(
   const refuse = ({ body, status }: CloudAnswer, fallback: string) =>
     Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })
 
+  /** Another computer of the person's may hold it, for a way of its own. */
+  async function isOurs() {
+    const answer = await ask('GET')
+    if (answer.own && answer.status === 404) return false
+    if (!answer.ok) throw refuse(answer, `status ${answer.status}`)
+    const { movedTo } = Object(answer.body)
+    return movedTo?.state === 'moving' && movedTo.team?.id === team.id
+  }
+
   return {
     async hold() {
       const answer = await ask('POST', 'moving')
@@ -52,6 +61,7 @@ export function heldBot(
       return { held: movedTo.held ?? [] }
     },
     async letGo() {
+      if (!(await isOurs())) return
       const answer = await ask('DELETE')
       // A bot that was deleted there is held by nobody.
       const isDeleted = answer.own && answer.status === 404

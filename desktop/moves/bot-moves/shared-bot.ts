@@ -30,8 +30,9 @@ export function leavesBoth(
       return 'busy' in theirs ? theirs : { held: [...new Set([...mine.held, ...theirs.held])] }
     },
     async letGo() {
-      await here.letGo()
-      await onMyCloud.letGo()
+      // Where one side says nothing, the other one goes on with the bot.
+      const ends = await Promise.allSettled([here.letGo(), onMyCloud.letGo()])
+      for (const end of ends) if (end.status === 'rejected') throw end.reason
     },
     async leaveLine() {
       await here.leaveLine()
@@ -69,7 +70,7 @@ export function sharedCopy(
   return {
     hold: async () => (isLeft(await stands()) ? { held: [] } : copy.hold()),
     async letGo() {
-      if ((await stands()) === 'held') await copy.letGo()
+      if (await side()) await copy.letGo()
     },
     async leaveLine() {
       if (isLeft(await stands())) return

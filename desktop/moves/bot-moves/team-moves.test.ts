@@ -285,6 +285,26 @@ test('once My Cloud has ended, a bot that was leaving it lives in the team if th
   }
 })
 
+test('a bot that another computer holds by now stays held for that one’s move', async (t) => {
+  const there = await both(t)
+  const { world, atHome, start, clock, moves, team } = there
+  let isTaken = false
+  start({
+    async fetch(url, init) {
+      if (!isTaken && init.method === 'POST' && url.endsWith('/api/bot-moves/atlas')) {
+        isTaken = true
+        await atHome.call('POST', '/api/bot-moves/atlas', { v: 1, state: 'moving', team: { id: 'zeta', name: 'Zeta' } })
+      }
+      return world.fetch(url, init)
+    },
+  }).start(atlas, team)
+  await clock.pass(10 * MINUTE)
+  assert.partialDeepStrictEqual(moves()[0], { phase: 'copy', failing: true })
+  assert.partialDeepStrictEqual(await json(atHome, '/api/bot-moves/atlas'), {
+    movedTo: { state: 'moving', team: { id: 'zeta' } },
+  })
+})
+
 test('a bot on its way works on where it was while the app is closed, and all of that goes with the next start', async (t) => {
   for (const slow of ['POST /api/bot-moves/atlas', 'GET /api/cloud-send/manifest']) {
     const there = await both(t)

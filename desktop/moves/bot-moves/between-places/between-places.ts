@@ -145,7 +145,12 @@ export function betweenPlaces(move: PlaceMove, needs: Needs): MoveSides {
       if (error.code !== 'other_server') throw error
     })
     if (!session) return
-    const { ok, own, status, body } = await session.call('DELETE', `/api/bot-moves/${bot.id}`)
+    const route = `/api/bot-moves/${bot.id}`
+    const line = await session.call('GET', route)
+    const { movedTo } = Object(line.body)
+    // Another computer of the person's may hold it, for a way of its own.
+    if (line.ok && movedTo?.team?.id !== (at === 'from' ? team : from).id) return
+    const { ok, own, status, body } = await session.call('DELETE', route)
     const isLetGo = ok || (isNobody({ own, status }) && (await isDeletedAt(session, bot.id)))
     if (!isLetGo) throw new Error(sentence(Object(body).error) ?? `status ${status}`)
   }

@@ -535,6 +535,30 @@ test('a bot whose home was put back to a day before it came goes on here as it l
   app.close()
 })
 
+test('a bot that another computer takes home meanwhile is let go of by nobody else, and lives on while the app is closed', async (t) => {
+  const house = await household(t)
+  const { key, there, clock, mac } = house
+  await fillWithRover(there)
+  await house.here.call('DELETE', '/api/bots/rover')
+  const laptop = { v: 1, state: 'place-moving', team: { id: 'computer-laptop', name: 'Laptop' }, lapse: true }
+  const app = house.start()
+  mac.wish({ wishes: [{ at: 'POST /api/bot-moves/rover', times: 1, after: 5_000 }] })
+  void app.start(rover, { to: 'computer', from: key })
+  await clock.pass(4_000)
+  await there.call('POST', '/api/bot-moves/rover', laptop)
+  await clock.pass(5 * MINUTE)
+  assert.deepEqual([await lineAt(there), house.moves()[0]?.failing], ['moving computer-laptop', true])
+
+  await there.call('DELETE', '/api/bot-moves/rover')
+  mac.wish({ wishes: [{ at: 'GET /api/cloud-send/manifest', after: 10_000 }] })
+  void app.retry()
+  await until(house, () => house.moves()[0]?.phase === 'check', 1_000)
+  assert.equal(await lineAt(there), 'moving computer-pc')
+  void app.letGoAndClose()
+  await clock.pass(15_000)
+  assert.equal(await lineAt(there), 'lives')
+})
+
 test('whenever it is called off, a bot lives on where it was; from its switch on that is too late', async (t) => {
   const house = await household(t)
   const { key, here, there, pc, mac, start } = house
