@@ -1,3 +1,4 @@
+import { waitOfLimit } from '../../cloud/cloud-account/code-allowance.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
@@ -287,6 +288,7 @@ export function createMoveEngine({
   }
 
   async function run(first: BotMove) {
+    if (first.waits !== undefined) change(first, { waits: undefined })
     const sides = sidesOf(first)
     try {
       for (let step = 0; step < STEPS_MAX; step += 1) {
@@ -322,8 +324,10 @@ export function createMoveEngine({
     const reason = sentence(reasonOf(error)) ?? 'The team did not answer.'
     log(`${called}: ${bot.id}: ${phase} failed (${reason})`)
     const tries = (move.tries ?? 0) + 1
-    const again = { tries, error: reason, failing: true, retryAt: now() + copyWait(tries) } as const
-    await giveBack(move, again, () => letGo(move, sides))
+    const limit = waitOfLimit(error)
+    const again = { tries, retryAt: now() + Math.max(copyWait(tries), limit ?? 0) }
+    if (limit !== undefined && !isHeld(move)) change(move, { ...again, waits: reason })
+    else await giveBack(move, { ...again, error: reason, failing: true }, () => letGo(move, sides))
     return 'later'
   }
 

@@ -36,6 +36,8 @@ const record = v.looseObject({
   stopped: yes,
   /** The person closed its line. */
   told: yes,
+  /** Why it can't go on for some minutes, though nothing failed. */
+  waits: text,
   /** It is still held, and is let go of before anything else. */
   thaw: yes,
   retryAt: time,
@@ -61,6 +63,7 @@ export interface MoveLine {
   readonly bot: { readonly id: string; readonly name: string }
   readonly team: { readonly id: string; readonly name: string }
   readonly phase: 'moving' | 'failed' | 'done'
+  readonly waits?: string
   readonly bots?: number
 }
 
@@ -68,11 +71,12 @@ export interface MoveLine {
 export function lineOf(moves: readonly BotMove[]): MoveLine | null {
   const move = moves.findLast(({ told }) => !told)
   if (!move) return null
-  const { bot, team, phase, name, failing, bots } = move
+  const { bot, team, phase, name, failing, waits, bots } = move
   return {
     bot: { id: bot.id, name: name ?? bot.name },
     team: { id: team.id, name: team.name },
     phase: phase === 'done' ? 'done' : failing ? 'failed' : 'moving',
+    ...(waits !== undefined && { waits }),
     ...(bots && { bots: bots.length }),
   }
 }

@@ -285,6 +285,24 @@ test('once My Cloud has ended, a bot that was leaving it lives in the team if th
   }
 })
 
+test('a bot for whose move there is no sign-in code now says so, and goes once there is one', async (t) => {
+  const there = await both(t)
+  const { clock, mine, start, team } = there
+  let codes = 0
+  async function grant() {
+    codes += 1
+    if (codes === 1) throw Object.assign(new Error('It goes on soon.'), { status: 429, retryAfter: 480 })
+    return { origin: mine.origin, code: mine.admit() }
+  }
+  const app = start({ myCloud: () => ({ origin: mine.origin, grant }) })
+  app.start(atlas, team)
+  await clock.pass(7 * MINUTE)
+  assert.partialDeepStrictEqual(app.view(), { phase: 'moving', waits: 'It goes on soon.' })
+  assert.equal(codes, 1)
+  await until(there, 'done')
+  assert.deepEqual(Object.keys(app.view() ?? {}), ['bot', 'team', 'phase'])
+})
+
 test('a bot that another computer holds by now stays held for that one’s move', async (t) => {
   const there = await both(t)
   const { world, atHome, start, clock, moves, team } = there

@@ -1,3 +1,4 @@
+import { waitOfLimit } from '../../cloud/cloud-account/code-allowance.ts'
 import { unanswered } from '../../cloud/sessions/unanswered.ts'
 
 /** In which a try of the move can fail. */
@@ -52,25 +53,13 @@ export class MoveError extends Error {
   }
 }
 
-const CAUSES_DEEP = 4
-
-/** Whether a limit on how often something may be asked stands behind it. That passes within minutes. */
-export function rateLimited(error: unknown): boolean {
-  let one = Object(error)
-  for (let depth = 0; depth < CAUSES_DEEP; depth += 1) {
-    if (one.status === 429) return true
-    one = Object(one.cause)
-  }
-  return one.status === 429
-}
-
 export function failureCode(error: unknown, phase: FailurePhase): FailureCode {
   // Only this computer's own server is asked in it.
   if (phase === 'freeze') return 'freeze'
   const { code } = Object(error)
   const own = OWN_CODES.find((known) => known === code)
   if (own) return own
-  if (rateLimited(error)) return 'rate_limited'
+  if (waitOfLimit(error) !== undefined) return 'rate_limited'
   if (unanswered(error)) return 'unanswered'
   if (code === 'invalid') return 'refused'
   return SEND_CODES.find((known) => known === code) ?? 'error'

@@ -58,7 +58,9 @@ function onTheWay(journal: OneHomeJournal, { snapshot, heldBy, queuedFor, now, t
   const isFailing = failingSince !== undefined && (failure?.code === 'incomplete' || now - failingSince >= FAILING_MS)
   const left = waitLeft(journal, now)
   const askedAgain =
-    phase === 'check' ? checking?.until : phase === 'copy' && failure?.code === 'unanswered' && left > 0 && now + left
+    phase === 'check'
+      ? checking?.until
+      : phase === 'copy' && ['unanswered', 'rate_limited'].includes(failure?.code ?? '') && left > 0 && now + left
   return {
     phase: shown,
     ...(phase === 'copy' && running?.phase === 'chats' && running.progress && { chats: running.progress }),

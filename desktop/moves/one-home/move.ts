@@ -1,10 +1,11 @@
+import { waitOfLimit } from '../../cloud/cloud-account/code-allowance.ts'
 import { isSilence } from '../../cloud/sessions/unanswered.ts'
 import { type Clock, isWithin } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { sentence } from '../cloud-send/outcome.ts'
-import { FAILURE_PHASES, type FailurePhase, moveFailure, rateLimited } from './failure.ts'
+import { FAILURE_PHASES, type FailurePhase, moveFailure } from './failure.ts'
 import { FROZEN_RETRY_MAX_MS, type Journal, type OneHomeJournal } from './journal.ts'
 import type { KeepChoice } from './keep-choice.ts'
 import type { OneHomeCloud, OneHomeNeeds } from './needs.ts'
@@ -156,14 +157,14 @@ export function createMove(given: Given) {
       const tries = (before.tries ?? 0) + 1
       const { progressed, gapKey, gaps } = Object(error)
       const resumes = frozen && progressed === true
-      const limited = rateLimited(error)
-      const hourly = frozen && !resumes && !limited
+      const limit = waitOfLimit(error)
+      const hourly = frozen && !resumes && limit === undefined
       const frozenTries = (before.frozenTries ?? 0) + (hourly ? 1 : 0)
       const wait = resumes
         ? RESUME_MS
         : hourly
           ? Math.min(FROZEN_RETRY_MS * 2 ** (frozenTries - 1), FROZEN_RETRY_MAX_MS)
-          : Math.min(copyWait(tries), limited ? RATE_LIMIT_MAX_MS : Number.POSITIVE_INFINITY)
+          : Math.min(Math.max(limit ?? 0, copyWait(tries)), limit === undefined ? Infinity : RATE_LIMIT_MAX_MS)
       const facts = failureFacts(error, before, now)
       log(`one home: ${before.phase} failed (${facts.error})`)
       journal.change({

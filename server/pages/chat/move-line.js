@@ -62,12 +62,15 @@ export function moveLine({ cloudSendPage: moves }) {
   return element
 }
 
+const time = (at) => new Date(at).toLocaleTimeString([], { timeStyle: 'short' })
+
 /** What holds the move up, or how it ended otherwise. */
-function reason({ failing, queued, updating, waitingFor, elsewhere, gone, restored, lost, behind }, there) {
+function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, restored, lost, behind }, there) {
   if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
   if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
   if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
   if (waitingFor) return ['Your bots move to ', there, ' once ', own(waitingFor), ' is done.']
+  if (slow) return ['Your bots go on to ', there, ` by themselves at ${time(slow.until)}.`]
   if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
   if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
   if (lost) return ['Your bots are on this computer again, without what they did on ', there, '.']

@@ -5,7 +5,8 @@ import { botsHome, ownHomes } from './bots-home.js'
 import { commandsBetween, oneList } from './one-list.js'
 
 const WORDS = { moving: 'is moving to', failed: 'stays here for now. It tries again to move to', done: 'lives in' }
-const inWords = (line) => (line ? `${line.bot.name} ${WORDS[line.phase]} ${line.team.name}.` : 'No bot is on its way.')
+const inWords = (line) =>
+  line ? `${line.bot.name} ${WORDS[line.phase]} ${line.team.name}. ${line.waits ?? ''}` : 'No bot is on its way.'
 
 /** My Cloud's page sends its bots into teams; a team's page asks for them. */
 export default async ({ fwb, again }) => {

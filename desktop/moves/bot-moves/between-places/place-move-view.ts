@@ -39,10 +39,11 @@ export function viewOf(
     readonly t: NativeText
   },
 ): PlaceMoveView {
-  const { bot, team, to, from, phase, cancelled, stopped, failing, code, offHere } = move
+  const { bot, team, to, from, phase, cancelled, stopped, failing, waits, offHere } = move
   const here = comesHere(move)
   const state = stateOf()
   const error = errorOf()
+  const code = waits === undefined ? move.code : undefined
   const detail = state !== 'refused' && move.error !== error ? move.error : undefined
 
   return {
@@ -63,13 +64,13 @@ export function viewOf(
     if (cancelled) return 'cancelling'
     if (stopped) return 'refused'
     if (failing) return 'failed'
-    return isInReach ? 'moving' : 'waiting'
+    return isInReach && waits === undefined ? 'moving' : 'waiting'
   }
 
   function errorOf() {
     const away = () => t('native.placeMove.unreachable', farWords(move))
     const stays = () => t(here ? 'native.placeMove.back.failed' : 'native.placeMove.failed', wordsOf(move))
-    if (state === 'waiting') return away()
+    if (state === 'waiting') return (isInReach && waits) || away()
     if (state === 'finishing') return (move.retryAt ?? 0) > now || !isInReach ? away() : undefined
     if (state === 'refused') return sayRefusal(code, move.params ?? {}, t) ?? move.error ?? stays()
     if (state !== 'failed') return undefined
