@@ -55,6 +55,7 @@ async function openGarage(home: string) {
       ...net,
       environments: () => saved,
       isWhole: () => state.whole,
+      saveAgain: ({ id, name, origin }) => void saved.push({ id, kind: 'remote', name, origin }),
       choice: app.file('own-home-choice.json'),
       met: app.file('own-home-servers.json'),
       phase: () => app.journal()?.phase,
@@ -192,7 +193,7 @@ test('another server at the home’s address is asked who it is, and gets nothin
   last.own.close()
 })
 
-test('a home stays home while the list of places is broken, and at a new address', async (t) => {
+test('a home is saved again where a broken list of places has lost it, and stays home at a new address', async (t) => {
   const opened = await garage(t)
   const { saved, state, here, clock } = opened
   await moveThere(opened)
@@ -205,7 +206,9 @@ test('a home stays home while the list of places is broken, and at a new address
   }
   const [entry] = saved.splice(0) as [RemoteEntry]
   state.whole = false
-  assert.equal(await stays(), undefined)
+  assert.equal(await stays(), 'g')
+  saved.splice(0)
+  assert.equal(await stays(), undefined, 'the person took it off since')
   state.whole = true
   saved.push({ ...entry, id: 'new', origin: NEW_ADDRESS })
   assert.equal(await stays(), 'new')

@@ -21,6 +21,8 @@ interface OwnHomeNeeds extends OwnServerNeeds {
   readonly environments: () => readonly EnvironmentEntry[]
   /** Whether one that isn't among them was taken off by the person, and not lost with a broken file. */
   readonly isWhole: () => boolean
+  /** Puts this server among them again. */
+  readonly saveAgain: (server: HomeChoice) => void
   readonly choice: JsonFile
   /** Who answered first at each saved server. */
   readonly met: JsonFile
@@ -45,6 +47,7 @@ export type OwnHome = ReturnType<typeof createOwnHome>
 export function createOwnHome({
   environments,
   isWhole,
+  saveAgain,
   choice: file,
   phase,
   move,
@@ -69,6 +72,8 @@ export function createOwnHome({
   const isUnderWay = () => decidesHome(phase())
   let stopWaiting = () => {}
   let closed = false
+  /** Once in a run of the app: the person may take it off again. */
+  let wasSavedAgain = false
   /** The person took the server off the list. Only a look finds that out. */
   let isRemoved = false
   /** Homes in whose place another server was met. */
@@ -101,6 +106,17 @@ export function createOwnHome({
     return word.environmentId
   }
 
+  /**
+   * A damaged list of places may have lost it. From the next start on it would count as taken off, and this computer's old
+   * copy would open beside the bots there.
+   */
+  function keepListed() {
+    const kept = chosen()
+    const isLost = kept && !isWhole() && !servers().some(({ origin }) => origin === kept.origin)
+    if (isLost && !wasSavedAgain) saveAgain(kept)
+    wasSavedAgain ||= isLost === true
+  }
+
   /** A server is still home when it is saved under another address by now. */
   async function findHome() {
     const kept = chosen()
@@ -117,6 +133,7 @@ export function createOwnHome({
   async function look(): Promise<void> {
     stopWaiting()
     if (closed || (!chosen() && ifPossible(phase) === undefined)) return
+    keepListed()
     const oneHome = await move()
     restoreChoice(oneHome.journal()?.cloud)
     await findHome()

@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto'
 import { onFirstUse } from '../../ground/first-use.ts'
+import { savedPlace } from '../../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import type { MoveLine } from '../../moves/cloud-send/send-pages.ts'
 import { moveFile } from '../../moves/one-home/move-file.ts'
@@ -6,6 +8,7 @@ import type { OneHome } from '../../moves/one-home/one-home.ts'
 import { decidesHome, phaseIn } from '../../moves/one-home/phases.ts'
 import { createOwnHome } from '../../moves/own-home/own-home.ts'
 import { noteUnknownHome } from '../../moves/own-home/unknown-home.ts'
+import { withEnvironment } from '../../places/environments/edits.ts'
 import { readFreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
 import type { Everywhere } from '../everywhere.ts'
 import type { LentComputer } from './lent-computer.ts'
@@ -36,6 +39,11 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     cookieFetch: cookieRequests.fetch,
     environments: () => places.current().environments,
     isWhole: places.isWhole,
+    saveAgain({ id, origin, name }) {
+      const now = places.current()
+      const makeId = () => (id && !savedPlace(now, id) ? id : randomUUID())
+      places.persistEnvironments(withEnvironment(now, { origin, name }, makeId))
+    },
     choice: file('own-home-choice.json'),
     met: file('own-home-servers.json'),
     phase: () => {
