@@ -157,7 +157,7 @@ test('an account leaves this computer wholly, whether it is in use or waits, als
   client.close()
 })
 
-test('a new sign-in replaces one that has ended, and ends itself where it is not needed', async (t) => {
+test('a new sign-in takes the place of the one before, and ends itself where that is in use and good', async (t) => {
   const { launch, hosted, facts, spoil, signIns } = await createMadeUpAccounts(t)
   const { accounts, add, who, client, approve } = await launch()
   await add('one')
@@ -182,7 +182,13 @@ test('a new sign-in replaces one that has ended, and ends itself where it is not
     [accounts.addResult(), accounts.addResult()],
     [{ outcome: 'switched', email: email('two') }, undefined],
   )
-  assert.equal(signIns().at(-1), 'two ended')
+  assert.deepEqual(signIns().slice(-2), ['one live', 'two live'])
+
+  // The service ended it while it waited.
+  hosted.accounts().endDevice(client.state().deviceId ?? '')
+  await add('one')
+  assert.equal((await add('two')).outcome, 'switched')
+  assert.deepEqual([client.state().status, who()], ['connected', ['two', 'one']])
 
   // What fails, or is called off, leaves no sign-in behind.
   spoil.what = /^active/

@@ -155,7 +155,6 @@ export function createAccounts(needs: Needs) {
     inUse,
     holding,
     become,
-    switchNow,
     tell: handOver.tell,
   })
 

@@ -27,14 +27,13 @@ interface Add {
 
 interface Needs {
   readonly makeClient: (needs: { store: SavedSignInStore; onState: () => void }) => AddClient
-  readonly client: () => Pick<CloudAccountClient, 'state' | 'revokeSaved'>
+  readonly client: () => Pick<CloudAccountClient, 'refresh' | 'revokeSaved'>
   readonly origin: string
   readonly waiting: WaitingAccounts
   readonly inTurn: <Answer>(work: () => Promise<Answer>) => Promise<Answer>
   readonly inUse: () => string | undefined
   readonly holding: () => string | undefined
   readonly become: (next: SavedSignIn, how: Pick<Change, 'waiting' | 'fate' | 'overtaken'>) => Promise<Outcome>
-  readonly switchNow: (id: string, overtaken: Change['overtaken']) => Promise<{ readonly outcome: string }>
   readonly watchClicks: () => Change['overtaken']
   readonly tell: () => unknown
   readonly log: (line: string) => void
@@ -42,7 +41,7 @@ interface Needs {
 
 /** Signs another account in beside the one in use, which goes on undisturbed until the new sign-in is whole. */
 export function createAdding(needs: Needs) {
-  const { makeClient, client, origin, waiting, inTurn, inUse, holding, become, switchNow, tell, log } = needs
+  const { makeClient, client, origin, waiting, inTurn, inUse, holding, become, tell, log } = needs
   let underWay: Add | undefined
   /** How the browser's way ended, until somebody has read it. */
   let result: Added | undefined
@@ -110,28 +109,30 @@ export function createAdding(needs: Needs) {
     }
   }
 
-  /** Puts the new sign-in where it belongs. One that is still good stays, and goes first. */
+  /**
+   * Puts the new sign-in where it belongs: in the place of the one that its account had, which the service may have ended
+   * long ago. Only one that has just proved good in use stays.
+   */
   async function place(record: SavedSignIn, overtaken: Change['overtaken'], keep: () => void): Promise<Added> {
     const id = accountOf(record)
     const list = await waiting.read()
     const isInUse = id === inUse()
-    const before = list.find((one) => accountOf(one) === id)
-    if (isInUse && client().state().status !== 'reauth-required') return { outcome: 'already' }
-    if (!isInUse && before && !waiting.hasEnded(before)) {
-      const { outcome } = await switchNow(id, overtaken)
-      return { outcome: outcome === 'switched' ? 'switched' : 'added' }
-    }
-
-    const others = list.filter((one) => one !== before)
+    if (isInUse && (await client().refresh()).status !== 'reauth-required') return { outcome: 'already' }
+    const [others, before] = [list.filter((one) => accountOf(one) !== id), list.find((one) => accountOf(one) === id)]
     if (!waiting.fits([...others, record])) throw new Error('No further account can be kept on this computer.')
     if (!isInUse && holding()) {
       await waiting.write([...others, record], inUse())
       keep()
+      if (before) await endSignIn(before, needs)
       tell()
       return { outcome: 'added' }
     }
-    const changed = await become(record, { waiting: others, fate: isInUse ? 'renewed' : 'waits', overtaken })
-    if (changed.handedOver) keep()
+    // The one before waits until the new one is in use.
+    const changed = await become(record, { waiting: list, fate: isInUse ? 'renewed' : 'waits', overtaken })
+    if (changed.handedOver) {
+      keep()
+      if (before) await endSignIn(before, needs)
+    }
     finished(changed)
     return { outcome: 'switched' }
   }
