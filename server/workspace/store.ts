@@ -48,6 +48,8 @@ export interface Line<Kept extends Named> {
   each<Field extends string & keyof Kept>(field: Field): ReadonlyMap<string, Kept[Field]>
   /** The newest entry's place; 0 when there is none. */
   end(): number
+  /** How many there are: a bad disk may have lost some in between. */
+  count(): number
   clear(): void
 }
 
@@ -162,6 +164,7 @@ export function openStore(file: string, { diskFull, wasThere = false }: { diskFu
           return new Map(JSON.parse(String(all?.list)) as [string, Kept[typeof field]][])
         },
         end: () => Number(sql('select max(number) as place from lines where line = ?').get(line)?.place ?? 0),
+        count: () => Number(sql(`select count(*) as count ${LINE}`).get(line)?.count ?? 0),
         clear: () => void write('delete from lines where line = ?', line),
       }
     },

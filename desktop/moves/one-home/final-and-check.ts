@@ -15,8 +15,8 @@ const PASSES_MAX = 3
 /** The last changes go. */
 export async function final(move: Move): Promise<boolean> {
   const { needs, journal } = move
-  // It is this computer's turn since the freeze. After a restart it has to say so again, and waits for nobody.
-  await needs.lease?.take().catch(() => {})
+  // It is this computer's turn since the freeze. After a restart it has to say so again, and waits for no answer.
+  void needs.lease?.take().catch(() => {})
   try {
     await turnTheirLines(move, 'returning')
     await needs.send.move({ final: true })

@@ -46,5 +46,17 @@ test('a computer keeps its turn for all of its moves, and gives it up after its 
   late.resolve(answer(200))
   await released
   await clock.pass(600_000)
-  assert.deepEqual(asked, [{ v: 1, holder: 'me', release: true }])
+  const letGo = { v: 1, holder: 'me', release: true }
+  assert.deepEqual(asked.splice(0), [letGo])
+
+  // Nobody waited for the answer.
+  const unheard = Promise.withResolvers<CloudAnswer>()
+  reply = () => unheard.promise
+  void home.take()
+  await settle()
+  void home.release()
+  reply = async () => answer(200)
+  unheard.resolve(answer(200))
+  await clock.pass(600_000)
+  assert.deepEqual(asked, [mine, letGo])
 })

@@ -36,7 +36,8 @@ export function createMoveLease({
   let held: string | undefined
   let name = ''
   let stopRenewing = () => {}
-  let renewal: Promise<unknown> = Promise.resolve()
+  /** What My Cloud may still hear. */
+  let asking: Promise<unknown> = Promise.resolve()
 
   return {
     held: () => held !== undefined,
@@ -48,26 +49,30 @@ export function createMoveLease({
           const id = await holder()
           if (!id) return null
           name = (await label().catch(() => '')).trim().slice(0, NAME_MAX) || name
-          const answer = await ask({ holder: id, label: name })
+          moving.add(me)
+          const asked = ask({ holder: id, label: name })
+          asking = Promise.allSettled([asking, asked])
+          const answer = await asked
           if (answer.own && answer.status === 409) {
+            moving.delete(me)
             stopRenewing()
             held = undefined
             return { name: (named(answer.body)?.label ?? '').trim().slice(0, NAME_MAX) }
           }
           // A Cloud that knows no turns lets everybody go on.
           if (!answer.ok) return null
-          moving.add(me)
           if (held === undefined) renewLater()
           held = id
           return null
         },
         async release() {
           if (!moving.delete(me) || moving.size > 0) return
+          // One that is still on its way would take the turn back.
+          await asking
+          if (moving.size > 0) return
           const id = held
           held = undefined
           stopRenewing()
-          // One that is still on its way would take the turn back.
-          await renewal
           if (id) await ask({ holder: id, release: true }).catch(() => {})
         },
       }
@@ -81,7 +86,7 @@ export function createMoveLease({
   function renewLater() {
     stopRenewing = clock.after(RENEW_MS, () => {
       if (held === undefined) return
-      renewal = ask({ holder: held, label: name }).then(
+      asking = ask({ holder: held, label: name }).then(
         ({ own, status }) => {
           if (own && status === 409) log("one home: another computer took My Cloud's move lease")
         },

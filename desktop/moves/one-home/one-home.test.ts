@@ -116,6 +116,12 @@ test('the last step waits for another workspace here only while somebody uses it
   assert.equal(journal()?.phase, 'done')
 })
 
+test('nobody’s bots stand still for My Cloud to say whose turn it is', async () => {
+  const { start, journal } = madeUpMove({ phase: 'final' })
+  await start({ lease: { take: () => new Promise(() => {}), release: async () => {} } }).kick()
+  assert.equal(journal()?.phase, 'done')
+})
+
 test('a copy that failed goes at once when My Cloud comes back', async () => {
   const { start, did, ends } = madeUpMove({ phase: 'copy', retryAt: NOON + HOUR })
   const home = start()

@@ -74,7 +74,7 @@ export const rows: Rows<Place> = (place) => {
             room,
             settings,
             leaf,
-            rows: chats.rows(threadId).end(),
+            rows: chats.rows(threadId).count(),
             newest: chats.rows(threadId).newest(1)[0]?.id,
           })),
           runs: automations

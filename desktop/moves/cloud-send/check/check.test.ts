@@ -84,29 +84,28 @@ test('a check passes what arrived, and names each thing that didn’t with whose
   assert.deepEqual(written.files, [], 'a log that a program goes on writing to counts as it was a moment ago')
 })
 
-test('rows that a Cloud lost are found by their ids, and go again with the next pass', async (t) => {
+test('rows that a Cloud lost are found by their ids, also in the middle, and go again with the next pass', async (t) => {
   const { send, to, world, here } = await moved(t)
-  await send.check()
-  // Somebody set that Cloud back to an older copy of one conversation.
   const store = to.dataDir
   const { DatabaseSync } = await import('node:sqlite')
-  await to.stop()
-  const db = new DatabaseSync(join(store, 'workspace.db'))
-  db.exec("delete from lines where line = 'chat:t-1'")
-  db.close()
-  await to.start()
-  const short = await send.check()
-  const [verdict] = short.chats.filter(({ missing }) => missing > 0)
-  assert.deepEqual([verdict?.threadId, verdict?.path, short.owners['t-1']], ['t-1', 'broken', 'scout'])
-  await send.send({ reason: 'move' })
-  assert.equal((await send.check()).ok, true)
-  const rows = async (place: typeof to) => {
-    const session = await ownerAt(world, place)
-    return (await session.call('GET', '/api/threads/t-1/messages')).body
+  const ids = async (place: typeof here) => {
+    const { body } = await place.call('GET', '/api/threads/t-1/messages')
+    return (body as { messages: { id: string }[] }).messages.map(({ id }) => id)
   }
-  const mine = (await here.call('GET', '/api/threads/t-1/messages')).body
-  const ids = (body: unknown) => (body as { messages: { id: string }[] }).messages.map(({ id }) => id)
-  assert.deepEqual(ids(await rows(to)), ids(mine))
+  await send.check()
+  for (const lost of ['number = 1', 'true']) {
+    await to.stop()
+    const db = new DatabaseSync(join(store, 'workspace.db'))
+    db.exec(`delete from lines where line = 'chat:t-1' and ${lost}`)
+    db.close()
+    await to.start()
+    const short = await send.check()
+    const [verdict] = short.chats.filter(({ missing }) => missing > 0)
+    assert.deepEqual([verdict?.threadId, verdict?.path, short.owners['t-1']], ['t-1', 'broken', 'scout'], lost)
+    await send.send({ reason: 'move' })
+    assert.equal((await send.check()).ok, true, lost)
+    assert.deepEqual(await ids(await ownerAt(world, to)), await ids(here))
+  }
 })
 
 test('a check is patient with a slow Cloud, asks for less where it was too much, and goes on where it was cut off', async (t) => {
