@@ -42,7 +42,7 @@ test('a press asks at once, but never sooner than the floor, nor before the serv
   waits.pressed()
   waits.looked(cloud, 'no')
   waits.looked(cloud, 'yes')
-  assert.deepEqual([waits.until(cloud), waits.limited(cloud)], [303_000, true])
+  assert.deepEqual([waits.until(cloud), waits.limited(cloud)], [603_000, true])
   waits.clear()
   assert.equal(waits.until(cloud), undefined)
 })

@@ -1,13 +1,12 @@
 import { stepAfter } from '../../ground/backoff.ts'
 import { type Clock, dayClock, isWithin } from '../../ground/clock.ts'
+import { CODES_COUNT_MS } from '../cloud-account/code-allowance.ts'
 import { connectionError } from './net-errors.ts'
 
 /** After so many failures in a row. */
 export const PAIR_RETRY_MS = [3_000, 10_000, 30_000, 60_000, 120_000, 300_000]
 /** Between any two codes for one Cloud, whatever else happens. */
 export const PAIR_FLOOR_MS = 3_000
-/** The longest that the service's own limit is taken at its word. */
-const LIMIT_MS = 300_000
 /** A page that can't connect for this long is likely blocked here: the person is told the address. */
 const HINT_MS = 60_000
 /** A page that was signed in anew counts as loaded once it has stood this long: some sessions don't stick for long. */
@@ -75,7 +74,7 @@ export function createCodeWaits({ now }: Pick<Clock, 'now'> = dayClock) {
     const { status, retryAfter } = Object(error)
     const limited = status === 429
     const wanted = limited && Number.isFinite(retryAfter) ? Math.max(0, retryAfter * 1000) : 0
-    const wait = Math.max(stepAfter(tries, PAIR_RETRY_MS), Math.min(wanted, LIMIT_MS))
+    const wait = Math.max(stepAfter(tries, PAIR_RETRY_MS), Math.min(wanted, CODES_COUNT_MS))
     hold = { origin, tries, page, limited, since: now(), wait, down: false, early: before?.early ?? false }
     if (renewed?.origin === origin) renewed = { origin, since: undefined }
   }
