@@ -3,7 +3,8 @@ import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts
 import { otherOwnClouds } from '../cloud/clouds/own-clouds.ts'
 import type { CloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import type { CloudTarget } from '../cloud/sessions/owner-session.ts'
-import { createSessionKeeper } from '../cloud/sessions/session-keeper.ts'
+import type { SessionKeeper } from '../cloud/sessions/session-keeper.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 
 /** The person's Clouds as the app works at them by itself, with as few sign-ins as can be. */
 export function wireCloudSessions({
@@ -17,10 +18,14 @@ export function wireCloudSessions({
   readonly myCloud: () => string | undefined
   readonly gate: CloudPowerGate
 }) {
-  const keeper = createSessionKeeper({
-    account: () => client()?.state().account?.id,
-    isAsleep: (origin) => origin === myCloud() && gate.asleep(),
-    fetch: (url, init) => profiles.get().fetch(url, init),
+  /** The launch doesn't wait for it to load. */
+  const { open, opened } = onFirstUse(async () => {
+    const { createSessionKeeper } = await import('../cloud/sessions/session-keeper.ts')
+    return createSessionKeeper({
+      account: () => client()?.state().account?.id,
+      isAsleep: (origin) => origin === myCloud() && gate.asleep(),
+      fetch: profiles.get().fetch,
+    })
   })
   async function code(pair: (account: CloudAccountClient) => ReturnType<CloudAccountClient['pairHome']>) {
     const account = client()
@@ -29,7 +34,9 @@ export function wireCloudSessions({
   }
 
   return {
-    ...keeper,
+    at: async (...cloud: Parameters<SessionKeeper['at']>) => (await open()).at(...cloud),
+    giveAway: async (...cloud: Parameters<SessionKeeper['giveAway']>) => opened()?.giveAway(...cloud),
+    end: async () => opened()?.end(),
     /** Nothing while there is none. */
     myCloud(): CloudTarget | undefined {
       const origin = myCloud()
