@@ -183,11 +183,7 @@ export function wireHomeMirror({
       stage = stageNow()
       if (stage !== before) void mirror.kick()
     },
-    async leave() {
-      await mirror.leave().catch((error) => log(`home mirror: ${reasonOf(error)}`))
-      // Nothing else is asked at a Cloud in the name of somebody who has left.
-      void sessions.end()
-    },
+    leave: () => mirror.leave().catch((error) => log(`home mirror: ${reasonOf(error)}`)),
     close() {
       closing ??= mirror.close()
     },

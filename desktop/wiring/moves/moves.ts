@@ -75,7 +75,11 @@ export function wireMoves(
     underWay: toCloud.underWay,
     comingHome: toCloud.comingHome,
     aboutToLeave: toCloud.aboutToLeave,
-    leaving: toCloud.leaving,
+    async leaving() {
+      await toCloud.leaving()
+      // Nothing else is asked at a Cloud in the name of somebody who has left.
+      void needs.account.sessions.end()
+    },
     /**
      * Ends this computer's server. Bots on their way go on where they were, and the app signs out at Clouds last: until then
      * it has something to say there.

@@ -36,7 +36,7 @@ export interface MovesNeeds extends Everywhere {
 
 /** Makes all that takes the person's bots to My Cloud, once it is first needed. */
 export function openMoves(given: MovesNeeds) {
-  const { shell, account, severalAccounts, ownHome, log } = given
+  const { shell, account, severalAccounts, ownHome, t, log } = given
   const { sessions } = account
   const lend = (folders: readonly string[]) => given.lending().lendProjects(folders)
   const here = openLeavingHome(given)
@@ -107,8 +107,8 @@ export function openMoves(given: MovesNeeds) {
     power: shell.power,
   })
   const { chosen, ...chosenPages } = wireChosenBots({
-    ...given,
-    ...{ table, firstChoice, local, ownCopy, send, gone },
+    ...{ table, firstChoice, local, ownCopy, send, gone, t, log },
+    cancelSingle: given.cancelSingle,
     home: {
       ...home,
       keep(on) {
