@@ -326,7 +326,7 @@ export function createMoveEngine({
     const tries = (move.tries ?? 0) + 1
     const limit = waitOfLimit(error)
     const again = { tries, retryAt: now() + Math.max(copyWait(tries), limit ?? 0) }
-    if (limit !== undefined && !isHeld(move)) change(move, { ...again, waits: reason })
+    if (limit !== undefined && !isHeld(move)) change(move, { ...again, waits: reason, failing: undefined })
     else await giveBack(move, { ...again, error: reason, failing: true }, () => letGo(move, sides))
     return 'later'
   }

@@ -42,8 +42,8 @@ export function viewOf(
   const { bot, team, to, from, phase, cancelled, stopped, failing, waits, offHere } = move
   const here = comesHere(move)
   const state = stateOf()
-  const error = errorOf()
   const code = waits === undefined ? move.code : undefined
+  const error = errorOf()
   const detail = state !== 'refused' && move.error !== error ? move.error : undefined
 
   return {

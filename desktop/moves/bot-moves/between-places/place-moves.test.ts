@@ -493,6 +493,18 @@ function before(fits: (name: string, nth: number) => boolean, act: () => unknown
   }
 }
 
+test('a move that a place puts off waits in that place’s words, and goes on by itself', async (t) => {
+  const house = await household(t)
+  const { key, mac, clock } = house
+  const app = house.start()
+  const soon = { status: 429, headers: { 'retry-after': '60' }, body: { error: 'In a moment.' } }
+  mac.wish({ wishes: [{ at: 'GET /api/bot-moves/rover', times: 1, answer: soon }] })
+  void app.start(rover, { to: key })
+  await clock.pass(MINUTE)
+  assert.partialDeepStrictEqual(app.views()[0], { state: 'waiting', error: 'In a moment.', cancel: true })
+  await until(house, () => app.views()[0]?.state === 'done')
+})
+
 test('a bot that is removed where it goes works on where it was, and then goes whole', async (t) => {
   const house = await household(t)
   const { key, here, there, clock, moves } = house
