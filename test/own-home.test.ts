@@ -44,9 +44,12 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   await until('the end of the move', () => phase() === 'done')
   const moved = json(join(home.folder, 'data/moved.json'))
   assert.deepEqual([moved.cloud, moved.place], [garage.origin, 'Garage server'])
-  // This computer's page, which gives way to it, shows him as well.
-  const page = await first.pages.at(garage.origin)
-  await until('Rover there', () => page.run(`document.body.innerText.includes('Rover')`).catch(() => false))
+  // This computer's page shows him as well, and what the person wrote comes along by a page that goes again.
+  const page = await until('Rover there', async () => {
+    const found = await first.pages.at(garage.origin)
+    const isThere = await found.run(`document.body.innerText.includes('Rover')`).catch(() => false)
+    return isThere ? found : undefined
+  })
 
   void page.run('fwb.workspaces.menu()').catch(() => {})
   for (const [text, button] of [
