@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PaneToServer } from '../../../desktop/viewers/browser-panes/browser-pane-wire.ts'
+import { GESTURE_MS } from '../../../desktop/viewers/browser-panes/tabs.ts'
 import { type Clock, wait } from '../../clock.ts'
 import type { Control } from '../../control.ts'
 import { createDesktopLine, type Told } from './desktop-line.ts'
@@ -25,10 +26,12 @@ interface Browser {
   readonly partition: string
   readonly tabs: Map<string, Tab>
   active?: string | undefined
-  /** The tab that the person has taken from the bot. */
-  held?: string | undefined
-  /** The last to click or type there: what a page opens then is theirs. */
-  usedBy: 'bot' | 'person'
+  /** The person has taken it from the bot. */
+  held?: boolean
+  /** When the person last clicked or typed there. Nothing once the bot has done so since. */
+  personAt?: number | undefined
+  /** Whether the window that a page there wanted last is the person's. */
+  opensTheirs?: boolean
 }
 
 const idOf = (bot: string) => `bot:${bot}`
@@ -70,10 +73,7 @@ export function openBrowsers({ dataDir, ownPort, send, changed, record, clock }:
       const tabs = [...(browsers.get(idOf(bot))?.tabs.values() ?? [])]
       return tabs.find((tab) => tab.dialog && (tab.persons || tab === all.tab(bot)))
     },
-    isHeld(bot: string): boolean {
-      const { held, active } = browsers.get(idOf(bot)) ?? {}
-      return held !== undefined && held === active
-    },
+    isHeld: (bot: string) => browsers.get(idOf(bot))?.held === true,
     /** Shows an address in the bot's browser, and settles once it is there or the page asks something. */
     async browse(bot: string, url: string) {
       const id = idOf(bot)
@@ -104,7 +104,7 @@ export function openBrowsers({ dataDir, ownPort, send, changed, record, clock }:
     ) {
       const browser = browsers.get(idOf(bot))
       if (!browser || !tab) throw new Error('No browser is open.')
-      if (method.startsWith('Input.')) browser.usedBy = 'bot'
+      if (method.startsWith('Input.')) browser.personAt = undefined
       const answer = await line.ask({ op: 'cdp', browser: idOf(bot), tab: tab.id, method, params })
       return (answer as Told<'answer'>).result ?? {}
     },
@@ -125,7 +125,7 @@ export function openBrowsers({ dataDir, ownPort, send, changed, record, clock }:
     line.post({ op: 'open', browser: id, partition, egress: (await gate).port, downloads, identity: 'native' })
     const answer = await opened
     if (answer.op === 'failed') throw new Error(answer.error)
-    const browser: Browser = { partition, tabs: new Map(), usedBy: 'bot' }
+    const browser: Browser = { partition, tabs: new Map() }
     browsers.set(id, browser)
     return browser
   }
@@ -166,15 +166,19 @@ export function openBrowsers({ dataDir, ownPort, send, changed, record, clock }:
   function follow(browser: Browser, message: PaneToServer) {
     const { browser: id = '', tab: tabId = '' } = message
     const tab = browser.tabs.get(tabId)
-    if (message.op === 'input') browser.usedBy = 'person'
+    if (message.op === 'input') browser.personAt = clock.now()
     if (message.op === 'closed') browsers.delete(id)
     else if (message.op === 'tab-gone') {
       browser.tabs.delete(tabId)
       if (browser.active === tabId) browser.active = [...browser.tabs.values()].findLast(({ persons }) => !persons)?.id
+      if (!browser.active) browser.held = false
     } else if (message.op === 'tab') {
-      const persons = tab?.persons ?? browser.usedBy === 'person'
+      const persons = tab?.persons ?? (message.opener !== undefined && browser.opensTheirs === true)
       browser.tabs.set(tabId, { ...tab, id: tabId, url: message.url, title: message.title, persons })
       if (!tab && message.opener && !persons) browser.active = tabId
+    } else if (message.op === 'event' && message.method === 'Page.windowOpen') {
+      // As the desktop does it: what opens later than that is one more tab, and takes the place of the one before.
+      browser.opensTheirs = message.params.userGesture === true && clock.now() - (browser.personAt ?? 0) < GESTURE_MS
     } else if (tab && message.op === 'event' && message.method === 'Page.javascriptDialogOpening') {
       tab.dialog = { type: String(message.params.type), message: String(message.params.message) }
     } else if (tab && message.op === 'event' && message.method === 'Page.javascriptDialogClosed') {
@@ -185,14 +189,18 @@ export function openBrowsers({ dataDir, ownPort, send, changed, record, clock }:
 
   function hold({ req, botId, browser: id, tab, held }: Told<'hold'>) {
     const browser = browsers.get(id)
-    const isIts = id === idOf(botId) && browser?.active === tab
-    if (browser && isIts) browser.held = held ? tab : undefined
+    const isIts = id === idOf(botId) && browser?.tabs.has(tab) === true
+    if (browser && isIts) {
+      browser.held = held
+      // It is the one that they see.
+      browser.active = tab
+    }
     line.post({ op: 'hold-result', req, held: isIts && held })
     changed(botId)
   }
 
   function letGo() {
-    for (const browser of browsers.values()) browser.held = undefined
+    for (const browser of browsers.values()) browser.held = false
   }
 
   async function bringSignIn({ req, botId, site, profile }: Told<'cookie-import'>) {
