@@ -102,7 +102,18 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
   await until('the click', async () => (await see('globalThis.pressed')) === '30,40')
   await person('type', 'mine')
   await until('the keys', async () => (await see('field.value')) === 'mine')
+
+  // What opens later than a click takes the page's place, and the person goes on there. No key reaches the conversation.
+  await see(`setTimeout(() => open('/#later'), 1_200)`)
+  const isThere = `location.hash === '#later' && (field.focus(), true)`
+  await until('the next page', async () => (await see(isThere)) && !(await page.run('document.hasFocus()')))
+  await person('type', 'more')
+  await until('the keys there', async () => (await see('field.value')) === 'more')
   assert.match((await tell('click 30 40')).text, /^You have the browser now/)
+  await see(`setTimeout(() => { said = confirm('Sure?') }), true`)
+  await until('the question', () => page.run(`document.activeElement.textContent === 'OK'`))
+  await person('key', 'Return')
+  await until('the answer', async () => (await see('globalThis.said')) === true)
   await press('Hand back')
   await until('the bot to go on', async () => /^I clicked/.test((await tell('click 30 40')).text))
   const heard = home.record().flatMap(({ message }) => (message?.op ? [[message.op, message.held]] : []))

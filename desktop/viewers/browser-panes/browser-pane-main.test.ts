@@ -177,6 +177,11 @@ test('the panel has the tab that its browser shows, exactly there, and nobody se
   assert.deepEqual(places(), [[0, bounds]])
   await server.says({ op: 'front', browser: 'bot:a', tab: 'p2' })
   assert.deepEqual(places(), [[1, bounds]])
+  // Who types there goes on in the tab that takes its place.
+  onScreen()[0]?.page.focus()
+  await server.says({ op: 'front', browser: 'bot:a', tab: 'p1' })
+  assert.deepEqual(await showing(), { shown: true, focused: true })
+  await server.says({ op: 'front', browser: 'bot:a', tab: 'p2' })
   tabs[1]?.debugger.tell('Page.javascriptDialogOpening', { type: 'alert', message: 'one' })
   assert.deepEqual(places(), [])
   tabs[1]?.debugger.tell('Page.javascriptDialogClosed')

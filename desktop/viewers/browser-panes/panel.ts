@@ -72,18 +72,21 @@ export function createPanel({
       const active = panel.wanted && window ? activeTab() : undefined
       const tab = active && asks(active) ? undefined : active
       const { bounds } = panel
-      if (onScreen && (onScreen.tab !== tab || onScreen.window !== window)) takeOff()
+      const wasTypedIn = onScreen && (onScreen.tab !== tab || onScreen.window !== window) && takeOff()
       if (!tab?.view || !window || !bounds) return
       try {
         tab.view.place(bounds)
         if (!onScreen) window.attach(tab.view)
         onScreen = { tab, view: tab.view, window }
+        // The person goes on in the tab that takes the place of theirs.
+        if (wasTypedIn) tab.page.focus()
       } catch (error) {
         log(`browser pane: could not place ${tab.id}: ${reasonOf(error)}`)
       }
     },
 
-    async show(input: unknown): Promise<{ shown: boolean }> {
+    /** Tells also whether the keyboard is there. */
+    async show(input: unknown): Promise<{ shown: boolean; focused?: true }> {
       const whose = v.safeParse(showForm, input)
       if (!whose.success || !isRecord(input)) throw new Error('Browser pane input is invalid')
       const window = owner()
@@ -93,7 +96,8 @@ export function createPanel({
       panel = { whose: whose.output, wanted, bounds, browser }
       shown.layout()
       if (panel.browser === undefined) await shown.ask()
-      return { shown: panel.wanted && activeTab() !== undefined }
+      const isTypedIn = onScreen?.tab.page.alive() && onScreen.tab.page.focused()
+      return { shown: panel.wanted && activeTab() !== undefined, ...(isTypedIn && { focused: true }) }
     },
 
     /** Which browser it has can change with each that opens. */
@@ -129,14 +133,17 @@ export function createPanel({
   }
   return shown
 
-  function takeOff() {
+  /** Answers whether the tab had the keyboard. */
+  function takeOff(): boolean {
     const { tab, view, window } = onScreen as NonNullable<typeof onScreen>
     onScreen = undefined
-    if (!window.alive() || !tab.page.alive()) return
+    if (!window.alive() || !tab.page.alive()) return false
+    const isTypedIn = window.state().focused && tab.page.focused()
     // There, the keys would go nowhere. Asked of a window that doesn't have the keyboard, it would come forward.
-    if (platform === 'darwin' && window.state().focused && tab.page.focused()) window.page.focus()
+    if (platform === 'darwin' && isTypedIn) window.page.focus()
     window.detach(view)
     view.place({ x: 0, y: 0, ...shown.size() })
+    return isTypedIn
   }
 }
 export type Panel = ReturnType<typeof createPanel>

@@ -13,7 +13,7 @@ export function browserBeside({ bot: { id, name }, hide }) {
   const trouble = h('p', { class: 'trouble', role: 'alert' })
   const question = h('div', { class: 'question' })
   // While the page asks something, the desktop takes it off: the question stands in its place.
-  const screen = h('div', { class: 'screen' }, question)
+  const screen = h('div', { class: 'screen', onfocus: goOnThere }, question)
   let state = {}
 
   const takeOver = h('button', { class: 'quiet', onclick: hold })
@@ -35,8 +35,10 @@ export function browserBeside({ bot: { id, name }, hide }) {
     trouble,
     screen,
   )
-  const laid = keepLaid(screen, (where) => {
-    attempt(() => browserPane.show({ botId: id, ...where })).then(say)
+  const laid = keepLaid(screen, async (where) => {
+    const answer = await attempt(() => browserPane.show({ botId: id, ...where }))
+    say(answer)
+    return answer.value?.focused === true
   })
 
   function say({ trouble: why = '' }) {
@@ -61,23 +63,33 @@ export function browserBeside({ bot: { id, name }, hide }) {
     if (question.dataset.asked === asked) return
     question.dataset.asked = asked ?? ''
     question.replaceChildren(...(dialog ? [asks(dialog)] : []))
+    if (document.activeElement === screen) goOnThere()
   })
+
+  /** The person was in the page that asks. */
+  function goOnThere() {
+    question.querySelector('input, button:last-child')?.focus()
+  }
 
   /** The page stands still until somebody answers it: its bot, or the person here. */
   function asks({ type, message }) {
     const text = type === 'prompt' && h('input', { 'aria-label': 'Your answer', autocomplete: 'off', dir: 'auto' })
-    const answer = (accept) => async () =>
+    const answer = async (accept) =>
       say(await attempt(() => ask(`POST ${of}/answer`, { accept, ...(text && { promptText: text.value }) })))
+    function onsubmit(event) {
+      event.preventDefault()
+      answer(true)
+    }
     return h(
-      'div',
-      { class: 'asks', role: 'alert' },
+      'form',
+      { class: 'asks', role: 'alert', onsubmit },
       h('p', { dir: 'auto' }, message),
       text,
       h(
         'p',
         { class: 'buttons' },
-        type !== 'alert' && h('button', { class: 'quiet', onclick: answer(false) }, 'Cancel'),
-        h('button', { class: 'quiet', onclick: answer(true) }, 'OK'),
+        type !== 'alert' && h('button', { class: 'quiet', type: 'button', onclick: () => answer(false) }, 'Cancel'),
+        h('button', { class: 'quiet' }, 'OK'),
       ),
     )
   }
@@ -90,6 +102,7 @@ export function browserBeside({ bot: { id, name }, hide }) {
       laid.again()
       refresh()
     },
+    hasKeyboard: laid.hasKeyboard,
     close: laid.close,
   }
 }

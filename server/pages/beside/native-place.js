@@ -1,6 +1,7 @@
 /**
  * Keeps something of the desktop's, such as another site's page, exactly over an element of this page. `lay` hears where that
- * is and whether it can be seen: what the desktop lays there would cover a dialog.
+ * is and whether it can be seen, since what the desktop lays there would cover a dialog. It answers whether the person types
+ * there now.
  */
 export function keepLaid(element, lay) {
   let told
@@ -13,8 +14,16 @@ export function keepLaid(element, lay) {
     const now = JSON.stringify(visible && bounds)
     if (now === told && !anew) return
     told = now
-    lay(visible ? { visible, bounds } : { visible })
+    return lay(visible ? { visible, bounds } : { visible })
   }
+  /** As with a frame: once that is gone, what the person goes on typing isn't for the field that they were in before. */
+  async function followKeyboard() {
+    const isThere = !document.hasFocus() && (await look({ anew: true }))
+    if (isThere && !document.hasFocus()) element.focus({ preventScroll: true })
+    return isThere
+  }
+  element.tabIndex = -1
+  addEventListener('blur', followKeyboard)
   const sizes = new ResizeObserver(() => look())
   for (const one of [element, document.documentElement]) sizes.observe(one)
   const dialogs = new MutationObserver(() => look())
@@ -22,7 +31,9 @@ export function keepLaid(element, lay) {
   return {
     /** Tells once more: whoever lay there may be another one now. */
     again: () => look({ anew: true }),
+    hasKeyboard: followKeyboard,
     close() {
+      removeEventListener('blur', followKeyboard)
       sizes.disconnect()
       dialogs.disconnect()
       lay({ visible: false })
