@@ -78,5 +78,11 @@ export function createBeside(main) {
         }),
     )
 
-  return { show, choose, changed: () => shown?.panel.changed?.() }
+  return {
+    show,
+    choose,
+    changed: () => shown?.panel.changed?.(),
+    /** Whether the person is in there now, as far as that can be told. */
+    hasKeyboard: async () => shown?.panel.hasKeyboard?.(),
+  }
 }

@@ -18,6 +18,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   let allTasks = false
   let wasAway = false
   let beside
+  /** The page has no keyboard while the person is in what stands beside the conversation. */
+  let isBeside = false
   const list = h('nav', { 'aria-label': 'Bots' })
   /** `here`: the person has chosen this place already. */
   const make = async ({ here = false } = {}) => {
@@ -88,6 +90,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   const refresh = oneAtATime(async () => {
     bots = visible(await ask(BOTS))
     draw()
+    isBeside = !document.hasFocus() && (await (await beside)?.hasKeyboard()) === true
     tellNews(bots)
     showBeside()
     await markRead()
@@ -142,7 +145,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   }
 
   /** In a narrow window, the list can stand in the place of what is open. */
-  const sees = (thread) => document.hasFocus() && open?.thread === thread && open.conversation.element.checkVisibility()
+  const sees = (thread) =>
+    (document.hasFocus() || isBeside) && open?.thread === thread && open.conversation.element.checkVisibility()
   const tellNews = createNotes({ bots, sees })
 
   async function markRead() {
