@@ -20,6 +20,7 @@ const documents: Record<string, string> = {
     <button ${at(300)} onclick="document.body.requestFullscreen()">fill</button><input id="text" ${at(400)}>
     <script>frames = 0; const draw = () => { frames += 1; requestAnimationFrame(draw) }; draw()</script>`,
   '/asks': `<script>${asks}</script>`,
+  '/stays': `<script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`,
   '/closes': '<script>setTimeout(close, 100)</script>',
 }
 const server = createServer((asked, response) => {
@@ -120,6 +121,19 @@ test('whoever drives a page reaches that page alone', { timeout: 60_000 }, async
   })
   assert.deepEqual(await Promise.all(answers), [200, 407])
   app.destroy()
+  page.close()
+})
+
+test('a driven page can be left at once: its question would keep the person out of all others', async () => {
+  const { page } = await drive('/stays')
+  await page.debug.command('Page.enable')
+  // Only a page that somebody has used may ask.
+  await click(page, 0)
+  await page.debug.command('Page.navigate', { url: `${site}/next` })
+  await until(
+    () => page.url(),
+    (url) => url.endsWith('/next'),
+  )
   page.close()
 })
 

@@ -48,6 +48,7 @@ export const debug =
       answered: () => attachment !== undefined || page.options.driven === true,
       attached: () => attachment !== undefined,
       told: () => dialogTold,
+      driven: page.options.driven === true,
     })
 
     return {

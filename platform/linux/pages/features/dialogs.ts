@@ -12,13 +12,15 @@ const pause = 1000
 /**
  * A page's own questions. The engine would put a box of its own over the page, so they never get that far: an alert is
  * read, confirm and prompt are cancelled, and a page may always be left. Only in documents that begin while a debugger is
- * attached do they reach the engine: a debugger that is told of one answers it, in its own time.
+ * attached do they reach the engine: a debugger that is told of one answers it, in its own time. Whether a driven page may
+ * be left never does. The engine would have no page of the app hear the person until that is answered.
  */
 export function createDialogs(debuggers: {
   /** Whether one answers the page's questions, now or in a moment. */
   answered(): boolean
   attached(): boolean
   told(): boolean
+  driven: boolean
 }) {
   const quieted = new Map<Session, Promise<string> | undefined>()
   return {
@@ -26,6 +28,7 @@ export function createDialogs(debuggers: {
       session.onEnd(() => quieted.delete(session))
       quieted.set(session, undefined)
       if (!debuggers.answered()) quiet(session)
+      if (debuggers.driven) session.send('Page.addScriptToEvaluateOnNewDocument', { source: leaving }).catch(() => {})
       if (kind === 'page') answer(session)
     },
     /** From the next document on. */
@@ -42,7 +45,7 @@ export function createDialogs(debuggers: {
   }
 
   function quiet(session: Session) {
-    const script = { source: quietly, runImmediately: true }
+    const script = { source: asking + leaving, runImmediately: true }
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', script).then(({ identifier }) => identifier)
     added.catch(() => {})
     quieted.set(session, added)
@@ -57,8 +60,11 @@ export function createDialogs(debuggers: {
     let began = 0
     let last = 0
     session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
+      const leaves = type === 'beforeunload'
+      const settle = () => void session.send('Page.handleJavaScriptDialog', { accept: leaves })
+      if (leaves && debuggers.driven) return settle()
       const dismiss = () => {
-        if (!debuggers.told()) session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+        if (!debuggers.told()) settle()
       }
       if (!debuggers.attached()) {
         dismiss()
@@ -89,12 +95,14 @@ export function createDialogs(debuggers: {
   }
 }
 
-// A listener of ours for "beforeunload" would be simpler. But the engine waits for a document's answer when it has one,
-// and for ever when the document was replaced meanwhile.
-const quietly = /* js */ `{
+const asking = /* js */ `{
   const answers = { alert: undefined, confirm: false, prompt: null }
   for (const name in answers) window[name] = new Proxy(window[name], { apply: () => answers[name] })
+}`
 
+// A listener of ours for "beforeunload" would be simpler. But the engine waits for a document's answer when it has one,
+// and for ever when the document was replaced meanwhile.
+const leaving = /* js */ `{
   const leaving = BeforeUnloadEvent.prototype
   leaving.preventDefault = () => {}
   Object.defineProperty(leaving, 'returnValue', { get: () => '', set() {} })
