@@ -14,6 +14,7 @@ const documents: Readonly<Record<string, string>> = {
       count = 0
       setInterval(() => count++, 20)
       addEventListener('mousedown', ({ clientX, clientY }) => { pressed = [clientX, clientY].join() })
+      addEventListener('keyup', ({ key }) => { if (key === 'Escape') said = confirm('Sure?') })
     </script>`,
   '/asks': `<script>document.title = [alert('one'), confirm('two'), prompt('three')].join()</script>`,
   '/opens': `<button style="width: 300px; height: 300px" onclick="open('/asks', '', 'popup')">Open</button>`,
@@ -110,10 +111,11 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
   await person('type', 'more')
   await until('the keys there', async () => (await see('field.value')) === 'more')
   assert.match((await tell('click 30 40')).text, /^You have the browser now/)
-  await see(`setTimeout(() => { said = confirm('Sure?') }), true`)
+  await person('key', 'Escape')
   await until('the question', () => page.run(`document.activeElement.textContent === 'OK'`))
   await person('key', 'Return')
-  await until('the answer', async () => (await see('globalThis.said')) === true)
+  await until('the answer', () => page.run(`!document.querySelector('.asks')`))
+  assert.equal(await see('said'), true)
   await press('Hand back')
   await until('the bot to go on', async () => /^I clicked/.test((await tell('click 30 40')).text))
   const heard = home.record().flatMap(({ message }) => (message?.op ? [[message.op, message.held]] : []))

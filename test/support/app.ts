@@ -47,7 +47,8 @@ export function freshHome(wishes: object = {}) {
     record: () =>
       read('data/development-server.log')
         .split('\n')
-        .filter(Boolean)
+        // The last one may be half written.
+        .slice(0, -1)
         .map((line) => JSON.parse(line)),
     // An engine that was just ended may still be writing to its cache.
     remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 9 }),
