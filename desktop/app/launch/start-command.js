@@ -8,3 +8,10 @@ export const startCommand = [
   ...process.execArgv,
   ...process.argv.slice(1, 2),
 ]
+
+/**
+ * The same for whoever starts it later on. An AppImage runs from a place that is gone after a restart: its own file stays.
+ * @returns {readonly string[]}
+ */
+export const lastingCommand = (/** @type {NodeJS.ProcessEnv} */ { APPIMAGE } = process.env) =>
+  APPIMAGE ? [APPIMAGE] : startCommand

@@ -1,12 +1,13 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { commandLine, desktopEntry } from '../../../platform/desktop-entry.ts'
 import { replaceFile } from '../../ground/json-file.ts'
-import { startCommand } from '../launch/start-command.js'
+import { lastingCommand } from '../launch/start-command.js'
 import { HIDDEN_START, isHiddenStart } from './hidden-start.ts'
 import type { LoginEntry } from './login-item.ts'
 
 /** Marks lending's file. One without it is the person's, and lending leaves it alone. */
-const MARK = 'X-Marlzelk-Lending=true'
+const MARK = 'X-Marlzelk-Lending'
 
 /** On Linux the desktop starts what lies in the autostart folder: one file, which changes hands. */
 export function createLinuxLoginEntry({
@@ -68,31 +69,22 @@ export function createLinuxLoginEntry({
   }
 }
 
-/** An AppImage runs from a place that is gone after a restart: its own file stays. */
-const lastingCommand = ({ APPIMAGE }: NodeJS.ProcessEnv) => (APPIMAGE ? [APPIMAGE] : startCommand)
-
 function isMarked(file: string): boolean {
   try {
-    return readFileSync(file, 'utf8').includes(MARK)
+    return readFileSync(file, 'utf8').includes(`${MARK}=true`)
   } catch {
     return false
   }
 }
 
-export function autostartEntry(command: readonly string[], owner: 'person' | 'lending'): string {
-  const lines = [
-    '[Desktop Entry]',
-    'Type=Application',
-    'Name=Marlzelk',
-    `Exec=${command.map(quoted).join(' ')} ${HIDDEN_START}`,
-    'NoDisplay=true',
-    'X-GNOME-Autostart-enabled=true',
-    ...(owner === 'lending' ? [MARK] : []),
-  ]
-  return lines.map((line) => `${line}\n`).join('')
-}
+export const autostartEntry = (command: readonly string[], owner: 'person' | 'lending') =>
+  desktopEntry({
+    Name: 'Marlzelk',
+    Exec: `${commandLine(command)} ${HIDDEN_START}`,
+    NoDisplay: 'true',
+    'X-GNOME-Autostart-enabled': 'true',
+    [MARK]: owner === 'lending' ? 'true' : undefined,
+  })
 
-const withoutCommand = (entry: string) => entry.replace(/^Exec=".*$/m, '')
-
-/** A "%" begins a field that the desktop fills in, unless it is doubled. */
-const quoted = (argument: string) => `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+/** As the app writes it: one that somebody put another program before isn't ours. */
+const withoutCommand = (entry: string) => entry.replace(/^Exec="?\/.*$/m, '')

@@ -41,7 +41,7 @@ const MARKED = /^X-Marlzelk-Lending=true$/m
 test('Linux: the person’s file starts the app out of sight, and lending leaves it alone', () => {
   const { item, file, text } = linux({ appImage: '/home/me/50% $off/Marlzelk.AppImage' })
   item.choose(true)
-  assert.match(text(), /^Exec="\/home\/me\/50%% \\\$off\/Marlzelk\.AppImage" --kiv-hidden$/m)
+  assert.match(text(), /^Exec="\/home\/me\/50%% \\\\\$off\/Marlzelk\.AppImage" --kiv-hidden$/m)
   assert.doesNotMatch(text(), MARKED)
   item.follow(true)
   item.follow(false)
@@ -90,7 +90,7 @@ test('Linux: after an update that lies elsewhere, the new version starts at logi
     begin()
     const before = readFileSync(file, 'utf8')
     version('new').renew()
-    assert.equal(readFileSync(file, 'utf8'), before.replace('/old"', '/new"'))
+    assert.equal(readFileSync(file, 'utf8'), before.replace('/old ', '/new '))
     rmSync(file)
   }
   const byHand = autostartEntry(['/home/me/old'], 'person').replace('enabled=true', 'enabled=false')

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, realpathSync, renameSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { commandLine, desktopEntry } from '../../desktop-entry.ts'
 
 /** Makes the app known to the desktop as the one that opens links of its own. */
 export function createSchemes({
@@ -27,7 +28,7 @@ export function createSchemes({
     claimScheme(scheme: string): boolean {
       const type = `x-scheme-handler/${scheme}`
       try {
-        replace(join(data, 'applications', `${entry}.desktop`), () => desktopEntry(type))
+        replace(join(data, 'applications', `${entry}.desktop`), () => entryFor(type))
         replace(join(config, 'mimeapps.list'), (text) => withDefault(text, type, `${entry}.desktop`))
         return true
       } catch (error) {
@@ -37,27 +38,16 @@ export function createSchemes({
     },
   }
 
-  function desktopEntry(type: string) {
-    const lines = [
-      '[Desktop Entry]',
-      'Type=Application',
-      `Name=${name}`,
-      `Exec=${command.map(quote).join(' ')} %u`,
-      `Icon=${icon}`,
-      'Terminal=false',
-      `StartupWMClass=${entry}`,
-      `MimeType=${type};`,
-    ]
-    return `${lines.join('\n')}\n`
+  function entryFor(type: string) {
+    return desktopEntry({
+      Name: name,
+      Exec: `${commandLine(command)} %u`,
+      Icon: icon,
+      Terminal: 'false',
+      StartupWMClass: entry,
+      MimeType: `${type};`,
+    })
   }
-}
-
-/** One argument of a desktop entry's command: quoted, then escaped as every text in the file is. */
-function quote(argument: string) {
-  // Simple openers find no program behind quotes, so they stand only where they must.
-  if (/^[\w@+=:,./-]+$/.test(argument)) return argument
-  const quoted = `"${argument.replace(/["`$\\]/g, '\\$&')}"`
-  return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 }
 
 const section = '[Default Applications]'
