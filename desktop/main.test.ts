@@ -34,14 +34,16 @@ test('links reach the page: from the first start, and from later ones that bring
   inside(window.page).on('chat:open', (link) => heard.push(link))
   await launched('the page to rest', () => !window.page.loading())
   const savedApp = 'marlzelk://app/la_AbCdEfGhIjKlMnOp'
-  for (const [link, told] of [
-    ['marlzelk://bot/b1', 'marlzelk://bot/b1'],
-    [`${savedApp}?window=1`, savedApp],
-  ] as const) {
+  for (const link of ['marlzelk://bot/b1', savedApp]) {
     window.set('minimised')
     system.secondStart(link)
-    assert.deepEqual([heard.splice(0), window.state().minimised], [[told], false])
+    assert.deepEqual([heard.splice(0), window.state().minimised], [[link], false])
   }
+  // A launcher's opens the app in a window of its own.
+  system.secondStart(`${savedApp}?window=1`)
+  const own = `${page}local-app?id=la_AbCdEfGhIjKlMnOp`
+  await launched('the app’s window', () => windows().some((other) => other.page.url() === own))
+  assert.deepEqual(heard, [])
 })
 
 test('a hidden start stays without a window until somebody asks, then ends with it', async () => {

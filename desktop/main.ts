@@ -80,6 +80,7 @@ async function runLaunch(areas: Areas) {
     { name: 'links between bots', run: moves.links.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
     { name: 'computer control', run: () => void areas.computerControl.start() },
+    { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },
   ]
 
   await life.ready()

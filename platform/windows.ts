@@ -75,6 +75,8 @@ export interface AppWindow {
   setTitle(text: string): void
   setColour(value: string): void
   setOffTaskbar(off: boolean): void
+  /** The taskbar shows it as this launcher's, not as one of the app's windows. */
+  standUnder(launcher: OwnLauncher): void
   /** macOS: moves the window's buttons, where `buttonsAt` has put them over the page. */
   placeButtons(at: Point): void
   /**
@@ -89,6 +91,27 @@ export interface AppWindow {
   /** Ends the window without asking anybody. */
   destroy(): void
   readonly on: On<WindowEvents>
+}
+
+/** A launcher that opens one window of the app. */
+export type OwnLauncher = LinuxLauncher | WindowsLauncher
+
+export interface LinuxLauncher {
+  /** The desktop entry's name, without its ending. */
+  readonly entry: string
+  /** The entry's `StartupWMClass`. */
+  readonly windowClass: string
+  readonly icon?: Picture
+}
+
+interface WindowsLauncher {
+  /** Its AppUserModelId. */
+  readonly appId: string
+  readonly appIconPath?: string
+  readonly appIconIndex?: number
+  /** What a click on the taskbar's button starts once the window is closed, and the name of that. */
+  readonly relaunchCommand: string
+  readonly relaunchDisplayName: string
 }
 
 export interface WindowState {

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   closeSync,
   fsyncSync,
   linkSync,
@@ -26,11 +27,15 @@ interface Files {
   remove(path: string): void
 }
 
+const OWNERS = 0o600
+
 const realFiles: Files = {
   readText: (path) => readFileSync(path, 'utf8'),
   writeText(path, text, mode) {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
     writeFileSync(path, text, { mode, flush: true })
+    // A session can keep new files from others, whatever their mode.
+    if (mode !== OWNERS) chmodSync(path, mode)
   },
   rename(from, to) {
     renameSync(from, to)
@@ -43,15 +48,22 @@ const realFiles: Files = {
 export function jsonFile(path: string, files: Files = realFiles): JsonFile {
   return {
     read: () => JSON.parse(files.readText(path).replace(/^\uFEFF/, '')),
-    write: (value) => replaceFile(path, JSON.stringify(value), files),
+    write: (value) => replaceFile(path, JSON.stringify(value), { files }),
   }
 }
 
-/** Puts a text or bytes in the place of a file at one stroke, or leaves the old one as it was and fails. */
-export function replaceFile(path: string, text: string | Uint8Array, files: Files = realFiles) {
+/**
+ * Puts a text or bytes in the place of a file at one stroke, or leaves the old one as it was and fails. Without a `mode`, it is
+ * for its owner alone.
+ */
+export function replaceFile(
+  path: string,
+  text: string | Uint8Array,
+  { mode = OWNERS, files = realFiles }: { mode?: number; files?: Files } = {},
+) {
   const temporary = `${path}.${process.pid}.tmp`
   try {
-    files.writeText(temporary, text, 0o600)
+    files.writeText(temporary, text, mode)
     files.rename(temporary, path)
   } catch (error) {
     removeQuietly(files, temporary)

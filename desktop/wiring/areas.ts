@@ -16,6 +16,7 @@ import { wireNotifications } from './notifications.ts'
 import { wireOtherDesktops } from './other-desktops.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
+import { wireSavedApps } from './saved-apps.ts'
 import { wireSenders } from './senders.ts'
 import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
@@ -57,6 +58,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     openCloudLink: () => app.buying.openCloudLink(),
     joinTeam: (id) => teams.follow(id),
     openBehindSsh: (window, server) => void sshServers.openAtLaunch(window, server),
+    openSavedApp: (id) => savedApps.launch(id),
     rail: () => rail,
   })
   const { startupScreen, mainWindow, links } = window
@@ -125,6 +127,12 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     showApp: links.reveal,
   })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
+  const savedApps = wireSavedApps({
+    ...everywhere,
+    openChat: links.openChat,
+    isStarting: () => startupScreen.current() !== undefined,
+    addContextMenu: app.native.addContextMenu,
+  })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   return {
@@ -144,6 +152,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     app,
     lending,
     notifications,
+    savedApps,
     files,
     computerControl,
   }

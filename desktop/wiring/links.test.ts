@@ -29,6 +29,7 @@ function start(given: Parameters<typeof createMemoryShell>[0] = {}) {
     appWindows: createAppWindows(shell.windows),
     openCloudLink: () => assert.fail(),
     joinTeam: (id) => joined.push(id),
+    openSavedApp: () => assert.fail(),
   })
   return { joined, launch, system, seen, startupScreen, main }
 }

@@ -4,7 +4,7 @@ import type { Launching } from '../app/launch/begin-launch.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSecondStart } from '../app/launch/second-start.ts'
 import { activateExistingWindow } from '../app/launch/single-instance.ts'
-import { appLink, createAppLaunches } from '../app/links/app-links.ts'
+import { createAppLaunches } from '../app/links/app-links.ts'
 import { createCloudEntry } from '../app/links/cloud-entry.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { takeTeamLink } from '../app/links/team-link.ts'
@@ -22,6 +22,7 @@ export function wireLinks({
   appWindows,
   openCloudLink,
   joinTeam,
+  openSavedApp,
 }: {
   shell: Shell
   launch: LaunchState
@@ -35,6 +36,8 @@ export function wireLinks({
   openCloudLink: () => Promise<boolean>
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
+  /** A launcher was used. False while no app can be shown yet. */
+  openSavedApp: (id: string) => boolean
 }) {
   let mayOpen = false
   let wanted = false
@@ -103,12 +106,12 @@ export function wireLinks({
     reveal,
     open,
     deliver: links.deliver,
+    openChat: links.queueChatLink,
     cloudEntry,
     /** From here on, links and the person's wish for a window make one. */
     openWindows() {
       mayOpen = true
-      // Saved apps have no windows of their own yet, so the page opens them.
-      appLaunches.attach((id) => links.queueChatLink(appLink(id)))
+      appLaunches.attach(openSavedApp)
       life.on('activate', reveal)
       if (wanted) reveal()
     },

@@ -223,6 +223,7 @@ export function wireMainWindow(needs: Needs) {
     ownPage,
     localOrigin,
     railBridge: bridges.rail,
+    savedAppBridge: bridges.savedApp,
     sendToPage: (channel: string, value: unknown, mayOpen: () => boolean) =>
       sendToPage(main.current(), channel, value, mayOpen),
     /** A server is ready. On a new port it has a new page, too. */

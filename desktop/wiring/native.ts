@@ -53,8 +53,11 @@ export function wireNative(needs: Needs) {
   let tray: Awaited<ReturnType<typeof openSystemTray>>
   let trayOpened: Promise<unknown> | undefined
   let lent: Lent | undefined
+  const addContextMenu = (window: AppWindow, ways: () => readonly MenuItem[] = () => []) =>
+    installContextMenu(window, { desk, profile: profiles.get(), downloads: media, wayHome: ways, t, log })
 
   return {
+    addContextMenu,
     loginItem,
     capture,
     media,
@@ -81,7 +84,7 @@ export function wireNative(needs: Needs) {
     },
     lent: () => lent?.items,
     watch(window: AppWindow) {
-      installContextMenu(window, { desk, profile: profiles.get(), downloads: media, wayHome, t, log })
+      addContextMenu(window, wayHome)
       needsYou.watch(window)
     },
   }

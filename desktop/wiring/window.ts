@@ -18,6 +18,7 @@ export function wireWindow({
   openCloudLink,
   joinTeam,
   openBehindSsh,
+  openSavedApp,
   rail,
   ...ground
 }: Ground & {
@@ -38,6 +39,8 @@ export function wireWindow({
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
   openBehindSsh: Parameters<typeof wireMainWindow>[0]['openBehindSsh']
+  /** A launcher was used. False while no app can be shown yet. */
+  openSavedApp: (id: string) => boolean
   rail: Parameters<typeof wireMainWindow>[0]['rail']
 }) {
   const startupScreen = wireStartupScreen(ground)
@@ -52,6 +55,15 @@ export function wireWindow({
     openBehindSsh,
     rail,
   })
-  const links = wireLinks({ ...ground, launching, mainWindow, showAsLeft, openFirst, openCloudLink, joinTeam })
+  const links = wireLinks({
+    ...ground,
+    launching,
+    mainWindow,
+    showAsLeft,
+    openFirst,
+    openCloudLink,
+    joinTeam,
+    openSavedApp,
+  })
   return { startupScreen, mainWindow, links }
 }

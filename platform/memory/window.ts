@@ -2,11 +2,13 @@ import { agreed, createEmitter, type Emitter } from '../emitter.ts'
 import type { Box } from '../geometry.ts'
 import { living } from '../linux/windows/living.ts'
 import type { Page } from '../pages.ts'
-import type { AppWindow, Display, View, WindowEvents, WindowOptions } from '../windows.ts'
+import type { AppWindow, Display, OwnLauncher, View, WindowEvents, WindowOptions } from '../windows.ts'
 import { nextTurn } from './turns.ts'
 
 /** How a window was made, with what changed since. */
 export interface Look extends Omit<WindowOptions, 'hidden' | 'box'> {
+  /** The one that it stands under in the taskbar, where that isn't the app's. */
+  readonly launcher?: OwnLauncher
   /** The views in it, from the lowest up. */
   readonly views: readonly { readonly page: Page; readonly box: Box; readonly visible: boolean }[]
 }
@@ -98,6 +100,9 @@ export function createWindow(needs: WindowNeeds): MemoryWindow {
     },
     setOffTaskbar(offTaskbar) {
       Object.assign(changed, { offTaskbar })
+    },
+    standUnder(launcher) {
+      Object.assign(changed, { launcher })
     },
     placeButtons(buttonsAt) {
       Object.assign(changed, { buttonsAt })

@@ -6,6 +6,7 @@ import { createChatTravel, type Room } from './chat-travel.ts'
 import { createChats } from './chats.ts'
 import { createConnections } from './connections.ts'
 import { createOnePassword } from './one-password.ts'
+import { createSavedApps } from './saved-apps.ts'
 import { createSettings } from './settings.ts'
 import { type Named, openStore } from './store.ts'
 
@@ -102,6 +103,7 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     sharedSkills: (kind: 'imported-skill' | 'library-skill') => store.records<Kept>(kind),
     attachments: createAttachments({ dataDir, ...needs }),
     settings: createSettings({ dataDir, ...needs }),
+    savedApps: createSavedApps(store),
     logins: store.records<Kept>('login'),
     secrets: store.records<Kept>('secret'),
     onePassword: createOnePassword(store),

@@ -2,13 +2,13 @@ import x11, { type XEvent } from 'x11'
 import { createEmitter } from '../../emitter.ts'
 import type { On } from '../../events.ts'
 import type { Box, Size } from '../../geometry.ts'
-import type { WindowState } from '../../windows.ts'
+import type { LinuxLauncher, WindowState } from '../../windows.ts'
 import { colourOf } from './colour.ts'
 import type { Display } from './display.ts'
 import { relayDrops } from './drops.ts'
 import { leaveStanding } from './left-standing.ts'
 import { roundCorners } from './shapes.ts'
-import { introduce, type Looks, setSizes, setTitle } from './window-hints.ts'
+import { introduce, type Looks, setSizes, setTitle, standUnder } from './window-hints.ts'
 import type { WindowManager } from './window-manager.ts'
 
 export interface NativeWindowOptions extends Looks {
@@ -35,6 +35,7 @@ export interface NativeWindow {
   setTitle(text: string): void
   setColour(value: string): void
   setOffTaskbar(off: boolean): void
+  standUnder(launcher: LinuxLauncher): void
   destroy(): void
   /** In place of `destroy`: it outlives this process, with a picture of what it shows now. */
   leaveStanding(): void
@@ -164,6 +165,7 @@ export function createNativeWindow({
       if (!managed() || !state.visible) return writeStates()
       switchState(value, atoms._NET_WM_STATE_SKIP_TASKBAR, atoms._NET_WM_STATE_SKIP_PAGER)
     },
+    standUnder: (launcher) => standUnder(display, id, launcher),
     destroy: () => X.DestroyWindow(id),
     leaveStanding: () => leaveStanding(display, id, visual ? 32 : display.screen.root_depth, box),
     on: events.on,

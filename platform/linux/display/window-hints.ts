@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import type { Box, Size } from '../../geometry.ts'
 import type { Picture } from '../../pictures.ts'
+import type { LinuxLauncher } from '../../windows.ts'
 import type { Display } from './display.ts'
 
 /** The name of the app's desktop file, by which docks and taskbars find its icon and group its windows. */
@@ -27,8 +28,7 @@ export function introduce(display: Display, window: number, looks: Looks) {
     X.ChangeProperty(0, window, name, type, 8, Buffer.from(value))
 
   setTitle(display, window, looks.title)
-  text(X.atoms.WM_CLASS, X.atoms.STRING, `${desktopFile}\0${desktopFile}\0`)
-  text(atoms._KDE_NET_WM_DESKTOP_FILE, atoms.UTF8_STRING, desktopFile)
+  standUnder(display, window, { entry: desktopFile, windowClass: desktopFile, ...(looks.icon && { icon: looks.icon }) })
   text(X.atoms.WM_CLIENT_MACHINE, X.atoms.STRING, hostname())
   display.setNumbers(window, atoms._NET_WM_PID, X.atoms.CARDINAL, [process.pid])
   display.setNumbers(window, atoms.WM_PROTOCOLS, X.atoms.ATOM, [
@@ -56,7 +56,12 @@ export function introduce(display: Display, window: number, looks: Looks) {
   display.setNumbers(window, atoms._NET_WM_WINDOW_TYPE, X.atoms.ATOM, [kindOf(display, looks)])
   if (looks.parent) display.setNumbers(window, X.atoms.WM_TRANSIENT_FOR, X.atoms.WINDOW, [looks.parent])
   if (looks.frameless) display.setNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0])
-  const { icon } = looks
+}
+
+/** By this, docks and taskbars find the launcher that a window belongs to. */
+export function standUnder({ X, atoms }: Display, window: number, { entry, windowClass, icon }: LinuxLauncher) {
+  X.ChangeProperty(0, window, X.atoms.WM_CLASS, X.atoms.STRING, 8, Buffer.from(`${entry}\0${windowClass}\0`))
+  X.ChangeProperty(0, window, atoms._KDE_NET_WM_DESKTOP_FILE, atoms.UTF8_STRING, 8, Buffer.from(entry))
   // A moment later: unpacking the picture would hold up the first page.
   if (icon) setImmediate(() => X.ChangeProperty(0, window, atoms._NET_WM_ICON, X.atoms.CARDINAL, 32, iconNumbers(icon)))
 }

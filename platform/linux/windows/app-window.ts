@@ -85,6 +85,9 @@ export function createAppWindow({
     setTitle,
     setColour: native.setColour,
     setOffTaskbar: native.setOffTaskbar,
+    standUnder(launcher) {
+      if ('entry' in launcher) native.standUnder(launcher)
+    },
     // Window managers draw them in a frame of their own.
     placeButtons() {},
     attach: (view) => stand(paneOf(view)),

@@ -39,7 +39,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
-  const { accountSheet, browserPane, cloudSendPage, placesTogether, twoPlaces, workspaces } = globalThis.fwb ?? {}
+  const { accountSheet, browserPane, cloudSendPage, localApps, placesTogether, twoPlaces, workspaces } =
+    globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
@@ -212,6 +213,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     },
     /** A link to a bot or a conversation, wherever it comes from. */
     openLink(link) {
+      const [, app] = /^marlzelk:[/][/]app[/]([\w-]+)/i.exec(link) ?? []
+      if (app) return localApps.openWindow(app)
       const [, kind, id] = /^marlzelk:[/][/](bot|thread)[/]([\w-]+)$/i.exec(link) ?? []
       const found = allOf().find(({ bot, threadId }) => id === (kind?.toLowerCase() === 'bot' ? bot : threadId))
       if (found) go(`/chats/${found.bot}${found.threadId === id ? `/${id}` : ''}`)

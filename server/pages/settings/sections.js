@@ -18,7 +18,7 @@
 export const groups = {
   You: { account: 'Account', plan: 'Plan' },
   Places: { workspaces: 'Your places', server: 'This place' },
-  Bots: { teams: 'Where your bots live', keys: 'Keys' },
+  Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
   'This computer': { notifications: 'Permissions', lending: 'Lending' },
   App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
@@ -39,6 +39,7 @@ export const needs = {
   account: ({ cloudAccount }) => cloudAccount,
   workspaces: ({ cloudAccount }) => cloudAccount,
   keys: ({ credentialStore }) => credentialStore,
+  apps: ({ appInstall }) => appInstall,
   teams: ({ cloudSendPage }) => cloudSendPage,
   lending: ({ localControl }) => localControl,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,

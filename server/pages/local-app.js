@@ -1,0 +1,43 @@
+import { h } from './shared/elements.js'
+import { ask, oneAtATime } from './shared/server.js'
+
+/** One saved app, in a window of its own. */
+const route = `/api/local-apps/${new URLSearchParams(location.search).get('id')}`
+const root = document.getElementById('root')
+
+const apps = {
+  notes({ name, text = '' }) {
+    const trouble = h('p', { class: 'trouble', role: 'alert' })
+    // Without waiting for a pause: the window may close at any moment.
+    const save = oneAtATime(() =>
+      ask(`PATCH ${route}`, { text: page.value }).then(
+        () => trouble.replaceChildren(),
+        ({ message }) => trouble.replaceChildren(`Not saved. ${message}`),
+      ),
+    )
+    const page = h('textarea', { 'aria-label': name, autofocus: true, dir: 'auto', oninput: save })
+    page.value = text
+    return [page, trouble]
+  },
+  clock() {
+    const now = h('time')
+    const tick = () => {
+      now.textContent = new Date().toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+      setTimeout(tick, 60_000 - (Date.now() % 60_000))
+    }
+    tick()
+    return [now]
+  },
+}
+
+try {
+  const app = await ask(`GET ${route}`)
+  document.title = app.name
+  root.append(...apps[app.kind](app))
+  root.querySelector('textarea')?.focus()
+} catch ({ status, message }) {
+  const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
+  root.append(h('p', { class: 'lost', role: 'alert' }, why))
+  // Its launcher opens that workspace, and brings this window back.
+  addEventListener('focus', () => location.reload())
+}
