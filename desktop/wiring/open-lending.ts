@@ -64,7 +64,7 @@ export function openLending({
   const home = life.folder('home')
   const saved = () => places.current().environments.filter(isRemote)
   const target = createLendingTarget({
-    account: () => account.client()?.state(),
+    client: account.client,
     places: saved,
     ownHome: ownHome.home,
     isStranded: switching.clean.stranded,

@@ -206,6 +206,7 @@ export function createAccountCore({ origin, clock, ask, ahead, onState, t, log }
       reading = { ...reading, ...change }
     },
     isOpen: () => open === 'open',
+    isQuiet: () => open === 'quiet',
     /** Another account takes over: nothing is asked for this one any more. */
     quieten() {
       if (open === 'open') open = 'quiet'

@@ -137,6 +137,8 @@ export function createCloudAccountClient({
     ...createMoveReports(core),
     ...createUpdatesConsent(core),
     quiesce: core.quieten,
+    /** Accounts change places: the state is still the old one's, and the next may have its places back already. */
+    isQuiet: core.isQuiet,
     /** Forgets the sign-in, and restores the one that is saved now. */
     reload(): Promise<CloudAccountState> {
       core.startAfresh()

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createMadeUpAccounts } from '../../cloud/accounts/made-up-accounts.ts'
 import type { CloudAccountState } from '../../cloud/clouds/account-state.ts'
 import type { CloudListEntry } from '../../cloud/clouds/cloud-list.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -43,7 +44,7 @@ function open() {
     stranded: false,
   }
   const target = createLendingTarget({
-    account: () => now.state,
+    client: () => now.state && { state: () => now.state as CloudAccountState, isQuiet: () => false },
     places: () => places,
     ownHome: () => now.home,
     isStranded: () => now.stranded,
@@ -126,5 +127,26 @@ test('the server that is their bots’ home is lent to like a Cloud, whoever is 
       ['mine', 'studio'],
       ['connected', 'ana', at('mine')],
     ],
+  )
+})
+
+test('while one account makes way for another, this computer is lent in the name of neither', async (t) => {
+  const { launch, facts, seen } = await createMadeUpAccounts(t)
+  const { client, accounts, add, id } = await launch()
+  await add('one')
+  await add('two')
+  const { signIn } = createLendingTarget({
+    client: () => client,
+    places: () => [],
+    ownHome: () => undefined,
+    isStranded: () => false,
+  })
+  const inUse = new Map<string, string | null | undefined>()
+  facts.look = () => inUse.set(seen().at(-1) ?? '', signIn()?.accountId)
+  await accounts.switchTo(id('one'))
+  const steps = ['note two', 'stop two', 'take away two', 'bring back one', 'window']
+  assert.deepEqual(
+    steps.map((step) => inUse.get(step)),
+    [id('two'), undefined, undefined, undefined, id('one')],
   )
 })

@@ -1,3 +1,4 @@
+import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
 import type { CloudAccountState } from '../../cloud/clouds/account-state.ts'
 import { otherOwnClouds } from '../../cloud/clouds/own-clouds.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -16,13 +17,13 @@ interface Known {
  * says which Clouds are their own; no page and no server is asked.
  */
 export function createLendingTarget({
-  account,
+  client,
   places,
   ownHome,
   isStranded,
 }: {
-  /** Nothing before there is a client. */
-  account(): CloudAccountState | undefined
+  /** Nothing before there is one. */
+  client(): Pick<CloudAccountClient, 'state' | 'isQuiet'> | undefined
   /** All saved servers and Clouds. */
   places(): readonly RemoteEntry[]
   /** The server of the person's own where their bots live. */
@@ -33,8 +34,9 @@ export function createLendingTarget({
   let known: Known | undefined
 
   function read() {
-    const state = isStranded() ? undefined : account()
-    if (!state) return undefined
+    const account = client()
+    if (!account || account.isQuiet() || isStranded()) return undefined
+    const state = account.state()
     const id = state.account?.id
     known = id === undefined ? undefined : heard(id, state)
     const signIn: SignIn = {
