@@ -101,6 +101,28 @@ test('a Cloud that sleeps is left alone, whatever the person does, and has its f
   assert.equal(sharing.cloudState(places.cloud).chrome, true)
 })
 
+test('where a lent folder has become a file, a Cloud still has all the others', async (t) => {
+  const lending = await createMadeUpLending(t)
+  const { clock, facts, places, servers, tell } = lending
+  const path = join(lending.folder, 'stick')
+  mkdirSync(path)
+  facts.status = 'connected'
+  const sharing = await lending.open()
+  await sharing.saveCloud(places.cloud, { folders: [{ id: crypto.randomUUID(), path, write: true }] })
+  sharing.cloudChanged()
+  await clock.pass(SECOND)
+  rmSync(path, { recursive: true })
+  writeFileSync(path, '')
+  await servers.cloud.stop()
+  await servers.cloud.start()
+  await clock.pass(MINUTE)
+  assert.equal(sharing.cloudState(places.cloud).error, 'Choose a folder, not a file')
+  // The service says the same as ever.
+  sharing.cloudChanged()
+  await clock.pass(SECOND)
+  assert.equal(await tell('cloud', 'read notes/plan.md'), 'Water the plants')
+})
+
 test('commands stay off once the person took them back, also while nobody can tell whose the Clouds are', async (t) => {
   const lending = await createMadeUpLending(t)
   const { clock, facts, places, tell, file } = lending

@@ -112,10 +112,12 @@ export function createComputerSharing(needs: LendingNeeds) {
     return { ...machine, cloud: { accountId, origin: place.origin } }
   }
 
-  /** Whose Clouds are lent what, as far as the sign-in decides that; nothing while one of them isn't. */
+  /** One that fails may do so by a folder that has become something else, which only a pass takes back. */
+  const isServed = ({ id }: RemoteEntry) => loops.runs(id) && loops.status(id).error === undefined
+  /** Whose Clouds are lent what, as far as the sign-in decides that; nothing while one of them isn't served. */
   function lentToOwn(): string | undefined {
     const own = ownClouds().filter(verified)
-    if (!own.every(({ id }) => loops.runs(id))) return undefined
+    if (!own.every(isServed)) return undefined
     return JSON.stringify(own.map((place) => [place.id, verified(place)?.accountId, grants.grant(place.id)?.id]))
   }
 
