@@ -4,7 +4,8 @@ import type { JobProcess } from '../jobs/job-process.ts'
 import { type FolderLook, type PickedFolder, readPicked } from './folder-check.ts'
 
 const MOST = 20
-const LOOK_MS = 3_000
+/** The disk has answered by then. What can take long, as at login, is the start of the process that looks. */
+const LOOK_MS = 15_000
 
 export type LookAtFolder = (picked: PickedFolder, how: { readonly homeEdits: boolean }) => Promise<FolderLook>
 
