@@ -101,6 +101,24 @@ test('a Cloud that sleeps is left alone, whatever the person does, and has its f
   assert.equal(sharing.cloudState(places.cloud).chrome, true)
 })
 
+test('a Cloud that is slow to hear of a pause doesn’t end what the person has resumed since', async (t) => {
+  const lending = await createMadeUpLending(t)
+  const { clock, facts, places, window, tell } = lending
+  facts.status = 'connected'
+  const sharing = await lending.open({
+    async fetch(url, init) {
+      if (url.endsWith('/disconnect')) await new Promise<void>((done) => clock.after(3 * SECOND, done))
+      return window.fetch(url, init)
+    },
+  })
+  await clock.pass(SECOND)
+  sharing.pause()
+  void sharing.resume()
+  await clock.pass(4 * SECOND)
+  assert.equal(sharing.cloudState(places.cloud).connected, true)
+  assert.equal(await tell('cloud', 'read notes/plan.md'), 'Water the plants')
+})
+
 test('where a lent folder has become a file, a Cloud still has all the others', async (t) => {
   const lending = await createMadeUpLending(t)
   const { clock, facts, places, servers, tell } = lending

@@ -58,6 +58,8 @@ export interface LoopNeeds {
   readonly links: DeviceLinks
   gateOf(place: RemoteEntry): CloudPowerGate | undefined
   standing(place: RemoteEntry, grant: Grant): Standing
+  /** Settles once a place has heard of each end before. One that came late would end what has begun since. */
+  goodbyesHeard(place: string): Promise<unknown> | undefined
   /** What the person says now, whatever the grant says. */
   mayRunCommands(place: RemoteEntry, grant: Grant): boolean
   /** Fails where this computer may not be lent to servers that are neither Clouds nor the person's own. */
@@ -135,6 +137,7 @@ export function createLoops(needs: LoopNeeds) {
     const { place, signal } = run
     const { folders: lent } = await provenGrant(run)
     const there = await folders.there(lent)
+    await needs.goodbyesHeard(place.id)
     const grant = await usable(run)
     const terminal = needs.mayRunCommands(place, grant)
     await request(place, '/api/shared-computers/connect', {
