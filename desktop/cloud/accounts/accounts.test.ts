@@ -157,6 +157,19 @@ test('an account leaves this computer wholly, whether it is in use or waits, als
   client.close()
 })
 
+test('who signs in again while their sign-out still goes on is given back the places that it takes', async (t) => {
+  const { launch, facts, asked } = await createMadeUpAccounts(t)
+  const { client, accounts, add, code, id, who } = await launch()
+  await add('one')
+  facts.goodbyes = async () => {
+    await client.emailStart('one@example.org')
+    await client.emailVerify(code())
+    asked()
+  }
+  await accounts.signOut(id('one'))
+  assert.deepEqual([who(), asked()], [['one'], ['GET session one']])
+})
+
 test('a new sign-in takes the place of the one before, and ends itself where that is in use and good', async (t) => {
   const { launch, hosted, facts, spoil, signIns } = await createMadeUpAccounts(t)
   const { accounts, add, who, client, approve } = await launch()

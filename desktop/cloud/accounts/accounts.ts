@@ -109,6 +109,8 @@ export function createAccounts(needs: Needs) {
     } finally {
       changing = undefined
       follow()
+      // Who signs in while the one before still leaves loses their places with it. The service names them anew.
+      if (!next && inUse()) void client().refresh()
     }
   }
 

@@ -34,7 +34,7 @@ export async function createMadeUpAccounts(t: TestContext) {
   let askedBefore = 0
   /** What is about to happen and matches the first fails; what matches the second is the last thing that this launch does. */
   const spoil = { what: /^$/, killAt: /^$/ }
-  const facts = { hold: undefined as string | undefined, look() {} }
+  const facts = { hold: undefined as string | undefined, look() {}, goodbyes: (): unknown => undefined }
 
   async function see(what: string) {
     seen.push(what)
@@ -82,7 +82,7 @@ export async function createMadeUpAccounts(t: TestContext) {
         note: ({ from }) => see(`note ${name(from)}`),
         ask() {},
         stopWork: ({ from }) => see(`stop ${name(from)}`),
-        goodbyes() {},
+        goodbyes: () => facts.goodbyes(),
         async takeAway({ from }) {
           await see(`take away ${name(from)}`)
           inWindow.clear()
