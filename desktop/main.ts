@@ -20,8 +20,22 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
-  const { senders, switching, account, accounts, sshServers, together, teams, moves, app, lending, files, t, log } =
-    areas
+  const {
+    senders,
+    switching,
+    account,
+    accounts,
+    sshServers,
+    together,
+    teams,
+    moves,
+    app,
+    lending,
+    files,
+    filesSync,
+    t,
+    log,
+  } = areas
   const { life, profiles } = shell
   const { facts } = life
 
@@ -78,6 +92,7 @@ async function runLaunch(areas: Areas) {
     { name: 'lending', run: lending.start },
     { name: 'other accounts', run: accounts.start },
     { name: 'links between bots', run: moves.links.start },
+    { name: 'shared folders', run: filesSync.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
     { name: 'computer control', run: () => void areas.computerControl.start() },
     { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },

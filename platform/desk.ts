@@ -35,11 +35,18 @@ export interface Desk {
   openPath(path: string): Promise<string>
   /** Shows it in the file manager. */
   reveal(path: string): void
-  trash(path: string): Promise<void>
+  /** With `as`, a file goes only while it is still of that size and time, and this fails otherwise. */
+  trash(path: string, as?: FileState): Promise<void>
   /** What can be captured, each with a picture no larger than asked; 0 by 0 for none. */
   screens(thumbnail: { readonly width: number; readonly height: number }): Promise<Screen[]>
   /** A key chord that works in every app. False when somebody else has it, or this desktop has none. */
   claimShortcut(accelerator: string, run: () => void): Off | false
+}
+
+/** By which it is told whether anybody has touched a file. */
+export interface FileState {
+  readonly size: number
+  readonly mtimeMs: number
 }
 
 export interface Question {

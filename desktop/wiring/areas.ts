@@ -8,6 +8,7 @@ import { wireAndroidPhone } from './android-phone.ts'
 import { wireApp } from './app.ts'
 import { wireComputerControl } from './computer-control.ts'
 import { wireFiles } from './files.ts'
+import { wireFilesSync } from './files-sync.ts'
 import { type Tell, wireGround } from './ground.ts'
 import { wireInboxWatch } from './inbox-watch.ts'
 import { wireLending } from './lending.ts'
@@ -44,7 +45,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     localServer,
     mainWindow: () => mainWindow.current(),
     moving: () => moves.underWay(),
-    wanted: () => lending.isAtWork(),
+    wanted: () => lending.isAtWork() || filesSync.running(),
   })
   const window = wireWindow({
     ...ground,
@@ -133,6 +134,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     isStarting: () => startupScreen.current() !== undefined,
     addContextMenu: app.native.addContextMenu,
   })
+  const filesSync = wireFilesSync(everywhere)
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   return {
@@ -155,5 +157,6 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     savedApps,
     files,
     computerControl,
+    filesSync,
   }
 }

@@ -21,6 +21,7 @@ export function wireQuit({
   viewers,
   together,
   sshServers,
+  filesSync,
   app,
   lending,
   computerControl,
@@ -49,6 +50,7 @@ export function wireQuit({
         { name: 'other accounts', run: accounts.close },
         ...moves.closers,
         { name: 'workspace behind My Cloud', run: together.background.close },
+        { name: 'shared folders', run: filesSync.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [

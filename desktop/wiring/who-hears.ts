@@ -43,6 +43,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'teams', run: () => areas.teams.changed(state) },
         { name: 'moves', run: areas.moves.accountChanged },
+        { name: 'shared folders', run: areas.filesSync.accountChanged },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'cloud-account:state-changed', state) },
       ]),
     serverReady: () =>

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Clipboard, Desk } from '../desk.ts'
@@ -69,7 +69,9 @@ export function createDesk({ focused, quit, folder, pictures, displays, has }: D
       return ''
     },
     reveal: (path) => void seen.revealed.push(path),
-    async trash(path) {
+    async trash(path, as) {
+      const now = statSync(path)
+      if (as && (now.size !== as.size || now.mtimeMs !== as.mtimeMs)) throw new Error(`${path} has changed`)
       await rename(path, join(folder(), `${seen.trashed.length} ${basename(path)}`))
       seen.trashed.push(path)
     },

@@ -7,12 +7,14 @@ import type { Random } from '../random.ts'
 import { type Automation, createAutomations, type Run } from '../workspace/automations.ts'
 import { finishRestore } from '../workspace/backup.ts'
 import { thinReplaced } from '../workspace/replaced.ts'
+import { createSharedFolders } from '../workspace/shared-folders.ts'
 import { openWorkspace, type Workspace } from '../workspace/workspace.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createBotsBrowsers } from './browsers/bots-browsers.ts'
 import { browserDeeds } from './browsers/browser-deeds.ts'
 import { createChoices } from './choices.ts'
 import { createProof, environmentId } from './environment-id.ts'
+import { fileDeeds } from './file-deeds.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
@@ -153,6 +155,7 @@ function furnish(needs: PlaceNeeds) {
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })
   const lentComputers = createLentComputers({ clock, random })
+  const sharedFolders = createSharedFolders({ dataDir, clock })
   const browsers =
     toDesktop &&
     createBotsBrowsers({ dataDir, ownPort, send: toDesktop, changed: browserChanged, record: control.record, clock })
@@ -160,6 +163,7 @@ function furnish(needs: PlaceNeeds) {
     workspace,
     clock,
     deeds: [
+      ...fileDeeds(sharedFolders),
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : []),
       // Before those of browsers, which take any text.
       ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),
@@ -206,6 +210,7 @@ function furnish(needs: PlaceNeeds) {
     /** How many others can sign in here. */
     sharedWith: () => sessions.all().filter(({ role }) => role === 'member').length,
     choices: createChoices(random.id),
+    sharedFolders,
     stop,
     homeLease,
     homeInbox,

@@ -19,9 +19,9 @@ import {
 import { dirname, join, relative, sep } from 'node:path'
 import { folderThere } from '../../desktop/ground/folder-there.ts'
 import { keepNames } from '../../desktop/ground/json-file.ts'
+import { createPauses } from '../../desktop/ground/pauses.ts'
 import { keptBoth } from '../../desktop/moves/cloud-send/kept-both.ts'
 import { noRoom } from '../no-room.ts'
-import { createPauses } from '../pauses.ts'
 import type { FileNeeds } from './attachments.ts'
 import { createLongNames, textOf } from './long-names.ts'
 

@@ -1,4 +1,4 @@
-import { createPauses } from '../pauses.ts'
+import { createPauses } from '../../desktop/ground/pauses.ts'
 import type { Chats, Conversation, Row, Task } from './chats.ts'
 import { rightsIn } from './rights.ts'
 import type { Records, Store } from './store.ts'

@@ -108,6 +108,13 @@ test('the trash keeps everything, under names of its own', async (t) => {
     'ä b.txt.trashinfo',
   ])
   await assert.rejects(trash(join(folder, 'none'), options), { code: 'ENOENT' })
+
+  writeFileSync(item, 'edited')
+  const { size, mtimeMs } = statSync(item)
+  await assert.rejects(trash(item, { ...options, as: { size, mtimeMs: mtimeMs - 1 } }), /has changed/)
+  assert.equal(readFileSync(item, 'utf8'), 'edited')
+  await trash(item, { ...options, as: { size, mtimeMs } })
+  assert.equal(existsSync(item), false)
 })
 
 test('another disk has a trash of its own', async (t) => {

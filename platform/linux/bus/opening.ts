@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import type { FileState } from '../../desk.ts'
 import type { Bus, Peer } from './bus.ts'
 import { trash } from './trash.ts'
 
@@ -52,8 +53,9 @@ export function createOpening({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }
         .catch(() => handOver(dirname(whole)))
         .catch(() => {})
     },
-    trash: (path: string) =>
+    trash: (path: string, as?: FileState) =>
       trash(path, {
+        as,
         home: join(env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'Trash'),
         uid: process.getuid?.() ?? 0,
         now: () => new Date(),

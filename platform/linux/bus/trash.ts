@@ -1,5 +1,7 @@
+import { lstatSync } from 'node:fs'
 import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, parse, relative, resolve } from 'node:path'
+import type { FileState } from '../../desk.ts'
 import { isOwn } from '../children/socket-table.js'
 
 interface TrashFolder {
@@ -14,14 +16,17 @@ const tryNext = new Set(['EXDEV', 'EACCES', 'EPERM', 'EROFS'])
  * Moves a file or folder into the person's trash, from where file managers can bring it back. It is renamed, never
  * copied: either it is in the trash, or it stays where it was and this fails.
  */
-export async function trash(path: string, { home, uid, now }: { home: string; uid: number; now: () => Date }) {
+export async function trash(
+  path: string,
+  { home, uid, now, as }: { home: string; uid: number; now: () => Date; as?: FileState | undefined },
+) {
   const named = resolve(path)
   const item = join(await realpath(dirname(named)), basename(named))
   const { dev } = await lstat(item)
   let refusal: unknown
   for (const place of await places(item, dev, home, uid)) {
     try {
-      return await moveInto(place, item, now())
+      return await moveInto(place, item, { now: now(), as })
     } catch (error) {
       refusal = error
       if (!tryNext.has((error as NodeJS.ErrnoException).code ?? '')) throw error
@@ -42,7 +47,11 @@ async function places(item: string, dev: number, home: string, uid: number): Pro
   return safe ? [own, { folder: join(top, '.Trash', String(uid)), top }, disk] : [own, disk]
 }
 
-async function moveInto({ folder, top }: TrashFolder, item: string, now: Date) {
+async function moveInto(
+  { folder, top }: TrashFolder,
+  item: string,
+  { now, as }: { now: Date; as?: FileState | undefined },
+) {
   const files = join(folder, 'files')
   const notes = join(folder, 'info')
   if (top) await claim(folder)
@@ -61,7 +70,10 @@ async function moveInto({ folder, top }: TrashFolder, item: string, now: Date) {
     if (!claimed) continue
     try {
       // A name without its note may still be taken, and renaming would replace what is there.
-      if (!(await exists(join(files, name)))) return await rename(item, join(files, name))
+      if (!(await exists(join(files, name)))) {
+        if (as) assertStill(item, as)
+        return await rename(item, join(files, name))
+      }
     } catch (error) {
       await rm(note, { force: true })
       throw error
@@ -78,6 +90,12 @@ async function claim(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const { uid } = await lstat(folder)
   if (!isOwn(uid)) throw Object.assign(new Error(`${folder} is somebody else's`), { code: 'EPERM' })
+}
+
+/** At once, so that nobody has time to save the file between this and what comes of it. */
+function assertStill(item: string, { size, mtimeMs }: FileState) {
+  const now = lstatSync(item)
+  if (now.size !== size || now.mtimeMs !== mtimeMs) throw new Error(`${item} has changed`)
 }
 
 function ifTaken(error: NodeJS.ErrnoException) {

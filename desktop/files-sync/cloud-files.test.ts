@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { createChildren } from '../../platform/memory/children.ts'
+import { createMadeUpClock } from '../../test/support/made-up-clock.ts'
+import { runDisk } from '../../test/support/run-disk.ts'
+import { createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
+import { openCloudFiles } from './cloud-files.ts'
+import type { CloudFilesState } from './files-state.ts'
+import { foldersAndCloud } from './made-up-folders.ts'
+
+const LONG_AGO = new Date(2020, 0, 1)
+
+async function computer(t: TestContext) {
+  const sides = await foldersAndCloud(t)
+  const { home, cloud, world } = sides
+  const children = createChildren((child) => runDisk(child, () => () => {}))
+  const clock = createMadeUpClock()
+  const power = createCloudPowerGate()
+  const said: string[] = []
+  const site = { origin: cloud.origin as string | undefined, online: true }
+  const seen: CloudFilesState[] = []
+  const open = () =>
+    openCloudFiles({
+      ...sides,
+      folder: join(home, 'app/cloud-sync'),
+      documentsDir: join(home, 'Documents'),
+      homeDir: home,
+      hostname: 'Laptop',
+      ownFolders: () => [join(home, 'app')],
+      cloudOrigin: () => site.origin,
+      fetch: async (url, init) => {
+        if (!site.online) throw new TypeError('fetch failed')
+        return sides.fetch(url, init)
+      },
+      power,
+      startChild: children.startChild,
+      onChange: (state) => seen.push(state),
+      clock,
+      log: (line) => said.push(line),
+    })
+  const put = (path: string, text = path) => {
+    sides.put(join(home, path), text)
+    utimesSync(join(home, path), LONG_AGO, LONG_AGO)
+  }
+  const copies = () => {
+    const folder = join(cloud.dataDir, 'shared-folders/copies')
+    return existsSync(folder)
+      ? readdirSync(folder).map((id) => Object.keys(sides.filesIn(join(folder, id))).length)
+      : []
+  }
+  return { ...sides, world, children: children.seen.children, clock, power, said, site, seen, open, put, copies }
+}
+
+test('a folder that the person picked is at My Cloud, stays through restarts, and goes when they stop', async (t) => {
+  const { open, put, home, copies, site, children, seen } = await computer(t)
+  put('Project/a.txt')
+  const files = open()
+  assert.equal((await files.check(home)).refusal, 'too-broad')
+  await assert.rejects(files.share(join(home, 'app')), { message: "This folder can't be shared (app-data)." })
+  const { phase, shared } = await files.share(join(home, 'Project'))
+  assert.deepEqual(
+    [phase, shared.map(({ name, status, files, done }) => [name, status, files, done]), copies()],
+    ['idle', [['Project', 'synced', 1, 1]], [1]],
+  )
+  assert.ok(seen.some(({ phase, shared: [one] }) => phase === 'syncing' && one?.status === 'copying'))
+  assert.equal((await files.check(join(home, 'Project'))).refusal, 'already-shared')
+  await files.close()
+
+  const again = open()
+  assert.equal(again.state().shared[0]?.status, 'copying')
+  site.online = false
+  const { shared: left } = await again.stopSharing(shared[0]?.id)
+  assert.deepEqual([left, copies()], [[], [1]])
+  site.online = true
+  // The pass after the one that couldn't reach it.
+  await again.share(join(home, 'Project')).then(({ shared: [one] }) => again.stopSharing(one?.id))
+  await again.close()
+  const last = open()
+  last.start()
+  await last.setOutputs(false)
+  last.wake()
+  await last.close()
+  assert.ok(existsSync(join(home, 'Project/a.txt')))
+  assert.ok(children.every((child) => !child.running))
+})
+
+test('the person’s word on missing files counts once, also after a restart, and a moved folder is found again', async (t) => {
+  const { open, put, home, copies } = await computer(t)
+  const names = Array.from({ length: 40 }, (_, at) => `Project/${at}.txt`)
+  for (const name of names) put(name)
+  const first = open()
+  const { id } = (await first.share(join(home, 'Project'))).shared[0] ?? {}
+  for (const name of names.slice(0, 12)) rmSync(join(home, name))
+  await first.close()
+
+  const files = open()
+  const shown = async (asked: Promise<CloudFilesState> | CloudFilesState) => {
+    const { status, pendingDeletes, pcPath } = (await asked).shared[0] ?? {}
+    return [status, pendingDeletes, pcPath?.slice(home.length + 1), ...copies()]
+  }
+  // Nobody was asked in this run yet.
+  assert.deepEqual(await shown(files.answerDeletes(id, true)), ['confirm-deletes', 12, 'Project', 40])
+  assert.deepEqual(await shown(files.answerDeletes(id, true)), ['synced', 0, 'Project', 28])
+
+  renameSync(join(home, 'Project'), join(home, 'Renamed'))
+  assert.deepEqual(await shown(files.answerDeletes(id, true)), ['missing', 0, 'Project', 28])
+  rmSync(join(home, 'Renamed/20.txt'))
+  assert.deepEqual(await shown(files.relocate(id, join(home, 'Renamed'))), ['confirm-deletes', 1, 'Renamed', 28])
+  assert.deepEqual(await shown(files.answerDeletes(id, false)), ['synced', 0, 'Renamed', 28])
+  await files.close()
+})
+
+test('My Cloud can lose a copy, refuse a removal, sleep, or be another one', async (t) => {
+  const { open, put, home, copies, cloud, site, power, said, world, fetch } = await computer(t)
+  put('Project/a.txt')
+  put('Other/b.txt')
+  const files = open()
+  const { shared } = await files.share(join(home, 'Project'))
+  await files.share(join(home, 'Other'))
+  cloud.wish({ wishes: [{ at: 'DELETE', answer: { status: 500, body: { error: 'broken' } } }] })
+  await files.stopSharing(shared[0]?.id)
+  put('Other/c.txt')
+  assert.equal((await files.answerDeletes('nowhere', true)).shared.length, 1)
+  await files.relocate(files.state().shared[0]?.id, join(home, 'Other'))
+  assert.deepEqual(copies().sort(), [1, 2], 'the other folder goes on')
+  assert.ok(said.some((line) => line.includes('broken')))
+  cloud.wish({})
+
+  // It was removed there, by a bot or by another computer.
+  const { id } = files.state().shared[0] ?? {}
+  await fetch(`${cloud.origin}/api/sync/folders/${id}?keepCloudCopy=0`, { method: 'DELETE', credentials: 'include' })
+  await files.relocate(id, join(home, 'Other'))
+  assert.deepEqual(copies(), [2])
+
+  power.hold()
+  await files.relocate(id, join(home, 'Other'))
+  assert.equal(files.state().phase, 'asleep')
+  power.woke()
+  cloud.endSessions()
+  await files.relocate(id, join(home, 'Other'))
+  assert.equal(files.state().phase, 'signed-out')
+
+  site.origin = (await world.cloud({ name: 'Another' })).origin
+  await files.relocate(id, join(home, 'Other'))
+  const [entry] = files.state().shared
+  assert.deepEqual([files.state().phase, entry?.status], ['signed-out', 'copying'], 'nothing known of the first counts')
+  site.origin = undefined
+  await files.relocate(entry?.id, join(home, 'Other'))
+  assert.equal(files.state().phase, 'unavailable')
+  await files.close()
+})
+
+test('bots’ work lies in a folder for each bot and conversation, from the day on which it is wanted', async (t) => {
+  const { open, home, workOf, put, filesIn, clock, fetch, cloud } = await computer(t)
+  const old = workOf('zelk', 'old')
+  mkdirSync(old, { recursive: true })
+  writeFileSync(join(old, 'old.md'), 'old')
+  utimesSync(join(old, 'old.md'), LONG_AGO, LONG_AGO)
+  const files = open()
+  const bots = Object(await (await fetch(`${cloud.origin}/api/bots`, { credentials: 'include' })).json()).bots
+  const { id, threadId } = bots[0]
+  mkdirSync(workOf(id, threadId), { recursive: true })
+  const report = join(workOf(id, threadId), 'report.md')
+  writeFileSync(report, 'Hello')
+  const soon = Date.now() / 1_000 + 1
+  utimesSync(report, soon, soon)
+  files.start()
+  await files.relocate('nowhere', home)
+  await files.setOutputs(true)
+  for (let turn = 0; turn < 200 && !existsSync(join(home, 'Documents/Zelk/Zelk/Zelk/report.md')); turn += 1)
+    await new Promise((done) => setTimeout(done, 10))
+  assert.deepEqual(filesIn(join(home, 'Documents')), { 'Zelk/Zelk/Zelk/report.md': 'Hello' })
+  assert.equal(files.localFolder('outputs'), join(home, 'Documents/Zelk'))
+  // A saved file is at My Cloud once the person has stopped writing to it.
+  put('Project/a.txt')
+  const { shared } = await files.share(join(home, 'Project'))
+  writeFileSync(join(home, 'Project/a.txt'), 'newer')
+  await files.answerDeletes(shared[0]?.id, false)
+  assert.equal(files.state().shared[0]?.status, 'copying')
+  assert.ok(clock.waits().some((ms) => ms > 0 && ms <= 2_000))
+  await files.close()
+})

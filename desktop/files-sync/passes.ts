@@ -1,0 +1,26 @@
+/** My Cloud's ids of folders; none for all. */
+export type Some = ReadonlySet<string> | undefined
+
+/** One pass at a time, and one that waits: whatever is asked for meanwhile becomes part of that. */
+export function createPasses(run: (only: Some) => Promise<unknown>) {
+  let last: Promise<unknown> = Promise.resolve()
+  let waiting: { only: Some; readonly done: Promise<unknown> } | undefined
+
+  return (only?: Iterable<string>): Promise<unknown> => {
+    const asked = only && new Set(only)
+    if (waiting) {
+      waiting.only = waiting.only && asked && new Set([...waiting.only, ...asked])
+      return waiting.done
+    }
+    const next = { only: asked as Some, done: last.then(begin) }
+    waiting = next
+    last = next.done.catch(() => {})
+    return next.done
+  }
+
+  function begin() {
+    const only = waiting?.only
+    waiting = undefined
+    return run(only)
+  }
+}

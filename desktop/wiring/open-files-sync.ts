@@ -1,0 +1,131 @@
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
+import { createAccountFolders } from '../files-sync/account-folders.ts'
+import { type CloudFiles, openCloudFiles } from '../files-sync/cloud-files.ts'
+import { createFilesChannels, type FilesLending } from '../files-sync/files-channels.ts'
+import { isWithin } from '../ground/clock.ts'
+import type { Fetch } from '../ground/requests.ts'
+import { reasonOf } from '../ground/steps.ts'
+import { tellThisComputer } from '../places/switching/shown-page.ts'
+import type { Everywhere } from './everywhere.ts'
+
+/** A Cloud that has answered so lately doesn't sleep. */
+const AWAKE_MS = 90_000
+/** A window that My Cloud doesn't know is signed in there no more often. */
+const SIGN_IN_AGAIN_MS = 10 * 60_000
+
+/** This computer can't be lent yet. */
+const noLending: FilesLending = { lend: async () => undefined, unlend: async () => {} }
+
+/** The files of whoever is signed in: each account has its own folders, and none of them reaches another one's Cloud. */
+export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWindow, account, t, log }: Everywhere) {
+  const { life, desk, power, startChild } = shell
+  const folders = createAccountFolders(join(life.folder('data'), cloudTarget(env).sync))
+  const signedIn = () => account.client()?.state().account?.id
+  let started = false
+  let files: CloudFiles | undefined
+  let folder = folders.root
+  /** Whose folder it is. */
+  let owner = folders.rootOwner() ?? undefined
+  let origin: string | undefined
+  let turn: Promise<unknown> = Promise.resolve()
+
+  const myCloud = () => (owner !== undefined && owner === signedIn() ? account.myCloud() : undefined)
+
+  function documents(): string {
+    try {
+      return life.folder('documents')
+    } catch {
+      return join(life.folder('home'), 'Documents')
+    }
+  }
+
+  /** Fails where what is known of them can't be read now. Whoever needs them next tries again. */
+  function current(): CloudFiles {
+    files ??= openCloudFiles({
+      folder,
+      documentsDir: documents(),
+      homeDir: life.folder('home'),
+      hostname: hostname(),
+      ownFolders,
+      cloudOrigin: myCloud,
+      fetch: askMyCloud,
+      power: account.gate,
+      startChild,
+      trashItem: desk.trash,
+      onChange: (state) => void tellThisComputer(mainWindow.current(), 'files:state-changed', state),
+      log,
+    })
+    if (started) files.start()
+    return files
+  }
+
+  let heardAt = Number.NEGATIVE_INFINITY
+  let signedInAt = Number.NEGATIVE_INFINITY
+  /** Asks as the window, and never wakes a Cloud that sleeps. */
+  const askMyCloud: Fetch = async (url, init) => {
+    if (!isWithin(AWAKE_MS, heardAt, Date.now()) && !(await account.powerChecked()))
+      throw new Error('Nobody knows whether My Cloud is awake.')
+    if (account.gate.asleep()) throw new CloudAsleepError()
+    const answer = await cookieRequests.fetch(url, init)
+    if (account.fallsAsleep(answer)) {
+      void answer.body?.cancel()
+      throw new CloudAsleepError()
+    }
+    heardAt = Date.now()
+    if (answer.status !== 401 || isWithin(SIGN_IN_AGAIN_MS, signedInAt, heardAt)) return answer
+    signedInAt = heardAt
+    const isBack = await account.reconnectCloud(new URL(url).origin)
+    return isBack ? cookieRequests.fetch(url, init) : answer
+  }
+
+  const { answers, forgetPicked } = createFilesChannels({
+    desk,
+    async files() {
+      await turn
+      return current()
+    },
+    lending: noLending,
+    moreSpace: async () => (await account.opened()).openDashboard(),
+    title: () => t('native.picker.chooseFolder'),
+  })
+  power.on('resume', () => files?.wake())
+
+  /** One after the other: what closes may still be at work in its folder. */
+  function inTurn(work: () => unknown) {
+    turn = turn.then(work).catch((error) => log(`files: ${reasonOf(error)}`))
+  }
+  function accountChanged() {
+    const id = signedIn()
+    if (id !== undefined && id !== owner) inTurn(() => follow(id))
+    else if (myCloud() !== origin) files?.wake()
+    origin = myCloud()
+  }
+  async function follow(id: string) {
+    if (id === owner || id !== signedIn()) return
+    const next = folders.of(id)
+    if (next !== folder) {
+      forgetPicked()
+      await files?.close()
+      files = undefined
+    }
+    folder = next
+    owner = id
+    origin = myCloud()
+    if (started) current().wake()
+  }
+
+  return {
+    answers,
+    accountChanged,
+    start() {
+      started = true
+      accountChanged()
+      inTurn(current)
+    },
+    running: () => files?.running() === true,
+    close: () => files?.close(),
+  }
+}
