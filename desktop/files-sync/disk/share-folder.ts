@@ -4,6 +4,8 @@ import { carryOut, type FolderPassResult, newResult, settleStatus } from './carr
 import { type Delete, planShare, type Upload } from './plan.ts'
 import { cloudFiles, type FolderPass, scanFolder } from './read-both-sides.ts'
 
+const NOTED_AT_ONCE = 100
+
 /** What the person said of files that are gone here. They were shown so many. */
 export type DeletesAnswer = 'keep' | { readonly remove: number }
 
@@ -40,6 +42,12 @@ export async function shareFolder(pass: SharePass): Promise<FolderPassResult> {
   progress(result)
 
   const needs = { state, folderId, result, goesOn }
+  /** Noted together, since each note waits for the disk. Where they are lost, both sides are found to be alike. */
+  const sent: Upload[] = []
+  const noteSent = () =>
+    state.atOnce(() => {
+      for (const { path, ...row } of sent.splice(0)) state.setBase(folderId, path, row)
+    })
   await carryOut(
     uploads.toSorted((a, b) => a.size - b.size),
     needs,
@@ -47,11 +55,12 @@ export async function shareFolder(pass: SharePass): Promise<FolderPassResult> {
       const came = await sendFile(upload)
       if (came === 'full') result.waitingBytes += upload.size
       if (came !== 'sent') return
-      state.setBase(folderId, upload.path, upload)
+      sent.push(upload)
+      if (sent.length === NOTED_AT_ONCE) noteSent()
       result.done += 1
       progress(result)
     },
-  )
+  ).finally(noteSent)
 
   const isAnswered = answer !== undefined && answer !== 'keep' && deletes.length <= answer.remove
   if (answer === 'keep') {

@@ -42,6 +42,7 @@ export const needs = {
   apps: ({ appInstall }) => appInstall,
   teams: ({ cloudSendPage }) => cloudSendPage,
   lending: ({ localControl }) => localControl,
+  lending: ({ cloudAccount }) => cloudAccount?.files,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 

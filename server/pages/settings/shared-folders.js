@@ -1,0 +1,133 @@
+import { action, fact, group, live, toggle } from '../shared/controls.js'
+import { h, hears, own } from '../shared/elements.js'
+
+const REFUSALS = {
+  'not-a-folder': 'This folder isn’t there any more.',
+  'too-broad': 'This is too much at once. Choose a folder in it.',
+  'app-data': 'The app keeps its own things there. Choose another folder.',
+  private: 'There are keys and settings in it. Choose another folder.',
+  'already-shared': 'This folder is shared already, or one in it or around it.',
+}
+const NOW = {
+  unavailable: ['Waits', 'Files go there once you are signed in and have a Cloud.'],
+  asleep: ['Sleeps', 'Files go on when it wakes.'],
+  'signed-out': ['Signed out', 'Open My Cloud once, and files go on.'],
+  offline: ['Doesn’t answer', 'Files go on when it is back.'],
+}
+
+const number = (count) => count.toLocaleString()
+const files = (count) => (count === 1 ? '1 file' : `${number(count)} files`)
+const GIGABYTE = 2 ** 30
+const size = (bytes) => (bytes < GIGABYTE ? `${Math.ceil(bytes / 2 ** 20)} MB` : `${Math.round(bytes / GIGABYTE)} GB`)
+
+/** How a folder stands, in a sentence. */
+const STANDS = {
+  copying: ({ files: all, done }) => (all > 0 ? `${number(done)} of ${files(all)} are in My Cloud` : 'On its way'),
+  synced: ({ files: all }) => (all > 0 ? `${files(all)}, all in My Cloud` : 'There is nothing in it yet'),
+  waiting: ({ waitingBytes }) => `My Cloud is full: ${size(waitingBytes)} wait for room`,
+  problem: ({ problem }) => problem,
+}
+
+/** The folders that bots of My Cloud can read, and their own work that comes here. */
+export function sharedFolders(shared) {
+  const { state, onState } = shared
+  return [
+    group(
+      undefined,
+      'Bots in My Cloud read what is in these folders, also while this computer is off. Your files stay as you left them.',
+      live(shared, problem, (phase) => [NOW[phase] && fact('My Cloud', ...NOW[phase])]),
+      live(
+        shared,
+        ({ shared: all }) =>
+          all.map(({ id, name, status, pendingDeletes }) => ({ id, name, status: KIND[status], pendingDeletes })),
+        (all) => all.flatMap((folder) => rowsOf(folder, shared)),
+      ),
+      action('A folder', 'Share…', () => pick(shared), { main: true }),
+    ),
+    group(
+      'What your bots make',
+      undefined,
+      toggle('Bring it to this computer', {
+        about: 'Each bot has a folder under Zelk, among your documents.',
+        read: async () => (await state()).outputs.enabled,
+        change: async (on) => (await shared.setOutputs(on)).outputs.enabled,
+      }),
+      live(
+        shared,
+        ({ outputs: { folders, problem: trouble } }) => ({ folders, trouble }),
+        ({ folders, trouble }) => [
+          folders > 0 && action('Its folder', 'Open', () => shared.open({ outputs: true })),
+          trouble && fact('Something didn’t come', trouble),
+        ],
+      ),
+    ),
+    live(
+      shared,
+      ({ disk }) => disk?.warn && [size(disk.usedBytes), size(disk.totalBytes)],
+      (used) => [
+        used &&
+          group(
+            'Room in My Cloud',
+            undefined,
+            action(`${used[0]} of ${used[1]} are used`, 'Get more room', () => shared.moreSpace()),
+          ),
+      ],
+    ),
+  ]
+
+  function problem({ phase, shared: all }) {
+    return all.length > 0 || phase === 'unavailable' ? phase : undefined
+  }
+
+  /** Drawn by itself, so that a button beside it keeps the keyboard while files are on their way. */
+  function standOf(id) {
+    const text = h('span')
+    const update = ({ shared: all }) => {
+      const folder = all.find((one) => one.id === id)
+      if (folder) text.textContent = STANDS[folder.status]?.(folder) ?? ''
+    }
+    hears(text, onState, update)
+    state().then(update, () => {})
+    return text
+  }
+
+  function rowsOf({ id, name, status, pendingDeletes }, { stopSharing, answerDeletes, locate }) {
+    const label = own(name)
+    const stop = () => stopSharing(id).then(() => '')
+    if (status === 'confirm-deletes')
+      return [
+        action(label, 'Keep them there', () => answerDeletes(id, false).then(() => ''), {
+          about: `${files(pendingDeletes)} are gone from this folder. My Cloud still has them.`,
+        }),
+        action(`The ${files(pendingDeletes)} that are gone`, 'Remove them there', () =>
+          answerDeletes(id, true).then(() => ''),
+        ),
+      ]
+    if (status === 'missing')
+      return [
+        action(label, 'Find it…', () => locate(id).then(() => ''), {
+          about: 'It isn’t where it was on this computer. My Cloud keeps its copy.',
+        }),
+        action('This folder is no longer needed', 'Stop sharing', stop),
+      ]
+    return [action(label, 'Stop sharing', stop, { about: standOf(id) })]
+  }
+}
+
+/** Only these need other buttons. */
+const KIND = { 'confirm-deletes': 'confirm-deletes', missing: 'missing' }
+
+/** Settles once the folder is in the list: all of it can be on its way for hours. */
+async function pick({ pickFolder, share, onState }) {
+  const found = await pickFolder()
+  if (!found) return ''
+  if (found.refusal) throw new Error(REFUSALS[found.refusal])
+  return new Promise((done, failed) => {
+    const off = onState(({ shared }) => {
+      if (!shared.some(({ pcPath }) => pcPath === found.pcPath)) return
+      off()
+      done('')
+    })
+    share(found.token).then(() => done(''), failed)
+  })
+}
