@@ -88,6 +88,7 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     if (!current().shared.length) disk.rest()
   })
   let nextPass = () => {}
+  let listenAtOnce = () => {}
   let started = false
 
   const byId = (idOrKey: unknown) => current().shared.find(({ id, key }) => id === idOrKey || key === idOrKey)
@@ -130,10 +131,13 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
         return origin === undefined ? undefined : createSyncClient({ origin, fetch })
       }
       const asleep = () => void (cloudOrigin() && state.publish({ phase: 'asleep' }))
-      void listenToChanges({ client, power, pass, asleep, clock, over })
+      listenAtOnce = listenToChanges({ client, power, pass, asleep, clock, over })
     },
-    /** Looks at everything again, as after a while in which this computer slept. */
-    wake: () => void pass(),
+    /** Looks at everything again: this computer slept, or My Cloud is there now. */
+    wake() {
+      listenAtOnce()
+      void pass()
+    },
 
     async share(pcPath: string): Promise<CloudFilesState> {
       const { pcPath: real, name, files } = await accepted(pcPath)

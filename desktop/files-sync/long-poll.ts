@@ -9,8 +9,11 @@ const NO_CLOUD_MS = 30_000
 /** Each change is an answer, and thousands can come in a row. */
 const APART_MS = 1_000
 
-/** Hears from My Cloud in which folders something changed, for as long as nobody ends it. */
-export async function listenToChanges({
+/**
+ * Hears from My Cloud in which folders something changed, for as long as nobody ends it. Answers how to have it ask at once
+ * where it waits to ask again.
+ */
+export function listenToChanges({
   client,
   power,
   pass,
@@ -25,47 +28,54 @@ export async function listenToChanges({
   readonly asleep: () => void
   readonly clock: Clock
   readonly over: AbortSignal
-}) {
-  let cursor = 0
-  let failures = 0
-  while (!over.aborted) {
-    if (power.asleep()) {
-      asleep()
-      await power.wait(over)
-      if (!over.aborted) pass()
-      continue
-    }
-    const cloud = client()
-    if (!cloud) {
-      await pause(NO_CLOUD_MS)
-      continue
-    }
-    const begun = clock.now()
-    try {
-      const answer = await cloud.changes(cursor, LONG_POLL_MS, AbortSignal.any([over, power.signal()]))
-      // Anything can have changed while nobody heard of it. The first answer only says where to begin.
-      if (failures > 0) pass()
-      else if (cursor !== 0 && answer.folderIds.length > 0) pass(answer.folderIds)
-      failures = 0
-      cursor = answer.cursor
-      await pause(APART_MS - (clock.now() - begun))
-    } catch {
-      if (over.aborted || power.asleep()) continue
-      failures += 1
-      await pause(stepAfter(failures, BACKOFF_MS))
+}): () => void {
+  let goOn = () => {}
+  void listen()
+  return () => goOn()
+
+  async function listen() {
+    let cursor = 0
+    let failures = 0
+    while (!over.aborted) {
+      if (power.asleep()) {
+        asleep()
+        await power.wait(over)
+        if (!over.aborted) pass()
+        continue
+      }
+      const cloud = client()
+      if (!cloud) {
+        await pause(NO_CLOUD_MS)
+        continue
+      }
+      const begun = clock.now()
+      try {
+        const answer = await cloud.changes(cursor, LONG_POLL_MS, AbortSignal.any([over, power.signal()]))
+        // Anything can have changed while nobody heard of it. The first answer only says where to begin.
+        if (failures > 0) pass()
+        else if (cursor !== 0 && answer.folderIds.length > 0) pass(answer.folderIds)
+        failures = 0
+        cursor = answer.cursor
+        await pause(APART_MS - (clock.now() - begun))
+      } catch {
+        if (over.aborted || power.asleep()) continue
+        failures += 1
+        await pause(stepAfter(failures, BACKOFF_MS))
+      }
     }
   }
 
   function pause(ms: number) {
     if (ms <= 0 || over.aborted) return undefined
     return new Promise<void>((done) => {
-      const callOff = clock.after(ms, goOn)
-      over.addEventListener('abort', goOn)
-      function goOn() {
+      const end = () => {
         callOff()
-        over.removeEventListener('abort', goOn)
+        over.removeEventListener('abort', end)
         done()
       }
+      const callOff = clock.after(ms, end)
+      over.addEventListener('abort', end)
+      goOn = end
     })
   }
 }

@@ -34,7 +34,7 @@ export function sharedFolders(shared) {
   return [
     group(
       undefined,
-      'Bots in My Cloud read what is in these folders, also while this computer is off. Your files stay as you left them.',
+      'Bots in My Cloud can read these folders, also while this computer is off.',
       live(shared, problem, (phase) => [NOW[phase] && fact('My Cloud', ...NOW[phase])]),
       live(
         shared,
@@ -45,7 +45,7 @@ export function sharedFolders(shared) {
       action('A folder', 'Share…', () => pick(shared), { main: true }),
     ),
     group(
-      'What your bots make',
+      'What they make there',
       undefined,
       toggle('Bring it to this computer', {
         about: 'Each bot has a folder under Zelk, among your documents.',
