@@ -29,6 +29,7 @@ interface Needs {
 /** One pass over all shared folders and all bots' work, or over some of them. What it met shows in the state. */
 export function createRunPass(needs: Needs) {
   const { disk, settings, cloudOrigin, power, state, now, log, over } = needs
+  let logged = ''
 
   return async (only: Some): Promise<void> => {
     if (over.aborted) return
@@ -42,7 +43,10 @@ export function createRunPass(needs: Needs) {
       if (over.aborted) return
       if (error instanceof SyncAuthError) return state.publish({ phase: 'signed-out' })
       if (error instanceof CloudAsleepError) return state.publish({ phase: 'asleep' })
-      if (!passStopper(error)) log(`[files] pass stopped: ${reasonOf(error)}`)
+      const why = reasonOf(error)
+      // It can go on for days.
+      if (!passStopper(error) && why !== logged) log(`[files] pass stopped: ${why}`)
+      logged = why
       state.publish({ phase: 'offline' })
     }
   }

@@ -2,6 +2,8 @@ import './stage.ts'
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
+import { openDisk } from '../../desktop/files-sync/disk/disk.ts'
+import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
 import { startApp } from '../../desktop/main.ts'
 import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
@@ -52,6 +54,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   let changesLeft = Number.POSITIVE_INFINITY
   /** The same for its server, which the app starts again. */
   let serverChangesLeft = Number.POSITIVE_INFINITY
+  /** What the person does right before one of the next changes that the app makes to files. */
+  let meanwhile: { left: number; readonly run: () => void } | undefined
   let keyring: Keyring = 'open'
   let clockOff = 0
   let diskFull = false
@@ -63,6 +67,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     dataDir,
     /** In the app's own folder. */
     file: (file: string) => join(folder, 'app/data', file),
+    /** One of the person's. */
+    folder: (path: string) => join(folder, 'app', path),
     log: join(folder, 'app/logs/server.log'),
     isOn: () => running !== undefined,
     /** Not another workspace beside it, such as the empty one while nobody is signed in and the bots live elsewhere. */
@@ -73,6 +79,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     },
     serverDiesAt(changes: number) {
       serverChangesLeft = changes
+    },
+    meanwhile(left: number, run: () => void) {
+      meanwhile = { left, run }
     },
     setOnline(value: boolean) {
       online = value
@@ -162,6 +171,18 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       if (desktop.seen.boxes.at(-1)?.message.startsWith('Let the bots on')) await desktop.person.answer('Allow')
       return passUntil(runAs(own, () => computer.page().call(channel, ...values)))
     },
+    /** The same, and nobody waits for it. */
+    askAside(channel: string, ...values: unknown[]) {
+      const { own } = its()
+      runAs(
+        own,
+        () =>
+          void computer
+            .page()
+            .call(channel, ...values)
+            .catch(() => {}),
+      )
+    },
     /** What the sheet of the person's places and accounts calls, which they open first: a server's page has no way to it. */
     async askOnSheet(channel: string, ...values: unknown[]) {
       const open = () => computer.ask('accounts:open')
@@ -207,7 +228,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         folder: join(folder, 'app'),
         args,
         network: reach,
-        runs: (child) => void (own.alive && serve(child, own)),
+        runs(child) {
+          if (own.alive) void (child.options.name === DISK_PROCESS ? serveDisk(child, own) : serve(child, own))
+        },
         scripts(page) {
           if (running?.own === own && new URL(page.frame.url()).pathname === RAIL_PATH) running.sheet = page
           void scripts(page).catch(() => {})
@@ -278,6 +301,36 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   /** How the disk is under it. */
   function tellServer(folder = dataDir) {
     writeFileSync(join(folder, CONTROL_FILE), JSON.stringify({ pid: serverPid, fullDisk: diskFull }))
+  }
+
+  /** What the app has do its work on shared files. It dies with the app, also at one of its own changes. */
+  function serveDisk(child: MemoryChild, own: Program) {
+    const disk: Program = {
+      ...own,
+      changes(what) {
+        const { run, left = 1 } = meanwhile ?? {}
+        meanwhile = run && left > 0 ? { run, left: left - 1 } : undefined
+        if (!meanwhile) runAs(undefined, () => run?.())
+        own.changes(what)
+      },
+    }
+    const toApp = (message: unknown) => own.alive && child.running && runAs(own, () => child.post(message))
+    runAs(disk, () => {
+      try {
+        const stateFile = child.options.args?.[0] ?? ''
+        // A life goes the same way each time: nobody is told of changes, and all are seen at the next full pass.
+        const { hear, close } = openDisk({ post: toApp, stateFile, watch: () => () => {} })
+        child.listen((message) => runAs(disk, () => hear(message)))
+        child.atEnd(() => {
+          disk.alive = false
+          close()
+          forgetTimersOf(disk)
+        })
+        toApp('ready')
+      } catch {
+        if (own.alive) runAs(own, () => child.exit(1))
+      }
+    })
   }
 
   /** The app's server, as a program of its own. */

@@ -1,5 +1,6 @@
 import { ACCOUNTS } from './happenings/accounts.ts'
 import { EVERYDAY } from './happenings/everyday.ts'
+import { FILES } from './happenings/files.ts'
 import { HOMES } from './happenings/homes.ts'
 import { MY_CLOUD } from './happenings/my-cloud.ts'
 import { PLACES } from './happenings/places.ts'
@@ -7,4 +8,13 @@ import { SINGLE_BOTS } from './happenings/single-bots.ts'
 import { TROUBLE } from './happenings/trouble.ts'
 
 /** What can happen next in somebody's life with the app: likely things often, nasty things often enough. */
-export const HAPPENINGS = [...EVERYDAY, ...ACCOUNTS, ...MY_CLOUD, ...SINGLE_BOTS, ...PLACES, ...TROUBLE, ...HOMES]
+export const HAPPENINGS = [
+  ...EVERYDAY,
+  ...ACCOUNTS,
+  ...MY_CLOUD,
+  ...SINGLE_BOTS,
+  ...PLACES,
+  ...TROUBLE,
+  ...HOMES,
+  ...FILES,
+]

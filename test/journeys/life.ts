@@ -96,6 +96,10 @@ export async function openLife(seed: number) {
     isAway: () => [life.journal(), life.journal(life.laptop, OWN_HOME)].some(({ phase }) => phase === 'done'),
     /** Everything that was said and taken. */
     said: [] as Said[],
+    /** What the person wrote last into each of their files. */
+    wrote: new Map<string, string>(),
+    /** They removed or renamed some: what a bot made may be gone with that. */
+    hasTidied: false,
     /** Bots that the person made, wherever. */
     bots: [] as string[],
     routines: [] as string[],

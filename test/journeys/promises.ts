@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, globSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import type { Computer } from './computer.ts'
@@ -39,6 +40,12 @@ export const ALWAYS: readonly Promised[] = [
         life.said.filter(({ id }) => !kept.has(id)),
         [],
       )
+    },
+  },
+  {
+    name: 'where the person wrote last, exactly that stands',
+    holds({ wrote }) {
+      for (const [path, text] of wrote) assert.equal(existsSync(path) && readFileSync(path, 'utf8'), text, path)
     },
   },
   {
@@ -157,12 +164,16 @@ export async function settlesByItself(life: Life) {
     await settle()
   }
   assert.deepEqual(unsettled(), [])
-  const started = computers.map((computer) => computer.desktop().seen.children.at(-1)?.options.env)
+  const started = computers.map(
+    (computer) =>
+      computer.desktop().seen.children.findLast(({ options }) => options.name !== DISK_PROCESS)?.options.env,
+  )
   assert.ok(
     started.every((env) => env?.KIV_GROQ_API_KEY),
     'the bots have their keys',
   )
 
+  for (const computer of signedIn) if (life.hasCloud()) filesMet(life, computer)
   const isShared = (await lease()).held === true
   for (const bot of life.bots) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
@@ -195,6 +206,30 @@ export async function settlesByItself(life: Life) {
       if (statSync(path).isFile()) assert.doesNotMatch(readFileSync(path, 'latin1'), SECRET, path)
 }
 const SECRET = new RegExp(`(${Object.values(TOKEN_PREFIXES).join('|')})[\\w-]{20}`)
+
+/** What the person shares is at My Cloud as they wrote it, and its bots' work is here. */
+function filesMet({ cloud, hasTidied }: Life, { file, folder }: Computer) {
+  const textsIn = (place: string) =>
+    new Map(
+      globSync('**/*.{md,txt}', { cwd: place })
+        .filter((path) => !/(^|\/)\./.test(path))
+        .map((path) => [path, readFileSync(join(place, path), 'utf8')]),
+    )
+  for (const settings of globSync(file('cloud-sync-custom/**/settings.json'))) {
+    const { origin, shared, outputs } = JSON.parse(readFileSync(settings, 'utf8'))
+    if (origin !== cloud.origin) continue
+    for (const { id, pcPath } of shared) {
+      const there = textsIn(join(cloud.dataDir, 'shared-folders/copies', String(id)))
+      for (const [path, text] of textsIn(pcPath)) assert.equal(there.get(path), text, `${path} at My Cloud`)
+    }
+    // What was made before this computer wanted it stays there.
+    const work = join(cloud.dataDir, 'task-workspaces/worker/reports')
+    const made = textsIn(work)
+    const isWanted = [...made.keys()].some((path) => statSync(join(work, path)).mtimeMs >= outputs.since)
+    const here = [...textsIn(folder('documents')).values()]
+    if (isWanted && !hasTidied) for (const text of made.values()) assert.ok(here.includes(text), `“${text}” came`)
+  }
+}
 
 /** Routines are due every twenty minutes. */
 const LOOK = 40 * MINUTE

@@ -1,0 +1,150 @@
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Chance } from '../chance.ts'
+import type { Life } from '../life.ts'
+import { pass } from '../made-up-time.ts'
+import { type Happening, isOn } from './happening.ts'
+
+const NAMES = ['plan.md', 'notes/plan.md', 'Brief.txt', 'café.txt', 'sub/deep/x.txt']
+
+/** Where the person keeps what their bots may read. */
+const projectOf = ({ laptop }: Life) => laptop.folder('home/Project')
+const hasProject = (life: Life) => existsSync(projectOf(life))
+/** Whatever the person finds there, their bots' work included. */
+const filesIn = (folder: string) =>
+  globSync('**/*.{md,txt}', { cwd: folder })
+    .filter((path) => !/^\.|\/\./.test(path))
+    .sort()
+    .map((path) => join(folder, path))
+const theirFiles = (life: Life) => [projectOf(life), life.laptop.folder('documents')].flatMap(filesIn)
+
+function put(life: Life, path: string, text: string) {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  // Each a little later than the one before, as on a disk of this world's.
+  life.count += 1
+  const now = Date.now() / 1_000 + life.count / 1_000_000
+  utimesSync(path, now, now)
+}
+/** All texts are as long as each other. */
+const newText = (life: Life, by: string) => `${by} ${String(life.count).padStart(6, '0')}`
+
+function save(life: Life, path: string, how: 'in place' | 'through a second file') {
+  const text = newText(life, 'Ana')
+  // A bot's, which is the person's from now on.
+  if (existsSync(path) && !life.wrote.has(path)) life.hasTidied = true
+  const draft = how === 'in place' ? path : join(dirname(path), '.draft')
+  put(life, draft, text)
+  if (draft !== path) renameSync(draft, path)
+  life.wrote.set(path, text)
+}
+
+const someFile = (life: Life, { one }: Chance) =>
+  one([...theirFiles(life), ...NAMES.map((name) => join(projectOf(life), name))])
+const botsWork = ({ cloud }: Life, name: string) => join(cloud.dataDir, 'task-workspaces/worker/reports', name)
+const how = ({ one }: Chance) => one(['in place', 'through a second file'] as const)
+
+/** Only this computer's own page has them. */
+const openSettings = ({ laptop }: Life) => laptop.ask('workspaces:this-computer').catch(() => {})
+
+/** What happens to files on both sides, and in between. */
+export const FILES: readonly Happening[] = [
+  {
+    name: 'shares a folder',
+    weight: 4,
+    can: isOn,
+    async run(life, chance) {
+      const folder = projectOf(life)
+      if (!hasProject(life)) for (const name of NAMES) save(life, join(folder, name), how(chance))
+      await openSettings(life)
+      const [found] = Object((await life.laptop.ask('files:check', [folder]).catch(() => [])) ?? [])
+      if (found?.token) void life.laptop.askAside('files:share', found.token)
+      await pass(60_000)
+    },
+  },
+  {
+    name: 'saves a file',
+    weight: 5,
+    can: hasProject,
+    run: (life, chance) => save(life, someFile(life, chance), how(chance)),
+  },
+  {
+    name: 'saves a file in the middle of the app’s work',
+    weight: 3,
+    can: (life) => isOn(life) && hasProject(life),
+    async run(life, chance) {
+      const [path, manner] = [someFile(life, chance), how(chance)]
+      life.laptop.meanwhile(chance.upTo(60), () => save(life, path, manner))
+      await pass(chance.between(1, 10) * 60_000)
+    },
+  },
+  {
+    name: 'gives a file another name',
+    weight: 2,
+    can: hasProject,
+    run(life, { one }) {
+      const path = one(theirFiles(life))
+      if (!path) return
+      const renamed = path.replace(/(\w+)\.(\w+)$/, (_, stem, ending) => `${stem}${life.count}.${ending}`)
+      renameSync(path, renamed)
+      life.hasTidied = true
+      const text = life.wrote.get(path)
+      if (text !== undefined) life.wrote.set(renamed, text)
+      life.wrote.delete(path)
+    },
+  },
+  {
+    name: 'removes a file, and perhaps brings it back',
+    weight: 2,
+    can: hasProject,
+    async run(life, { one, between }) {
+      const path = one(theirFiles(life))
+      if (!path) return
+      const [text, written] = [readFileSync(path, 'utf8'), life.wrote.get(path)]
+      rmSync(path)
+      life.hasTidied = true
+      life.wrote.delete(path)
+      await pass(between(0, 20) * 60_000)
+      if (one([true, false]) || existsSync(path)) return
+      put(life, path, text)
+      life.wrote.set(path, written ?? text)
+    },
+  },
+  {
+    name: 'removes all files of a folder, and says what is to become of them',
+    weight: 1,
+    can: (life) => isOn(life) && hasProject(life),
+    async run(life, { one }) {
+      for (const path of filesIn(projectOf(life))) {
+        rmSync(path)
+        life.wrote.delete(path)
+      }
+      await pass(6 * 60_000)
+      await openSettings(life)
+      const state = Object(await life.laptop.ask('files:state').catch(() => undefined))
+      const [folder] = state.shared ?? []
+      if (folder) void life.laptop.askAside('files:deletes', folder.id, one([true, false]))
+      await pass(60_000)
+    },
+  },
+  {
+    name: 'a bot writes a report in My Cloud',
+    weight: 4,
+    run(life, { one }) {
+      put(life, botsWork(life, one(['report.md', 'draft.md', 'sub/table.txt'])), newText(life, 'Bot'))
+    },
+  },
+  {
+    name: 'a bot removes its report',
+    weight: 1,
+    run: (life) => rmSync(botsWork(life, 'report.md'), { force: true }),
+  },
+  {
+    name: 'a bot changes what the person shares',
+    weight: 2,
+    run(life, { one }) {
+      const copies = filesIn(join(life.cloud.dataDir, 'shared-folders/copies'))
+      if (copies.length) put(life, one(copies), newText(life, 'Bot'))
+    },
+  },
+]
