@@ -70,9 +70,17 @@ export function createDesk({ focused, quit, folder, pictures, displays, has }: D
     },
     reveal: (path) => void seen.revealed.push(path),
     async trash(path, as) {
-      const now = statSync(path)
-      if (as && (now.size !== as.size || now.mtimeMs !== as.mtimeMs)) throw new Error(`${path} has changed`)
-      await rename(path, join(folder(), `${seen.trashed.length} ${basename(path)}`))
+      const isStill = (file: string) => {
+        const now = statSync(file)
+        return !as || (now.size === as.size && now.mtimeMs === as.mtimeMs)
+      }
+      const place = join(folder(), `${seen.trashed.length} ${basename(path)}`)
+      if (!isStill(path)) throw new Error(`${path} has changed`)
+      await rename(path, place)
+      if (!isStill(place) && !existsSync(path)) {
+        await rename(place, path)
+        throw new Error(`${path} has changed`)
+      }
       seen.trashed.push(path)
     },
     screens: async (thumbnail) =>

@@ -1,5 +1,4 @@
-import { lstatSync } from 'node:fs'
-import { lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { link, lstat, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, parse, relative, resolve } from 'node:path'
 import type { FileState } from '../../desk.ts'
 import { isOwn } from '../children/socket-table.js'
@@ -70,9 +69,13 @@ async function moveInto(
     if (!claimed) continue
     try {
       // A name without its note may still be taken, and renaming would replace what is there.
-      if (!(await exists(join(files, name)))) {
-        if (as) assertStill(item, as)
-        return await rename(item, join(files, name))
+      const place = join(files, name)
+      if (!(await exists(place))) {
+        if (as && !(await isStill(item, as))) throw new Error(`${item} has changed`)
+        await rename(item, place)
+        // Somebody saved it in that very moment.
+        if (as && !(await isStill(place, as)) && (await isBack(place, item))) throw new Error(`${item} has changed`)
+        return
       }
     } catch (error) {
       await rm(note, { force: true })
@@ -92,10 +95,16 @@ async function claim(folder: string) {
   if (!isOwn(uid)) throw Object.assign(new Error(`${folder} is somebody else's`), { code: 'EPERM' })
 }
 
-/** At once, so that nobody has time to save the file between this and what comes of it. */
-function assertStill(item: string, { size, mtimeMs }: FileState) {
-  const now = lstatSync(item)
-  if (now.size !== size || now.mtimeMs !== mtimeMs) throw new Error(`${item} has changed`)
+async function isStill(item: string, { size, mtimeMs }: FileState): Promise<boolean> {
+  const now = await lstat(item)
+  return now.size === size && now.mtimeMs === mtimeMs
+}
+
+/** Gives a file its place back, unless something else is there by now. */
+async function isBack(from: string, to: string): Promise<boolean> {
+  const isFree = await link(from, to).then(() => true, ifTaken)
+  if (isFree) await rm(from)
+  return isFree
 }
 
 function ifTaken(error: NodeJS.ErrnoException) {
