@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Chance } from '../chance.ts'
@@ -115,7 +116,8 @@ export const FILES: readonly Happening[] = [
     weight: 1,
     can: (life) => isOn(life) && hasProject(life),
     async run(life, { one }) {
-      for (const path of filesIn(projectOf(life))) {
+      const gone = filesIn(projectOf(life)).map((path) => ({ path, text: life.wrote.get(path) }))
+      for (const { path } of gone) {
         rmSync(path)
         life.wrote.delete(path)
       }
@@ -123,8 +125,22 @@ export const FILES: readonly Happening[] = [
       await openSettings(life)
       const state = Object(await life.laptop.ask('files:state').catch(() => undefined))
       const [folder] = state.shared ?? []
-      if (folder) void life.laptop.askAside('files:deletes', folder.id, one([true, false]))
+      if (folder?.status !== 'confirm-deletes') return
+      const [back] = gone
+      if (back?.text !== undefined && one([true, false])) {
+        put(life, back.path, back.text)
+        life.wrote.set(back.path, back.text)
+      }
+      const there = filesIn(join(life.cloud.dataDir, 'shared-folders/copies', folder.id))
+      const removes = one([true, false])
+      void life.laptop.askAside('files:deletes', folder.id, removes)
       await pass(60_000)
+      if (!removes)
+        assert.deepEqual(
+          there.filter((path) => !existsSync(path)),
+          [],
+          'My Cloud was to keep them',
+        )
     },
   },
   {
