@@ -6,6 +6,7 @@ import type { Life } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { type Happening, isOn } from './happening.ts'
 
+const REPORTS = ['report.md', 'draft.md', 'sub/table.txt']
 const NAMES = ['plan.md', 'notes/plan.md', 'Brief.txt', 'café.txt', 'sub/deep/x.txt']
 
 /** Where the person keeps what their bots may read. */
@@ -77,6 +78,22 @@ export const FILES: readonly Happening[] = [
       const [path, manner] = [someFile(life, chance), how(chance)]
       life.laptop.meanwhile(chance.upTo(60), () => save(life, path, manner))
       await pass(chance.between(1, 10) * 60_000)
+      // It did too little for that.
+      life.laptop.meanwhile(Number.POSITIVE_INFINITY, () => {})
+    },
+  },
+  {
+    name: 'saves a bot’s report just as a newer one comes',
+    weight: 3,
+    can: isOn,
+    async run(life, chance) {
+      const { laptop } = life
+      const name = chance.one(REPORTS)
+      const [here, manner] = [laptop.folder(`documents/Zelk/Bot/Conversation/${name}`), how(chance)]
+      put(life, botsWork(life, name), newText(life, 'Bot'))
+      laptop.meanwhile(chance.upTo(8), () => save(life, here, manner))
+      await pass(6 * 60_000)
+      laptop.meanwhile(Number.POSITIVE_INFINITY, () => {})
     },
   },
   {
@@ -108,7 +125,7 @@ export const FILES: readonly Happening[] = [
       await pass(between(0, 20) * 60_000)
       if (one([true, false]) || existsSync(path)) return
       put(life, path, text)
-      life.wrote.set(path, written ?? text)
+      if (written !== undefined) life.wrote.set(path, written)
     },
   },
   {
@@ -147,7 +164,7 @@ export const FILES: readonly Happening[] = [
     name: 'a bot writes a report in My Cloud',
     weight: 4,
     run(life, { one }) {
-      put(life, botsWork(life, one(['report.md', 'draft.md', 'sub/table.txt'])), newText(life, 'Bot'))
+      put(life, botsWork(life, one(REPORTS)), newText(life, 'Bot'))
     },
   },
   {
