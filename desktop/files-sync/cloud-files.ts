@@ -182,7 +182,7 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
       const entry = byId(idOrKey)
       if (!entry) return state.now()
       const { pcPath: real } = await accepted(pcPath, entry.key)
-      settings.changeEntry(entry.key, { pcPath: real, asksFirst: true })
+      settings.changeEntry(entry.key, { pcPath: real, deletes: null, asksFirst: true })
       await passOf(entry)
       return state.now()
     },

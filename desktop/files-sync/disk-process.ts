@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import type { Child, StartChild } from '../../platform/children.ts'
+import { realClock, wait } from '../ground/clock.ts'
 import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
 import type { AppWork, DiskWork } from './disk/disk.ts'
@@ -11,6 +12,8 @@ import { NoAnswerError } from './sync-client.ts'
 /** For the system's list of processes. */
 export const DISK_PROCESS = 'marlzelk-files'
 const program = fileURLToPath(new URL('./disk/program.ts', import.meta.url))
+const GONE_MS = 5_000
+const gone = () => new NoAnswerError('the process for files has ended')
 /** What a name with a date in it and the system's tools go by. */
 const HANDED_ON = ['HOME', 'PATH', 'TZ', 'LANG', 'LC_ALL', 'TMPDIR', 'SystemRoot', 'USERPROFILE']
 
@@ -65,9 +68,14 @@ export function createDiskProcess({
 
   /** Settles once it is gone, whatever it was doing: it is made for that. */
   function end(): Promise<unknown> {
-    if (running) ending = running.ended
-    running?.child.stop('at-once')
-    running = undefined
+    if (running) {
+      const { child, line, ended } = running
+      running = undefined
+      child.stop('at-once')
+      line.end(gone())
+      // One that a dead disk holds does nothing more once that lets go of it.
+      ending = Promise.race([ended, wait(realClock, GONE_MS)])
+    }
     return ending
   }
 
@@ -113,9 +121,8 @@ export function createDiskProcess({
         running = undefined
       }
       requests.end()
-      const gone = new NoAnswerError('the process for files has ended')
-      line.end(gone)
-      started.reject(gone)
+      line.end(gone())
+      started.reject(gone())
       ended.resolve()
     })
     return { child, line, ready: started.promise, ended: ended.promise }

@@ -12,9 +12,11 @@ interface Said {
   readonly hasBody: boolean
 }
 
+type Reader = ReadableStreamDefaultReader<Uint8Array>
+
 /** Only the app's main process has the window's sign-in. It sends the requests of another one, and hands on what comes. */
 export function sendForOther(fetch: Fetch) {
-  const running = new Map<number, { ended: AbortController; reader?: ReadableStreamDefaultReader<Uint8Array> }>()
+  const running = new Map<number, { readonly ended: AbortController; readonly reader?: Reader }>()
   function drop(id: number) {
     running.get(id)?.ended.abort()
     running.delete(id)
@@ -23,21 +25,30 @@ export function sendForOther(fetch: Fetch) {
     async request(id: number, { url, headers, ...init }: Asked): Promise<Said> {
       const ended = new AbortController()
       running.set(id, { ended })
-      const answer = await fetch(url, {
-        ...{ ...init, redirect: 'error', credentials: 'include', cache: 'no-store' },
-        headers: headers.map(([name, value]) => [name, value]),
-        signal: ended.signal,
-      })
-      const reader = answer.body?.getReader()
-      if (reader) running.set(id, { ended, reader })
-      else running.delete(id)
-      return { status: answer.status, headers: [...answer.headers], hasBody: reader !== undefined }
+      let reader: Reader | undefined
+      try {
+        const answer = await fetch(url, {
+          ...{ ...init, redirect: 'error', credentials: 'include', cache: 'no-store' },
+          headers: headers.map(([name, value]) => [name, value]),
+          signal: ended.signal,
+        })
+        reader = answer.body?.getReader()
+        return { status: answer.status, headers: [...answer.headers], hasBody: reader !== undefined }
+      } finally {
+        if (reader) running.set(id, { ended, reader })
+        else running.delete(id)
+      }
     },
     /** The next part, once it is wanted: a slow disk has no need of a full memory. */
     async read(id: number): Promise<Uint8Array | undefined> {
-      const part = await running.get(id)?.reader?.read()
-      if (part?.done !== false) running.delete(id)
-      return part?.value
+      let isOver = true
+      try {
+        const part = await running.get(id)?.reader?.read()
+        isOver = part?.done !== false
+        return part?.value
+      } finally {
+        if (isOver) running.delete(id)
+      }
     },
     drop,
     end() {

@@ -45,7 +45,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     localServer,
     mainWindow: () => mainWindow.current(),
     moving: () => moves.underWay(),
-    wanted: () => lending.isAtWork() || filesSync.running(),
+    wanted: () => lending.isAtWork() || filesSync.waits(),
   })
   const window = wireWindow({
     ...ground,

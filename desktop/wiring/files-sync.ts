@@ -37,8 +37,7 @@ export function wireFilesSync(needs: Everywhere) {
         .catch((error) => log(`files: ${reasonOf(error)}`))
     },
     accountChanged: () => opened?.accountChanged(),
-    /** Something waits for My Cloud to wake. */
-    running: () => opened?.running() === true,
+    waits: () => opened?.waits() === true,
     close: () => opened?.close(),
   }
 }

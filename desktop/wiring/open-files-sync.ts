@@ -125,7 +125,8 @@ export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWind
       accountChanged()
       inTurn(current)
     },
-    running: () => files?.running() === true,
+    /** Whether folders wait for My Cloud to wake. Its bots make nothing while it sleeps. */
+    waits: () => files?.running() === true && files.state().shared.length > 0,
     close: () => files?.close(),
   }
 }
