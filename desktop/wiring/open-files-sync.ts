@@ -66,6 +66,9 @@ export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWind
   let signedInAt = Number.NEGATIVE_INFINITY
   /** Asks as the window, and never wakes a Cloud that sleeps. */
   const askMyCloud: Fetch = async (url, init) => {
+    const cloud = new URL(url).origin
+    // Another account has the window by now.
+    if (cloud !== myCloud()) throw new Error('This is no longer My Cloud.')
     if (!isWithin(AWAKE_MS, heardAt, Date.now()) && !(await account.powerChecked()))
       throw new Error('Nobody knows whether My Cloud is awake.')
     if (account.gate.asleep()) throw new CloudAsleepError()
@@ -77,7 +80,7 @@ export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWind
     heardAt = Date.now()
     if (answer.status !== 401 || isWithin(SIGN_IN_AGAIN_MS, signedInAt, heardAt)) return answer
     signedInAt = heardAt
-    const isBack = await account.reconnectCloud(new URL(url).origin)
+    const isBack = await account.reconnectCloud(cloud)
     return isBack ? cookieRequests.fetch(url, init) : answer
   }
 

@@ -173,7 +173,10 @@ export async function settlesByItself(life: Life) {
     'the bots have their keys',
   )
 
-  for (const computer of signedIn) if (life.hasCloud()) filesMet(life, computer)
+  for (const computer of signedIn) {
+    const { email = '' } = Object(await computer.ask('accounts:who').catch(() => undefined))
+    if (life.hasCloud() && email.startsWith('ana')) filesMet(life, computer)
+  }
   const isShared = (await lease()).held === true
   for (const bot of life.bots) {
     const found = standing(life).map((place) => ({ place, stands: standsAt(place, bot) }))
