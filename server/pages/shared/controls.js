@@ -108,10 +108,13 @@ async function tell(answer, control, run) {
   // What came of the time before is no news any more.
   say(answer, { value: '' })
   const hadKeyboard = control === document.activeElement
+  const rows = control.closest('.rows')
   control.disabled = true
   const came = await answered
   control.disabled = false
-  if (hadKeyboard && document.activeElement === document.body) control.focus()
+  // Its row can have gone with what it did. The last one of a group does the least by accident.
+  const next = control.isConnected ? control : [...(rows?.querySelectorAll('button, input, select') ?? [])].at(-1)
+  if (hadKeyboard && document.activeElement === document.body) next?.focus()
   say(answer, came)
   return !came.trouble
 }
