@@ -20,22 +20,8 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 /** What a launch does once windows can be made, in this order: each step may wait. Settles at its end. */
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
-  const {
-    senders,
-    switching,
-    account,
-    accounts,
-    sshServers,
-    together,
-    teams,
-    moves,
-    app,
-    lending,
-    files,
-    filesSync,
-    t,
-    log,
-  } = areas
+  const { senders, switching, account, accounts, sshServers, together, teams, moves } = areas
+  const { app, lending, files, filesSync, t, log } = areas
   const { life, profiles } = shell
   const { facts } = life
 
