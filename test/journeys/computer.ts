@@ -23,6 +23,9 @@ import type { World } from '../../server/world.ts'
 import { fallAsleep, forgetTimersOf, pass, passUntil, settled } from './made-up-time.ts'
 import { mayChange, never, type Program, program, runAs } from './programs.ts'
 
+/** By its name in the system's list of processes. */
+export const SERVER = 'marlzelk-server'
+
 type Shell = ReturnType<typeof createMemoryShell>
 
 /** The app may end in the middle of whatever the person does with it. */
@@ -229,7 +232,10 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         args,
         network: reach,
         runs(child) {
-          if (own.alive) void (child.options.name === DISK_PROCESS ? serveDisk(child, own) : serve(child, own))
+          const { name } = child.options
+          // The process of lent jobs stays silent: no bot works on this computer from afar in these lives.
+          if (own.alive && name === SERVER) void serve(child, own)
+          if (own.alive && name === DISK_PROCESS) serveDisk(child, own)
         },
         scripts(page) {
           if (running?.own === own && new URL(page.frame.url()).pathname === RAIL_PATH) running.sheet = page

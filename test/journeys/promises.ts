@@ -2,10 +2,9 @@ import assert from 'node:assert/strict'
 import { existsSync, globSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
-import type { Computer } from './computer.ts'
+import { type Computer, SERVER } from './computer.ts'
 import { BENS, HOUR, type Life, MINUTE, OWN_HOME } from './life.ts'
 import { pass, passUntil } from './made-up-time.ts'
 
@@ -165,8 +164,7 @@ export async function settlesByItself(life: Life) {
   }
   assert.deepEqual(unsettled(), [])
   const started = computers.map(
-    (computer) =>
-      computer.desktop().seen.children.findLast(({ options }) => options.name !== DISK_PROCESS)?.options.env,
+    (computer) => computer.desktop().seen.children.findLast(({ options }) => options.name === SERVER)?.options.env,
   )
   assert.ok(
     started.every((env) => env?.KIV_GROQ_API_KEY),

@@ -1,8 +1,8 @@
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { DISK_PROCESS } from '../../../desktop/files-sync/disk-process.ts'
 import { installationOf } from '../../../desktop/moves/one-home/this-computer.ts'
 import { readEnvironmentId } from '../../../desktop/this-computer/workspaces/own-copy-files.ts'
+import { SERVER } from '../computer.ts'
 import { HOUR, type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
 import { loseHome } from '../promises.ts'
@@ -107,7 +107,7 @@ export const HOMES: readonly Happening[] = [
       laptop.setDiskFull(false)
       // An app that couldn't open its data, or start its server there, says so on its page and waits for the person.
       const isServed = () =>
-        laptop.desktop().seen.children.some(({ running, options }) => running && options.name !== DISK_PROCESS)
+        laptop.desktop().seen.children.some(({ running, options }) => running && options.name === SERVER)
       if (laptop.isOn() && (laptop.shown().startsWith('data:') || !isServed())) {
         await laptop.kill()
         await laptop.start()
