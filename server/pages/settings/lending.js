@@ -1,8 +1,8 @@
 import { screenControl } from './screen-control.js'
-
-/** What bots may use of this computer. */
-export default ({ fwb }) => [screenControl(fwb)]
 import { sharedFolders } from './shared-folders.js'
 
-/** What bots elsewhere may use of this computer. */
-export default ({ fwb }) => [...sharedFolders(fwb.cloudAccount.files)]
+/** What bots may use of this computer. */
+export default ({ fwb }) => [
+  ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
+  fwb.localControl && screenControl(fwb),
+]

@@ -41,8 +41,7 @@ export const needs = {
   keys: ({ credentialStore }) => credentialStore,
   apps: ({ appInstall }) => appInstall,
   teams: ({ cloudSendPage }) => cloudSendPage,
-  lending: ({ localControl }) => localControl,
-  lending: ({ cloudAccount }) => cloudAccount?.files,
+  lending: ({ cloudAccount, localControl }) => cloudAccount?.files ?? localControl,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 
