@@ -22,7 +22,9 @@ test('cookies change while no request is under way: the running ones end first, 
 
   void ask('a')
   await settle()
+  const before = requests.untilChange()
   const first = requests.whileNone(change('first'))
+  assert.deepEqual([before.aborted, requests.untilChange().aborted], [true, false])
   void ask('b')
   const second = requests.whileNone(change('second'))
   await settle()

@@ -22,6 +22,8 @@ export function createCookieRequests(fetch: Fetch) {
         running.delete(asked)
       }
     }) satisfies Fetch,
+    /** Aborted as the cookies change, for whoever signs in: a code that was asked for before is another account's. */
+    untilChange: () => ending.signal,
     /**
      * Ends all that are under way and changes the cookies while there is none: each answer may set its cookies anew,
      * and one that came later would bring back what was just cleared.

@@ -14,6 +14,7 @@ import {
 import { asleepAnswer, createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import { isWithin, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import type { Fetch } from '../ground/requests.ts'
 import type { Guard } from '../pages/senders/local-origin.ts'
 import { wireCloudLook } from './cloud-look.ts'
 import { wireCloudSessions } from './cloud-sessions.ts'
@@ -229,10 +230,13 @@ export function wireAccount({
     async reconnectCloud(origin: string): Promise<boolean> {
       if (!account) return false
       const { pairHome, otherOwnCloudAt } = account
+      const change = cookieRequests.untilChange()
+      const fetch: Fetch = (url, { signal, ...init }) =>
+        cookieRequests.fetch(url, { ...init, signal: signal ? AbortSignal.any([signal, change]) : change })
       const { signInCloudSession } = await import('../cloud/clouds/pairing-grant.ts')
       const other = otherOwnCloudAt(origin)
       const mine = other ? origin : myCloud()
-      return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id, 'work'), fetch: cookieRequests.fetch })
+      return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id, 'work'), fetch })
     },
     isRestored,
     restoring: () => (isRestored() ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),

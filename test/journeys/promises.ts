@@ -64,9 +64,11 @@ export const ALWAYS: readonly Promised[] = [
       if (!email && !isNobodys) return
       for (const { domain, value } of await laptop.sessions()) {
         if (domain === new URL(garage.origin).hostname) continue
-        const whose = sessions.get(value) ?? email
+        // Steps of one seed draw the same at two places.
+        const session = `${domain} ${value}`
+        const whose = sessions.get(session) ?? email
         assert.equal(whose ?? 'somebody', email, `the window is signed in at ${domain}`)
-        sessions.set(value, whose)
+        sessions.set(session, whose)
       }
       if (!email) return
       const other = email.startsWith('ana') ? bens : cloud
