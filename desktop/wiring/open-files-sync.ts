@@ -16,7 +16,7 @@ const AWAKE_MS = 90_000
 /** A window that My Cloud doesn't know is signed in there no more often. */
 const SIGN_IN_AGAIN_MS = 10 * 60_000
 
-/** This computer can't be lent yet. */
+/** A shared folder is a copy at My Cloud alone: no bot there works in the folder itself yet. */
 const noLending: FilesLending = { lend: async () => undefined, unlend: async () => {} }
 
 /** The files of whoever is signed in: each account has its own folders, and none of them reaches another one's Cloud. */
