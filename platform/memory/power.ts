@@ -6,7 +6,7 @@ type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock' | 'mains' | 'battery'
 export function createPower({ canHold }: { canHold: boolean }) {
   const events = createEmitter<Record<PowerEvent, undefined>>()
   const moves = createEmitter<Record<'move', undefined>>()
-  const holds = new Set<{ readonly reason: string }>()
+  const holds = new Set<{ readonly reason: string; lost?(): void }>()
   let idle: number | undefined = 0
   let locked = false
   let battery = false
@@ -16,10 +16,11 @@ export function createPower({ canHold }: { canHold: boolean }) {
     idle: () => idle,
     screenLocked: () => locked,
     onBattery: () => battery,
+    supplyKnown: async () => {},
     online: () => online,
     onMove: (run) => moves.on('move', run),
-    keepAwake(reason) {
-      const hold = { reason }
+    keepAwake(reason, lost) {
+      const hold = { reason, ...(lost && { lost }) }
       if (canHold) holds.add(hold)
       return { held: async () => holds.has(hold), end: () => void holds.delete(hold) }
     },
@@ -39,6 +40,17 @@ export function createPower({ canHold }: { canHold: boolean }) {
       /** Nobody has touched the computer for so many seconds; undefined when it can't tell. */
       setIdle(seconds: number | undefined) {
         idle = seconds
+      },
+      /** Every hold ends by itself; with `refusing`, no other is granted until `grantHolds`. */
+      loseHolds({ refusing = false } = {}) {
+        canHold = !refusing
+        for (const hold of [...holds]) {
+          holds.delete(hold)
+          hold.lost?.()
+        }
+      },
+      grantHolds() {
+        canHold = true
       },
       /** It joins or leaves a network. */
       move: () => moves.emit('move', undefined),

@@ -39,7 +39,9 @@ test('lock, sleep and mains come from the login manager and the power service', 
   for (const name of ['suspend', 'resume', 'lock', 'unlock', 'mains', 'battery'] as const) {
     power.on(name, () => events.push(name))
   }
-  await until(() => power.screenLocked() && power.onBattery())
+  await power.supplyKnown()
+  assert.equal(power.onBattery(), true)
+  await until(() => power.screenLocked())
   assert.deepEqual(events, [], 'what is so at the start is no news')
 
   const change = async (run: () => void) => {
@@ -87,6 +89,43 @@ test('without a login manager the screensaver tells of the lock and keeps the co
   assert.deepEqual(holds, ['a download', 1])
   await screensaver.stop()
   assert.equal(await power.keepAwake('x').held(), false)
+})
+
+test('a hold that is ended from outside is told, and GNOME knows of each until it ends', async (t) => {
+  const { serve, folder, env, power } = await world(t)
+  env.PATH = `${folder}:${process.env.PATH}`
+  const stand = join(folder, 'systemd-inhibit')
+  writeFileSync(stand, `#!/bin/sh\necho $$ > ${folder}/pid\nshift 4\n"$@"\n:\n`)
+  chmodSync(stand, 0o755)
+  const path = '/org/gnome/SessionManager'
+  const asked: unknown[] = []
+  const fields = { app: 's', window: 'u', why: 's', what: 'u' }
+  await serve('org.gnome.SessionManager', {
+    [path]: {
+      name: 'org.gnome.SessionManager',
+      methods: {
+        Inhibit: { in: fields, out: { cookie: 'u' }, handler: ({ what }) => asked.push(`keep from ${what}`) },
+        Uninhibit: { in: { cookie: 'u' }, handler: ({ cookie }) => void asked.push(cookie) },
+      },
+    },
+  })
+  const lost: string[] = []
+  async function holdUntil(over: () => unknown) {
+    const before = asked.length
+    const hold = power.keepAwake('a download', () => lost.push('by itself'))
+    assert.equal(await hold.held(), true)
+    await until(() => asked.length > before)
+    await over()
+    hold.end()
+    await until(() => asked.length > before + 1)
+  }
+  await holdUntil(() => {
+    process.kill(Number(readFileSync(join(folder, 'pid'), 'utf8')), 'SIGKILL')
+    return until(() => lost.length === 1)
+  })
+  await holdUntil(() => {})
+  assert.deepEqual(asked, ['keep from 4', 1, 'keep from 4', 3])
+  assert.deepEqual(lost, ['by itself'])
 })
 
 test('programs of the system hold sleep off until the hold ends, and tell when this computer changes its network', async (t) => {

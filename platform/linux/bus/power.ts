@@ -17,6 +17,13 @@ const supply: Peer = {
   path: '/org/freedesktop/UPower',
   face: 'org.freedesktop.UPower',
 }
+const gnome: Peer = {
+  service: 'org.gnome.SessionManager',
+  path: '/org/gnome/SessionManager',
+  face: 'org.gnome.SessionManager',
+}
+/** Of all that GNOME's session can be kept from. */
+const SUSPEND = 4
 const screensaver: Peer = {
   service: 'org.freedesktop.ScreenSaver',
   path: '/org/freedesktop/ScreenSaver',
@@ -41,6 +48,7 @@ export function createPower({
   let locked = false
   let battery = false
   let watching = false
+  let supplyKnown: Promise<unknown> = Promise.resolve()
 
   return {
     idle,
@@ -51,6 +59,10 @@ export function createPower({
     onBattery() {
       watch()
       return battery
+    },
+    supplyKnown() {
+      watch()
+      return supplyKnown
     },
     online: () =>
       Object.entries(networkInterfaces()).some(([name, found]) => !virtual.test(name) && found?.some(reaches)),
@@ -67,7 +79,7 @@ export function createPower({
     if (watching) return
     watching = true
     system.hear(login, 'PrepareForSleep', ([before]) => events.emit(before ? 'suspend' : 'resume', undefined))
-    watchSupply()
+    supplyKnown = watchSupply()
     watchLock()
   }
 
@@ -125,7 +137,8 @@ export function createPower({
 
   function holdSleep(mode: 'block' | 'delay', reason: string) {
     // The login manager's hold lasts as long as a file descriptor, which only a program of its own can keep. It ends
-    // with its input, so also when this process is killed; that it echoes a byte shows that it has the hold.
+    // with its input, so also when this process is killed; that it echoes a byte shows that it has the hold. Should it be
+    // ended from outside, the hold is over, though what it runs lives on.
     const holder = spawn(
       'systemd-inhibit',
       ['--what=sleep', `--who=${app}`, `--why=${reason}`, `--mode=${mode}`, 'cat'],
@@ -138,29 +151,47 @@ export function createPower({
     const granted = new Promise<boolean>((settle) => {
       holder.stdout.once('data', () => settle(true))
       holder.once('error', () => settle(false))
-      holder.once('close', () => settle(false))
+      holder.once('exit', () => settle(false))
     })
+    const end = () => void holder.stdin.end()
+    const over = new Promise<void>((settle) => holder.once('exit', () => settle()))
+    over.then(end)
     holder.stdin.write('\n')
-    return { granted, end: () => void holder.stdin.end() }
+    return { granted, over, end }
   }
 
-  function keepAwake(reason: string): AwakeHold {
-    const { granted, end } = holdSleep('block', reason)
-    const cookie = granted.then((got) => (got ? undefined : inhibit(reason)))
+  function keepAwake(reason: string, lost = () => {}): AwakeHold {
+    const { granted, over, end } = holdSleep('block', reason)
+    // GNOME goes by what its own session is asked, and forgets it with this app's connection.
+    const asked = session
+      .taken(gnome.service)
+      .then((isThere) => (isThere ? inhibit(gnome, 'susu', [app, 0, reason, SUSPEND]) : undefined))
+    const last = Promise.all([granted, asked]).then(([isHeld, cookie]) =>
+      isHeld || cookie !== undefined ? undefined : inhibit(screensaver, 'ss', [app, reason]),
+    )
+    let isEnded = false
+    over.then(async () => {
+      if ((await granted) && !isEnded) lost()
+    })
     return {
-      held: async () => (await granted) || (await cookie) !== undefined,
+      held: async () => (await granted) || (await asked) !== undefined || (await last) !== undefined,
       end() {
+        isEnded = true
         end()
-        cookie.then((number) => {
-          if (number !== undefined) session.call(screensaver, 'UnInhibit', 'u', [number]).catch(() => {})
-        })
+        release(gnome, 'Uninhibit', asked)
+        release(screensaver, 'UnInhibit', last)
       },
     }
   }
 
-  async function inhibit(reason: string) {
-    const [cookie] = await session.call(screensaver, 'Inhibit', 'ss', [app, reason]).catch(() => [])
+  async function inhibit(peer: Peer, signature: string, values: unknown[]) {
+    const [cookie] = await session.call(peer, 'Inhibit', signature, values).catch(() => [])
     return typeof cookie === 'number' ? cookie : undefined
+  }
+
+  async function release(peer: Peer, member: string, asked: Promise<number | undefined>) {
+    const cookie = await asked
+    if (cookie !== undefined) await session.call(peer, member, 'u', [cookie]).catch(() => {})
   }
 }
 
