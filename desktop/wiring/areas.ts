@@ -6,6 +6,7 @@ import { wireAccount } from './account.ts'
 import { wireAccounts } from './accounts.ts'
 import { wireAndroidPhone } from './android-phone.ts'
 import { wireApp } from './app.ts'
+import { wireAwake } from './awake.ts'
 import { wireComputerControl } from './computer-control.ts'
 import { wireFiles } from './files.ts'
 import { wireFilesSync } from './files-sync.ts'
@@ -127,6 +128,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     commandsChanged: together.commandsChanged,
     showApp: links.reveal,
   })
+  const awake = wireAwake(everywhere)
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
     ...everywhere,
@@ -153,6 +155,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     teams,
     app,
     lending,
+    awake,
     notifications,
     savedApps,
     files,

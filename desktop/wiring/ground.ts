@@ -38,6 +38,8 @@ export interface Tell {
   accountChanged(state: CloudAccountState): void
   /** This computer's server can be asked, also after each new start. */
   serverReady(): void
+  /** It can't, until it is ready again. */
+  serverGone(): void
   /** It runs on another workspace. */
   workspaceChanged(): void
   /** A main window was made, and loads nothing yet. */

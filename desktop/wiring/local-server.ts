@@ -53,7 +53,7 @@ interface Needs {
   readonly account: () => CloudAccountClient | undefined
   readonly computerDriver: () => CuaConnection | undefined
   readonly errorBox: (title: string, body: string) => Promise<unknown>
-  readonly tell: Pick<Tell, 'serverReady'>
+  readonly tell: Pick<Tell, 'serverReady' | 'serverGone'>
   readonly t: NativeText
   readonly log: Log
   readonly logPath: string
@@ -146,7 +146,10 @@ export function wireLocalServer(needs: Needs) {
       log(`server ready pid=${child.pid} port=${server.port}`)
       runSteps(readySteps, log, child)
     },
-    onUnavailable: () => Object.assign(server, { proc: undefined, ready: false }),
+    onUnavailable() {
+      Object.assign(server, { proc: undefined, ready: false })
+      tell.serverGone()
+    },
     onExhausted() {
       log('server recovery paused after repeated failures; quit and reopen to retry')
       void errorBox(t('native.dialog.serverStopped.title'), t('native.dialog.serverStopped.body', { log: logPath }))

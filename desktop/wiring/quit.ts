@@ -24,6 +24,7 @@ export function wireQuit({
   filesSync,
   app,
   lending,
+  awake,
   computerControl,
   log,
 }: Areas) {
@@ -43,6 +44,7 @@ export function wireQuit({
       before: [
         { name: 'needs-you pill', run: app.native.needsYou.close },
         { name: 'bots’ browsers', run: viewers.close },
+        { name: 'awake', run: awake.close },
       ],
       closers: [
         { name: 'home window', run: switching.home.close },

@@ -53,7 +53,9 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'moves', run: areas.moves.serverReady },
         { name: 'Clouds on offer', run: areas.app.buying.offers.serverStarted },
+        { name: 'routines', run: areas.awake.routines.start },
       ]),
+    serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.routines.stop }]),
     workspaceChanged: () =>
       inOrder((areas) => [
         { name: 'lending', run: areas.lending.changed },

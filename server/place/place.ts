@@ -22,6 +22,7 @@ import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
+import { routineDeeds } from './routine-deeds.ts'
 import type { Screen } from './screen.ts'
 import { createSessions, sessionCaller } from './sessions.ts'
 import type { SessionsElsewhere } from './sessions-elsewhere.ts'
@@ -164,6 +165,7 @@ function furnish(needs: PlaceNeeds) {
     clock,
     deeds: [
       ...fileDeeds(sharedFolders),
+      ...routineDeeds({ automations: () => automations, clock }),
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : []),
       // Before those of browsers, which take any text.
       ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),

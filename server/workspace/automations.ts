@@ -117,6 +117,11 @@ export function createAutomations({
     /** When each runs next. */
     progress: () =>
       Object.fromEntries(automations.all().flatMap(({ id, nextRunAt }) => (nextRunAt ? [[id, nextRunAt]] : []))),
+    /** When the next of them runs here. Nothing while all rest. */
+    nextRun(): number | undefined {
+      const due = running ? Object.values(automation.progress()) : []
+      return due.length ? Math.min(...due) : undefined
+    },
     /** Another place runs what falls due until then. */
     leave(ids: readonly string[], until: number) {
       for (const one of automations.all())

@@ -28,7 +28,10 @@ const WAITS = {
  * The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. Unless
  * this computer is to be lent, its person has paused that: it signs in at their Clouds at any moment, and tests count that.
  */
-export async function startWorld(t: TestContext, { isLent = false } = {}) {
+export async function startWorld(
+  t: TestContext,
+  { isLent = false, env: more = {} }: { isLent?: boolean; env?: Readonly<Record<string, string>> } = {},
+) {
   const screen = await startScreen({ manager: true })
   t.after(screen.stop)
   const home = freshHome()
@@ -45,7 +48,7 @@ export async function startWorld(t: TestContext, { isLent = false } = {}) {
   const hosted = await world.hosted()
   const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', KIV_WORLD_RUNS = '' } = await world.environment()
   const port = await freePort()
-  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN, KIV_WORLD_RUNS }
+  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN, KIV_WORLD_RUNS, ...more }
 
   /** The app, whether or not it lives to show anything. */
   function launch(args: readonly string[] = []) {

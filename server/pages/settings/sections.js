@@ -19,7 +19,7 @@ export const groups = {
   You: { account: 'Account', plan: 'Plan' },
   Places: { workspaces: 'Your places', server: 'This place' },
   Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
-  'This computer': { notifications: 'Permissions', lending: 'Lending' },
+  'This computer': { notifications: 'Permissions', lending: 'Lending', awake: 'Awake' },
   App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
 }
@@ -42,6 +42,7 @@ export const needs = {
   apps: ({ appInstall }) => appInstall,
   teams: ({ cloudSendPage }) => cloudSendPage,
   lending: ({ cloudAccount, localControl }) => cloudAccount?.files ?? localControl,
+  awake: ({ alwaysOnHome }) => alwaysOnHome,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 

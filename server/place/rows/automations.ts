@@ -10,6 +10,8 @@ const routine = v.object({
   prompt: v.pipe(v.string(), v.nonEmpty()),
   /** Milliseconds from one run to the next. */
   every: v.pipe(v.number(), v.minValue(SHORTEST_MS)),
+  /** One of these runs, in milliseconds since 1970. */
+  from: v.optional(v.pipe(v.number(), v.safeInteger())),
   enabled: v.optional(v.boolean(), true),
 })
 const SHOWN_RUNS = 20

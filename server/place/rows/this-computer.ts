@@ -3,8 +3,11 @@ import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
+/** As long as many computers wait before they fall asleep. One that is awake until then stays so for what bots do next. */
+const SOON_MS = 15 * 60_000
+
 /** What only the desktop that started this server asks. */
-export const rows: Rows<Place> = ({ kind, launchId, screen }) => {
+export const rows: Rows<Place> = ({ kind, launchId, screen, automations, turns, clock }) => {
   if (kind !== 'computer') return []
   return [
     row({ at: 'GET /api/brand', who: 'anybody', answer: () => ({ source: 'app' }) }),
@@ -14,6 +17,16 @@ export const rows: Rows<Place> = ({ kind, launchId, screen }) => {
       who: ['owner'],
       body: v.looseObject({ launchId: v.string() }),
       answer: ({ body }) => (body.launchId === launchId ? { ok: true } : refused(409, 'another launch')),
+    }),
+    // Whether this computer has to stay awake for what bots do by themselves.
+    row({
+      at: 'GET /api/routines/wake',
+      who: 'anybody',
+      answer() {
+        if (turns.isRunning()) return { hold: true, reason: 'running' }
+        const at = automations.nextRun()
+        return at !== undefined && at - clock.now() <= SOON_MS ? { hold: true, reason: 'due', at } : { hold: false }
+      },
     }),
     // For the jobs of bots that live elsewhere.
     row({

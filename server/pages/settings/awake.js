@@ -1,0 +1,47 @@
+import { fact, group, live, toggle } from '../shared/controls.js'
+
+const LOOK_MS = 5_000
+
+const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
+const ROUTINES = {
+  running: () => 'Awake: a routine runs',
+  due: ({ at }) => (at ? `Awake for a routine at ${clock.format(at)}` : 'Awake: a routine is due'),
+  battery: () => 'On battery: it may fall asleep',
+  off: () => 'It may fall asleep',
+}
+
+/** What keeps this computer from falling asleep. */
+export default ({ fwb: { routines } }) => [
+  group(
+    undefined,
+    undefined,
+    ...switched('Stay awake for routines', {
+      about: 'Asleep, this computer runs none of them. Its screen may go dark.',
+      state: routines.wakeState,
+      isOn: ({ keepAwake }) => keepAwake,
+      set: routines.keepAwake,
+      inWords: (state) => ROUTINES[state.reason]?.(state) ?? 'No routine is due soon',
+    }),
+  ),
+]
+
+/** A switch, and below it what it does now: plugged in or not, that changes by itself. */
+function switched(name, { about, state, isOn, set, inWords }) {
+  let tell
+  const now = live({ state, onState }, inWords, (words) => [fact('Now', words)])
+  /** Asks for as long as somebody can see it. */
+  function onState(run) {
+    tell = run
+    const timer = setInterval(async () => {
+      if (!now.isConnected) clearInterval(timer)
+      else if (!document.hidden) run(await state())
+    }, LOOK_MS)
+    return () => clearInterval(timer)
+  }
+  async function change(on) {
+    const changed = await set(on)
+    tell(changed)
+    return isOn(changed)
+  }
+  return [toggle(name, { about, read: async () => isOn(await state()), change }), now]
+}
